@@ -1,4 +1,4 @@
-/** The core as the business layer sees it: a few facades, and nothing of how they work. */
+/** The part of the core that the business layer can use. It hides how the core works. */
 import { commonData } from '../src/base/class-data/common-data';
 import * as guard from '../src/base/events/guard';
 import { fileHelper } from '../src/base/files/files';

@@ -27,7 +27,7 @@ import { removeOldInstaller } from '../src/update/installer-by-page';
 import { CrashType } from '../src/vocabulary';
 import { shellCore } from './shell-core';
 
-/** Shorter than the limit of a step, which has to learn the outcome. Milliseconds. */
+/** Shorter than the limit of a step, so that the step still gets the outcome. Milliseconds. */
 const NETWORK_LIMIT = 10_000;
 
 export interface Step {
@@ -37,7 +37,7 @@ export interface Step {
   isAwaited?: boolean;
   /** When it is given up, in milliseconds. */
   limit?: number;
-  /** The console tells how long it took. */
+  /** Label under which the console prints how long the step has taken. */
   timer?: string;
 }
 
@@ -93,7 +93,7 @@ export async function InitBiz(): Promise<void> {
   APPInitLog.info('biz setup complete');
 }
 
-/** A step that fails or never ends costs its own service, not those after it. */
+/** Runs the steps in their order. A step that fails or never ends doesn't keep the later ones from running. */
 export async function runSteps(steps: readonly Step[]): Promise<void> {
   for (const { name, run, isAwaited, timer, limit } of steps) {
     // Between the steps windows and pages have their turn.

@@ -1,4 +1,6 @@
-/** The business layer: what this product does at the moments of the client's life. */
+/**
+ * The business layer: what this product does on events in the client's life, such as a sign-in or the way into a class.
+ */
 import { inBackground } from '../src/base/log/background';
 import { isCoreConfigMode } from '../src/config';
 import {
@@ -30,7 +32,7 @@ export const businessHooks: HookMap = isCoreConfigMode
       beforeClassEnter: () => hotUpdate.abort(),
     };
 
-/** The views over the home page need the network; the home page tells when it comes and goes. */
+/** Closes the views over the home page when it reports that the network is lost, because they need the network. */
 function followNetwork(): void {
   AppEvent.on(IAppGlobalEventEnumV2.APP_OFFLINE, () => {
     MainLogger.info('offline start');

@@ -6,9 +6,9 @@ import { PROJECT_PATH } from '../src/config';
 import { renameSync } from '../src/shell/tools/held-files';
 
 /**
- * Lets the next start load the service's pages afresh. Called when the browser has ended and the client still holds
- * its lock: once moved aside, the old caches can't be mixed up with those of a client that starts in the meantime, and
- * a process of its own may take its time over deleting them.
+ * Deletes the browser's caches, so that the next start loads the service's pages anew. Called when the browser has
+ * ended and the client still holds its lock. The caches are first moved aside, so that they can't be mixed up with
+ * those of a client that starts meanwhile. Deleting them takes time, and is done by a process of its own.
  */
 export function clearCache(cacheFolder: string): void {
   try {

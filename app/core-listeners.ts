@@ -19,7 +19,7 @@ export interface SignInServices {
   returnToLostClass(): void;
 }
 
-/** The core's own answers to four moments of the client's life. */
+/** Adds the core's own listeners for four events in the client's life. */
 export function InitBizEvents(services: SignInServices): void {
   globalEventHub.on(IAppGlobalEventEnumV2.APP_CERTIFICATE_ERROR, (_page, url, error, answer) => {
     APPInitLog.info('https ssl 证书验证-失败，url:', url, ',错误信息：', error);

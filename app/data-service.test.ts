@@ -26,7 +26,7 @@ test.each([
   [{ appInfo: { uid: 2417 } }, 2417],
   [{ appInfo: { uid: 0 } }, '0'],
   [{}, '0'],
-])('a start with %j knows the user %j', (stored, uid) => {
+])('a start with the store %j sets the user id %j', (stored, uid) => {
   const setUid = vi.spyOn(studentAppConfig, '_setUid').mockImplementation(() => {});
   const store = startWith({ ...stored, pluginCrashNmu: 4 });
   expect(appState.getState(STATE.USER.UID)).toBe(uid);

@@ -22,7 +22,8 @@ const SWITCHES: readonly [name: string, value?: string][] = [
   ['use-fake-ui-for-media-stream'],
   // Films and courseware are drawn by the graphics card; where there is none, the processor takes its place.
   ['enable-unsafe-swiftshader'],
-  // What a page has stored is on the disk a second later: of a killed browser the student's place in a film is left.
+  // Writes the storage of pages to the disk within a second, so that the student's place in a film survives a killed
+  // browser.
   ['enable-aggressive-domstorage-flushing'],
   ['js-flags', '--expose_gc --max-semi-space-size=16'],
 ];
@@ -34,12 +35,15 @@ export function setupCommandLine(): void {
     application.appendSwitch(name, value);
 }
 
-/** Without web security pages of one process reach into each other: what one may do, the others could. */
+/**
+ * Gives trusted origins processes of their own. Without web security, pages that share a process can reach into each
+ * other, and so could use each other's rights.
+ */
 function aloneInTheirProcess(): [name: string, value: string][] {
   return [['isolate-origins', trustedOrigins().join(',')]];
 }
 
-/** The test proxy takes the pages' requests and the main process's own; without it no system proxy applies. */
+/** Sends the requests of pages and of the main process through the test proxy. Without it no proxy is used at all. */
 function injectAgentConfig(): [name: string, value?: string][] {
   const address = testProxyAddress(runtimeConfig);
   if (!address) return [['no-proxy-server']];

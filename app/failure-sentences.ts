@@ -9,7 +9,7 @@ export const SENTENCES = {
 };
 export type Reason = keyof typeof SENTENCES;
 
-/** By the system's code. */
+/** The reasons, by the system's error codes. */
 export const REASONS: Partial<Record<string, Reason>> = {
   ENOSPC: 'disk-full',
   EDQUOT: 'disk-full',

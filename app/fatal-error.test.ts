@@ -33,7 +33,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('the student learns what can be done about it', () => {
+test('the error box names the cause: the browser, a file in use, or damaged data', () => {
   showFatalError(new ShellError('engine', 'did not start'));
   showFatalError(Object.assign(new Error('the store'), { code: 'EBUSY' }));
   showFatalError(new Error('anything'));
@@ -42,13 +42,13 @@ test('the student learns what can be done about it', () => {
   );
 });
 
-test('he learns it also where the file that tries his data folder can not be deleted', () => {
+test('the error box also appears if the test file in the data folder cannot be deleted', () => {
   mkdirSync(join(folder, 'data/write-test'), { recursive: true });
   showFatalError(new Error('anything'));
   expect(said).toEqual([expect.stringContaining('数据异常')]);
 });
 
-test('on Windows, where it would end with the client, the box is the last that the client does', () => {
+test('on Windows the error box only opens when the client exits, since it would close with the client', () => {
   system.isWindows = true;
   const once = vi.spyOn(process, 'once').mockReturnThis();
   showFatalError(new Error('anything'));
@@ -57,7 +57,7 @@ test('on Windows, where it would end with the client, the box is the last that t
   expect(said).toEqual([expect.stringContaining('数据异常')]);
 });
 
-test('the client starts again after its browser has died, but not over and over', () => {
+test('the client restarts after its browser has crashed, but shows an error after the next crash', () => {
   const relaunch = vi.spyOn(application, 'relaunch').mockReturnValue();
   let lostAt: unknown;
   vi.spyOn(localData, 'get').mockImplementation(() => lostAt);

@@ -12,10 +12,10 @@ import { rmSync } from '../src/shell/tools/held-files';
 import { LocalDataKey } from '../src/vocabulary';
 import { REASONS, type Reason, SENTENCES } from './failure-sentences';
 
-/** A browser that dies again within this time will not do better at the next start. */
+/** When the browser dies again within this time, another start of the client would not help. */
 const LOST_AGAIN_MS = 60_000;
 
-/** A nearly full disk still takes a tiny file. */
+/** Size of the file that tests the disk. A tiny one would still fit on a disk that is nearly full. */
 const ENOUGH_BYTES = 100_000;
 
 let startsAgain = false;
@@ -25,14 +25,15 @@ export function showFatalError(error: unknown): void {
   if (startsAgain) return;
   const reason = reasonOf(error);
   const text = SENTENCES[reason];
-  // Any version would end here.
+  // Doesn't count against a new version, because any version would end here.
   if (Object.values(REASONS).includes(reason)) tellTrial('excused');
-  // Windows ends a program's children with it: there the client waits for the box, when everything is saved.
+  // Windows ends a program's child processes with it, and the box is one. So there the client shows it last, when
+  // everything is saved, and waits until it is closed.
   if (isWindows) process.once('exit', () => showErrorBoxSync('提示', text));
   else inBackground('error box', desktop.showErrorBox('提示', text));
 }
 
-/** A browser that can't write its profile doesn't say so: what the folder says counts first. */
+/** Tests the data folder first, because a browser that can't write its profile there doesn't say so. */
 function reasonOf(error: unknown): Reason {
   const reason = REASONS[errorOfFolder(application.getPath('userData'))];
   if (reason) return reason;
@@ -54,7 +55,10 @@ function errorOfFolder(folder: string): string {
   }
 }
 
-/** A virus scanner may still look at the file, and a closed folder refuses this too: the student has to read why. */
+/**
+ * Never throws, because the student still has to read why the client closes. A virus scanner may have locked the file,
+ * and a folder that can't be written refuses this too.
+ */
 function deleteIfPossible(path: string): void {
   try {
     rmSync(path, { force: true });

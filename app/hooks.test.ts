@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/events/lifecycle-hub';
 import { App, type HookMap, LifecycleHook, startListenHookEvent } from './hooks';
 
-test('on every announcement the core answers before the hooks, and none of them hears the start-up', () => {
+test("an event reaches the core's listeners before the hooks, and the start-up event triggers no hook", () => {
   const heard: unknown[] = [];
   const hooks = new LifecycleHook();
   const hookMap: HookMap & Record<string, unknown> = {

@@ -3,7 +3,7 @@ import { perfManager } from '../src/monitoring/reports/reports';
 import { ILifeCycleEnum } from '../src/vocabulary';
 import { shellCore } from './shell-core';
 
-/** Called with the first value of the announcement that set it off. Nothing waits for it. */
+/** Called with the first argument of the event that triggers it. Its result is not awaited. */
 export type Hook = (context?: unknown) => unknown;
 export type HookMap = Partial<Record<ILifeCycleEnum, Hook>>;
 
@@ -30,7 +30,7 @@ export class LifecycleHook {
 
 export const lifecycle = new LifecycleHook();
 
-/** The hooks that announcements set off, in the order of their subscription. */
+/** Events, and the hooks that they trigger, in the order of their subscription. */
 const HOOKS_BY_EVENT = [
   [IAppGlobalEventEnumV2.APP_READY, ILifeCycleEnum.appReady],
   [IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, ILifeCycleEnum.indexLaunched],
@@ -53,7 +53,7 @@ export function startListenHookEvent(hooks = lifecycle): void {
   }
 }
 
-/** The application: a handful of functions, hung on the moments of the client's life. */
+/** The application: functions that run as hooks, on events in the client's life. */
 export class App {
   constructor(
     hookMap: HookMap,

@@ -10,7 +10,7 @@ import { showFatalError } from './fatal-error';
 import { shellCore } from './shell-core';
 import { initialize, load } from './start-up';
 
-/** By then the browser's process is on its way, and the client has little to do. Milliseconds. */
+/** By then the browser's process is starting, and the client has little to do until it is ready. Milliseconds. */
 const BROWSER_STARTS = 50;
 
 // The store, the logs and the browser's profile hold the student's session: other users of the computer can't read them.
@@ -28,7 +28,7 @@ const app = new App({
 
 shellCore._whenLockCheck(() => {
   app.start();
-  // Only now is everything there that the shell's first announcement sets off.
+  // The shell starts last, because its first event needs all listeners in place.
   application.start(setUp).then(expectWindow, error => {
     APPInitLog.error('The client can not start:', error);
     showFatalError(error);
@@ -38,8 +38,8 @@ shellCore._whenLockCheck(() => {
 });
 
 /**
- * The first request costs more than all later ones, and so does the first collection of garbage, which finds all that
- * loading has left: better while the browser starts than before a window.
+ * Makes the first request and the first garbage collection, both of which take longer than later ones. Done while the
+ * browser starts, they don't delay a window.
  */
 async function warmUp(): Promise<void> {
   siteOf(apis.DREM);

@@ -15,7 +15,9 @@ import { ShellEventHandle } from './shell-events';
 
 /** The client's contact with the desktop shell as a whole: one instance, set-up, quit. */
 export class ShellCore {
-  /** Runs it when this is the one running client. A second one ends at once; its arguments reach the first. */
+  /**
+   * Calls `run` when this is the only running client. A second one ends at once, and the first one gets its arguments.
+   */
   _whenLockCheck(run: () => void, onError?: (error: unknown) => void): void {
     try {
       if (this._getLockStatus()) run();
@@ -67,7 +69,7 @@ export class ShellCore {
     application.quit();
   }
 
-  /** At once, without the events of a quit. */
+  /** Ends the client at once, without the events of a quit. */
   _exit(): void {
     application.exit();
   }
@@ -76,7 +78,10 @@ export class ShellCore {
     return application.requestSingleInstanceLock();
   }
 
-  /** The engine takes these two when it starts; asked again later, the shell says whether they are in force. */
+  /**
+   * Sets secure DNS and the network log, which the engine reads when it starts. A later call tells if they are in
+   * force.
+   */
   private readEarly(): void {
     network.setSecureDns('automatic', [endpoints.dnsResolver]);
     if (!studentAppConfig._get('enableNetLog')) return;

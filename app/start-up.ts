@@ -28,9 +28,9 @@ export function load(): void {
 }
 
 function InitAllLogger(): void {
-  // A client that is ending may still write the store: it is read by the holder of the lock, who waits for that.
+  // Taken before the store is read. A client that is ending may still write the store, and holds the lock until then.
   application.requestSingleInstanceLock();
-  // First the leftovers of earlier runs: this run's own files must not be taken for some.
+  // Lists the logs of earlier runs, before this run creates its own.
   loggerHelper._removeLogFileList();
   loggerAdapter.bootstrap();
   try {
@@ -43,8 +43,8 @@ function InitAllLogger(): void {
 }
 
 /**
- * The core's set-up: at its end every listener is in place and only the shell is missing. The returned promise is what
- * the shell has to wait for; without its listeners it must not start at all.
+ * Sets up the core, so that all listeners are in place before the shell starts. The shell has to wait for the returned
+ * promise, and must not start when it rejects, because nothing would answer its events.
  */
 export async function initialize(): Promise<void> {
   perfManager.mark('appSetupStart');

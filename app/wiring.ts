@@ -8,8 +8,8 @@ import { comingLessons } from '../src/courseware/coming-lessons';
 import { ActionWindow } from '../src/devtools/action-test/action-window';
 import { DebugWindow } from '../src/devtools/debug/debug-window';
 import { connectDownloads } from '../src/downloads/neighbours';
-import { startDownloadedLessons } from '../src/home/downloaded-lessons';
 import { windowAdapter } from '../src/home/home-windows';
+import { startDownloadedLessons } from '../src/home/lesson-downloads';
 import { connectHomeWindow } from '../src/home/neighbours';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService } from '../src/network';
@@ -34,7 +34,7 @@ const action = new ActionWindow(isolatedInit);
 const debug = new DebugWindow(() => action.bootstrap());
 
 connectHomeWindow({
-  // Before the home page can call: its calls have somebody to answer them.
+  // Called before the home page is loaded, so that the page's calls are answered.
   startPageActions() {
     if (windowAdapter.bwManager) isolatedInit();
     else ipcInit();

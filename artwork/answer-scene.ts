@@ -2,13 +2,13 @@
 import { type Layer, type Motion, type Placing, type Point, picture, repeated } from './lottie';
 import { actor, beams, COLORS, RIBBONS, ribbon } from './stage';
 
-/** The frames in which everything comes back to where it was. */
+/** The first and last frame of a seamless loop: at `until` everything is back where it was at `from`. */
 export interface Loop {
   from: number;
   until: number;
 }
 
-/** There and back. */
+/** Moves from `one` to `other` and back, once in each loop. */
 export function swaying<Value>(one: Value, other: Value, { from, until }: Loop): Motion<Value> {
   return repeated([one, other], { from, until, step: (until - from) / 2 }) as Motion<Value>;
 }
@@ -45,7 +45,7 @@ interface Scene {
   paper: Point;
 }
 
-/** From the front to the back. `around` stands beside the bird. */
+/** Returns the layers of a scene, the front one first. Those in `around` lie behind the bird and in front of the beams. */
 export function answerScene(
   { size: [width, height], loop, headline, look, acting, line, paper: sheet }: Scene,
   around: readonly Layer[],

@@ -1,4 +1,4 @@
-/** The bird that leads through the client, in its moods. It fills a square of 240. */
+/** The bird that leads through the client, in its moods. Its drawings are 240 units wide and high. */
 
 export interface Palette {
   sky: string;
@@ -49,7 +49,7 @@ const WINGS = {
     <path d="M188 118c18 12 24 36 14 56-16-4-28-18-32-36z" fill="${color}"/>`,
   raised: (color: string) =>
     `<path d="M56 138c-24 0-46-20-48-46 20-2 46 8 58 26z" fill="${color}"/><path d="M184 138c24 0 46-20 48-46-20-2-46 8-58 26z" fill="${color}"/>`,
-  /** They move by themselves. */
+  /** For an animated bird, whose wings are layers of their own. */
   none: () => '',
 };
 
@@ -76,7 +76,7 @@ export function bird(
   </g>`;
 }
 
-/** A heart 20 wide at size 1, about its middle. */
+/** A heart, 20 units wide at size 1, centred on `x` and `y`. */
 export function heart(x: number, y: number, size = 1, color = '#ff7a59'): string {
   return `<path transform="translate(${x} ${y}) scale(${size})" fill="${color}" d="M0 10C-14 1-11-9-5-9-2-9 0-6 0-4 0-6 2-9 5-9 11-9 14 1 0 10z"/>`;
 }

@@ -1,6 +1,6 @@
 /**
  * Photographs moments of an animation side by side: `npx tsx artwork/contact-sheet.ts OUT.png FILE.lottie.ts ...`.
- * Twelve moments each, on the dimmed lesson that they lie over.
+ * Shows twelve moments of each animation, on a ground like the dimmed lesson that it lies over in the client.
  */
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -28,7 +28,7 @@ const rows = Math.ceil(MOMENTS / COLUMNS);
 const height = films.reduce((sum, film) => sum + rows * (heightOf(film) + 8), 0);
 
 const play = (film: (typeof films)[number], at: number) => {
-  // The last moment is what weak computers see.
+  // The last picture is the animation's last frame, which is all that weak computers show.
   const count = film.op - film.ip - 1;
   const frame = Math.round((at * count) / (MOMENTS - 1));
   return `<div style="width:${WIDTH}px;height:${heightOf(film)}px" data-film="${films.indexOf(film)}" data-frame="${frame}"></div>`;

@@ -106,14 +106,14 @@ const NO_SIGNAL = `<g fill="none" stroke="#7d9a96" stroke-width="9" stroke-linec
     <path d="M274 84q36-30 72 0M288 102q22-18 44 0"/></g><circle cx="310" cy="122" r="7" fill="#7d9a96"/>
     <path d="m276 134 68-70" stroke="#ff7a59" stroke-width="9" stroke-linecap="round"/>`;
 
-/** The bird looks at a film of his own: that goes without a network, too. */
+/** Shown without a network: the bird watches a film that is on its own computer. */
 export const offline = () =>
   scene(`<g transform="translate(250 40) scale(1.05)" opacity=".95">${cloud(0, 0, 1.1).replaceAll('#fff', '#e3f1ec')}</g>${NO_SIGNAL}
     <g transform="translate(70 6) scale(.94)">${bird(MINT, '', { mood: 'smiling' })}</g>
     <g transform="translate(120 158)"><path d="M0 0h128l12 72H-12z" fill="#30868c"/><rect x="-20" y="70" width="168" height="13" rx="6" fill="#1f6168"/>
     <circle cx="64" cy="35" r="19" fill="#ffc84a"/><path d="M58 25v20l17-10z" fill="#17393b"/></g>`);
 
-/** Nothing to see yet. */
+/** For a list that is still empty. */
 export const emptyShelf = () =>
   scene(`<g transform="translate(104 -6) scale(.8)">${bird(MINT, '', { mood: 'thinking' })}</g>
     <path d="M84 170h232l22 74H62z" fill="#cfe6de"/><path d="M62 196h80q8 0 11 8l5 12q3 7 11 7h62q8 0 11-7l5-12q3-8 11-8h80v38q0 12-12 12H74q-12 0-12-12z" fill="#47c6a2"/>`);
@@ -121,14 +121,14 @@ export const emptyShelf = () =>
 const head = (mood: Mood, palette: Palette, ground: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="32 28 176 176"><path fill="${ground}" d="M32 28h176v176H32z"/>${bird(palette, '', { mood })}</svg>`;
 export const avatar = () => head('smiling', MINT, '#d8f5e8');
-/** Of somebody whom the client doesn't know. */
+/** The avatar of a student whom the client doesn't know. */
 export const strangerAvatar = () =>
   head('asleep', { ...MINT, feather: '#b9c9c6', wing: '#a3b6b2', crest: '#7d9a96' }, '#eef3f2');
 
 /** The bird in a mood, for a lesson that doesn't play just now. */
 export const mood = (name: Mood) => square(bird(MINT, '', { mood: name }));
 
-/** Where the teacher will be seen. */
+/** A placeholder for the teacher's video. */
 export const teacher = () =>
   square(`<path d="M30 240c4-62 40-84 90-84s86 22 90 84z" fill="#30868c"/><path d="m94 160 26 32 26-32z" fill="#fff"/>
     <path d="M48 102c0-54 30-84 72-84s72 30 72 84c0 30-4 50-12 62H60c-8-12-12-32-12-62z" fill="#3a2f36"/>
@@ -159,11 +159,11 @@ export const caption = (
     },
   )}</svg>`;
 
-/** What a right answer earns. */
+/** A coin, which a right answer earns. */
 export const credit = () =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96">${coin(48, 48)}</svg>`;
 
-/** A figure of the number of coins. */
+/** One digit of the number of coins. */
 export function figure(digit: number): string {
   const edge = { color: '#b25c0c', width: 9 };
   const outline = letters(String(digit), {

@@ -11,7 +11,7 @@ interface Feedback {
   headline: string;
   mood: Mood;
   look: keyof typeof RIBBONS;
-  /** Wings up and lamps on. */
+  /** Adds confetti, flapping wings and, on a large board, blinking lamps. */
   isParty?: boolean;
   /** What the bird wears or holds. */
   with?: string;
@@ -92,7 +92,7 @@ export function rewardPanel(feedback: Feedback, end: number) {
   ]);
 }
 
-/** A small board that says it all by itself. */
+/** A small board with its whole text in the drawing: the page writes nothing on it. */
 export function plainPanel({ sentence, ...feedback }: Feedback & { sentence?: string }, end: number) {
   const { headline, look, isParty } = feedback;
   const place: Point = [640, 380];

@@ -1,4 +1,4 @@
-/** Headlines as outlines, so that they look the same whatever letters a computer has. */
+/** Headlines as outlines, so that they look the same whatever fonts a computer has. */
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
@@ -9,7 +9,7 @@ const loaded = new Map<string, Font>();
 
 interface Lettering {
   size: number;
-  /** The middle of the line, and the line on which the letters stand. */
+  /** The horizontal centre of the text, and its baseline. */
   at: readonly [x: number, y: number];
   fill: string;
   edge?: { color: string; width: number };
@@ -32,7 +32,7 @@ export function letters(line: string, { size, at, fill, edge, family = 'zcool-ku
   return `<path transform="translate(${at[0] - width / 2} ${at[1]})" fill="${fill}"${stroke} d="${outlines.join('')}"/>`;
 }
 
-/** A font comes in parts, each for the characters of its ranges. */
+/** Loads the part of the font that has this character: a font comes in several files, each for some ranges of Unicode. */
 function fontOf(character: string, family: string): Font {
   const folder = dirname(require.resolve(`@fontsource/${family}/package.json`));
   const parts: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
@@ -47,7 +47,7 @@ function fontOf(character: string, family: string): Font {
   return font;
 }
 
-/** "U+4e00,U+4f00-4fff" */
+/** `ranges` is a list such as "U+4e00,U+4f00-4fff". */
 function isInRanges(code: number, ranges: string): boolean {
   return ranges.split(',').some(range => {
     const [first, last = first] = range

@@ -1,10 +1,13 @@
 /**
- * Light that fades from a middle, as pixels. Large soft surfaces are the dearest thing that an animation can draw: as
- * a picture of few pixels they cost a fifth.
+ * Light that fades outwards from a centre, as a PNG. Large gradients are the slowest thing that an animation can draw;
+ * a small picture, stretched, takes a fifth of the time.
  */
 import { crc32, deflateSync } from 'node:zlib';
 
-/** A square in a colour such as "#fff3c4"; `strength` from 0 to 1 for each distance from the middle, which is 1 at the edges. */
+/**
+ * Returns a square PNG in one colour, such as "#fff3c4". `strength` is its opacity, from 0 to 1, at a distance from the
+ * centre (1 at the edges) and an angle in radians.
+ */
 export function light(
   size: number,
   color: string,
@@ -22,7 +25,7 @@ export function light(
   return png(size, rows);
 }
 
-/** Rows of red, green, blue and alpha, each behind a 0. */
+/** `rows` holds red, green, blue and alpha of each pixel. Each row starts with a 0, PNG's filter type "none". */
 function png(size: number, rows: Buffer): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(size, 0);

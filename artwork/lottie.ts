@@ -21,13 +21,13 @@ export type Key<Value> = readonly [frame: number, value: Value, easing?: Easing]
 export type Motion<Value> = Value | readonly Key<Value>[];
 
 export interface Placing {
-  /** Where the layer's anchor stands in what is around it; the middle when absent. */
+  /** Where the layer's anchor lies in the surrounding scene, or in `parent`; the centre when absent. */
   at?: Motion<Point>;
   /** The point of the layer about which it turns and grows; its middle when absent. */
   anchor?: Point;
   /** In percent. */
   scale?: Motion<Point> | Motion<number>;
-  /** In degrees, to the right. */
+  /** In degrees, clockwise. */
   turn?: Motion<number>;
   /** In percent. */
   opacity?: Motion<number>;
@@ -43,7 +43,7 @@ interface TextStyle {
   font: string;
   size: number;
   lineHeight: number;
-  /** Parts of 1. */
+  /** Each from 0 to 1. */
   color: readonly [red: number, green: number, blue: number];
   outline?: { color: readonly [number, number, number]; width: number };
   /** Longer texts are broken within the box, which begins at the layer's anchor. */
@@ -84,7 +84,7 @@ export const text = (content: string, style: TextStyle, placing: Placing): Layer
   size: [0, 0],
   placing,
 });
-/** Nothing to see: others move with it. */
+/** An invisible layer, to be the `parent` of layers that move together. */
 export const empty = (placing: Placing): Layer => ({ kind: 'empty', size: [0, 0], placing });
 
 interface Font {
@@ -125,7 +125,7 @@ export function animation({ size, rate, frames, fonts = [] }: Film, layers: read
   };
 }
 
-/** What layers show, each thing once. */
+/** The pictures and scenes that layers show. Each is stored once, however many layers show it. */
 class Assets {
   readonly all: Json[] = [];
   private readonly ids = new Map<string, string>();

@@ -48,7 +48,7 @@ const LOADING_PALETTES: Record<string, Palette> = {
   common: MINT,
   vrell: { ...MINT, feather: '#7f9cf0', wing: '#6883dc', crest: '#3f55ad', far: '#c4cff8', near: '#3f55ad' },
 };
-/** The edition whose pages call the product by its own name. */
+/** Editions in whose pictures the product has another name than the edition. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
 const offlineHome = { offline, 'empty-shelf': emptyShelf, avatar, 'stranger-avatar': strangerAvatar };
@@ -153,7 +153,7 @@ function moving(palette: Palette, file: string): void {
   ]);
 }
 
-/** At twice the size, for sharp screens. */
+/** Takes a screenshot at twice the page's size, for high-density screens. */
 function photograph(html: string, width: number, height: number): string {
   const page = join(work, 'page.html');
   const picture = join(work, 'picture.png');

@@ -1,4 +1,4 @@
-/** The older feedback on an answer: the bird above a card on which the page writes. It goes round and round. */
+/** The older feedback on an answer: the bird above a card on which the page writes. It plays in a loop. */
 import type { Mood } from './bird';
 import { animation, type Film, type Layer, type Point, picture, scene } from './lottie';
 import { actor, beams, RIBBONS, ribbon } from './stage';

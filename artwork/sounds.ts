@@ -18,11 +18,11 @@ const run = (from: number, step: number, pitches: readonly number[], loudness?: 
   pitches.map((pitch, at) => [from + at * step, pitch, loudness]);
 const chord = (at: number, pitches: readonly number[], loudness = 0.45): Note[] =>
   run(at, 0, pitches, loudness);
-/** Bars of wood that keep time. */
+/** Like `run`, but on wooden bars, which beat the time. */
 const steps = (from: number, step: number, pitches: readonly number[]): Note[] =>
   pitches.map((pitch, at) => [from + at * step, pitch, 0.5, 'wood']);
 
-/** The higher the title, the longer the way up to it. */
+/** The higher the title, the longer its tune. */
 const titleTune = (level: number): Tune => ({
   seconds: 2.5 + level * 0.12,
   notes: [
@@ -31,9 +31,9 @@ const titleTune = (level: number): Tune => ({
   ],
 });
 
-/** By the file's place below `pages`. */
+/** The key is the file's path, relative to `pages`. */
 const TUNES: Readonly<Record<string, Tune>> = {
-  // The live room's words on an answer, and its praise.
+  // The live room's feedback on an answer, and its praise.
   'overlays/live/sounds/right.mp3': {
     seconds: 1.5,
     notes: [...run(0, 0.11, [72, 76, 79]), ...chord(0.34, [84, 88, 91])],
@@ -56,7 +56,7 @@ const TUNES: Readonly<Record<string, Tune>> = {
     seconds: 2,
     notes: [...run(0, 0.1, [79, 81, 84, 88, 91]), ...chord(0.55, [84, 91, 96])],
   },
-  // The teacher's skills: three knocks on the board, as in the picture; and a great flash.
+  // The teacher's skills: three knocks on the board, as many as its animation shows, and a great flash.
   'overlays/live/sounds/qiaoheiban.mp3': { seconds: 1.2, notes: steps(0, 0.36, [55, 55, 55]) },
   'overlays/live/sounds/dazhao.mp3': {
     seconds: 2.2,
@@ -66,13 +66,13 @@ const TUNES: Readonly<Record<string, Tune>> = {
   'overlays/live/sounds/label-2.mp3': titleTune(2),
   'overlays/live/sounds/label-3.mp3': titleTune(3),
   'overlays/live/sounds/label-4.mp3': titleTune(4),
-  // The AI room's short word on an answer.
+  // The AI room's short feedback on an answer.
   'overlays/ai/public/assets/right-8aa7e3c9.mp3': { seconds: 1.3, notes: run(0, 0.09, [72, 76, 79, 84]) },
   'overlays/ai/public/assets/wrong-cd5ed9fa.mp3': {
     seconds: 1.1,
     notes: [...steps(0, 0.2, [67, 64]), ...chord(0.4, [60, 67], 0.25)],
   },
-  // Its long ones, which tell how long the panel stays.
+  // The AI room's long feedback. Its panel stays for as long as the sound plays.
   'overlays/ai/public/assets/right-efd4c7e8.mp3': {
     seconds: 4.7,
     notes: [
@@ -104,7 +104,7 @@ const TUNES: Readonly<Record<string, Tune>> = {
       ...run(2.9, 0.1, [84, 88, 91], 0.3),
     ],
   },
-  // By which a student hears whether his loudspeaker works.
+  // The test sound with which a student checks his loudspeaker.
   '../static/assets/test.mp3': {
     seconds: 4,
     notes: [

@@ -37,7 +37,7 @@ interface Acting extends Placing {
   mood?: Mood;
   /** How far the wings are raised, in degrees. */
   wings?: Motion<number>;
-  /** What it wears or holds, in its square of 240. */
+  /** What the bird wears or holds: SVG content for its square of 240 x 240 units. */
   with?: string;
 }
 
@@ -128,7 +128,7 @@ export function sparkles(places: readonly Point[], { from = 0, until = 100, step
   });
 }
 
-/** Numbers between 0 and 1 that are the same in every build. */
+/** A seeded random number generator: the numbers, between 0 and 1, are the same in every build. */
 export function dice(seed: number): () => number {
   let state = seed;
   return () => {
@@ -140,7 +140,7 @@ export function dice(seed: number): () => number {
 interface Burst {
   from: number;
   length: number;
-  /** How far the pieces fly. */
+  /** How far the pieces fly, sideways and up. */
   reach: Point;
   count?: number;
   seed?: number;
@@ -178,7 +178,7 @@ export function confetti(at: Point, { from, length, reach, count = 18, seed = 7 
   });
 }
 
-/** Beams that turn slowly behind something good. */
+/** Rays of light, to turn slowly behind something good. */
 export function beams(radius: number, placing: Placing, color = '#fff3c4'): Layer {
   const rays = light(256, color, (distance, turn) => {
     const fromRay = Math.abs((((turn / (2 * Math.PI)) * RAYS + RAYS) % 1) - 0.5);

@@ -5,10 +5,10 @@ export type Note = readonly [at: number, pitch: number, loudness?: number, instr
 type Instrument = keyof typeof INSTRUMENTS;
 
 interface Partial {
-  /** Against the note's own pitch. */
+  /** The partial's frequency, as a multiple of the note's. */
   ratio: number;
   share: number;
-  /** Seconds in which it falls to a third. */
+  /** Seconds until its loudness has fallen to about a third (1/e). */
   decay: number;
 }
 const INSTRUMENTS = {
@@ -35,7 +35,7 @@ const ECHOES = [
 ];
 const LOUDEST = 0.8;
 
-/** Samples between -1 and 1. */
+/** Plays the notes. Answers samples between -1 and 1. */
 export function played(notes: readonly Note[], seconds: number): Float64Array {
   const dry = new Float64Array(Math.round(seconds * RATE));
   for (const note of notes) strike(dry, note);

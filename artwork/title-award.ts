@@ -1,4 +1,4 @@
-/** The awards of the four titles: the higher, the more the emblem has about it. */
+/** The awards for the four titles. A higher one has more feathers, stars and confetti, and from the third on a crown. */
 import { animation, type Key, type Layer, type Point, picture, repeated } from './lottie';
 import { crown } from './props';
 import { actor, beams, confetti, popping, sparkles, star } from './stage';
@@ -24,7 +24,7 @@ function shield({ light, dark }: Metal): string {
     <path d="M150 28c36 22 72 30 112 31v102c0 72-48 112-112 147z" fill="#fff" opacity=".18"/>`;
 }
 
-/** Feathers to the left; the right wing is the same, turned over. */
+/** Draws the feathers of the left wing. The right wing is its mirror image. */
 function feathers({ light, dark }: Metal, count: number): string {
   const each = Array.from(
     { length: count },

@@ -1,4 +1,4 @@
-/** How fast the browser starts under the client's hand, beside the same browser by itself. */
+/** How much longer the browser takes to start when the client starts it than by itself. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -11,7 +11,7 @@ import { DesktopShell } from '../src/shell/shell';
 import { hostPage } from '../src/shell/windows/host-page';
 import { inTurns, serve } from './measuring';
 
-/** Milliseconds more than the bare browser takes: on a quick computer that starts sooner, and these stay the same. */
+/** Milliseconds more than the bare browser takes. On a faster computer that starts sooner, but the difference stays. */
 export const LIMIT = 120;
 
 const ROUNDS = 11;
@@ -19,7 +19,10 @@ const ROUNDS = 11;
 const newFolder = () => mkdtempSync(join(tmpdir(), 'bench-browser-'));
 const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 
-/** From the decision to start until the first page's first script asks the server for something. */
+/**
+ * How much longer the shell takes than a bare browser, from the start until a script of the first page reaches the
+ * server. Milliseconds.
+ */
 export async function measureBrowserStart(): Promise<number> {
   let arrived = () => {};
   const { address, close } = await serve(({ url }, response) => {
@@ -66,7 +69,7 @@ export async function measureBrowserStart(): Promise<number> {
       return () => engine.close();
     });
 
-  // The first starts fill the profiles.
+  // The first starts don't count, because they fill the profiles.
   await bare();
   await shell();
   const [bareTime, shellTime] = await inTurns(ROUNDS, bare, shell);

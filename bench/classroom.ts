@@ -8,22 +8,22 @@ import { startStandIn } from '../scripts/stand-in';
 import { settings } from '../service/peers/settings';
 import { openClient } from './client';
 
-/** Milliseconds, beside what the service's own answers take. */
+/** Milliseconds, not counting the time that the service takes to answer. */
 export const LIMIT = 250;
 
 const ENTRIES = 7;
-/** The client takes one request to enter in five seconds. */
+/** Milliseconds between two entries: the client holds back a request that comes within five seconds of the last one. */
 const BETWEEN_ENTRIES = 5200;
-/** A service somewhere in the country. The lesson's rules are asked for at each entry, its switches once. */
+/** How long a distant service takes to answer. The lesson's rules are asked for at each entry, its switches once. */
 const SERVICE_MS = 300;
 
 const OPEN_LESSON = `document.querySelector('li.open .button:not(:disabled)')`;
 const CLICK = `${OPEN_LESSON}.click(); performance.timeOrigin + performance.now()`;
-/** From this moment on the page's scripts run, as soon as the service has sent them. */
+/** The time at which the page's document is parsed. Its scripts run next, as soon as they are downloaded. */
 const SCRIPTS_BEGIN = `performance.timeOrigin +
   performance.getEntriesByType('navigation')[0].domInteractive`;
 
-/** The median of several entries. */
+/** The median time of several entries into a classroom, in milliseconds. */
 export async function measureEntry(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-classroom-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
@@ -36,7 +36,7 @@ export async function measureEntry(): Promise<number> {
     settings.pace.delay = SERVICE_MS;
     const times: number[] = [];
     for (let count = 0; count <= ENTRIES; count++) times.push(await enter(client, id));
-    // The first entry fills caches and asks for more.
+    // The first entry doesn't count, because it fills caches and sends more requests.
     return times.slice(1).sort((a, b) => a - b)[(ENTRIES - 1) / 2]! - SERVICE_MS;
   } finally {
     settings.pace.delay = 0;

@@ -1,9 +1,9 @@
-/** A client of its own for a measurement: nothing is seen of it, and all that it stores lies in the folder. */
+/** Starts a separate client for a measurement. It is headless, and stores everything in the given folder. */
 import { join } from 'node:path';
 import { DrivenClient } from '../driver/client';
 import { ownHome } from '../driver/own-home';
 
-/** The folder also holds the configuration that `startStandIn` has written. */
+/** `folder` must already hold the configuration, `runtime.json`, which `startStandIn` writes. */
 export function openClient(folder: string, env: NodeJS.ProcessEnv = {}): DrivenClient {
   return new DrivenClient({
     stdio: 'ignore',

@@ -1,5 +1,5 @@
 /**
- * What a package of 500 MB costs on its way into its folder: beside curl and unzip on the same files, and for the
+ * What it costs to download and unpack a package of 500 MB: compared with curl and unzip on the same files, and for the
  * student who uses the client meanwhile.
  */
 import { spawn } from 'node:child_process';
@@ -16,12 +16,15 @@ import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
 import { inTurns, serve } from './measuring';
 
-/** Times as long as curl, times as long as unzip, milliseconds. */
+/** `curl`, `unzip`: how many times as long as these programs it may take. `call`: milliseconds for a page's call. */
 export const LIMITS = { curl: 1.25, unzip: 1.25, call: 16 };
 
 const ROUNDS = 5;
 const ROUNDS_WITH_CALLS = 2;
-/** A gigabit, more than most families have (bytes in a millisecond). The computer's own network takes the processor's time. */
+/**
+ * Bytes a millisecond on a gigabit line, which is more than most families have. Loopback without a limit would take the
+ * processor's time, and so disturb the calls that are measured.
+ */
 const LINE = 125_000;
 const PICTURES = 400;
 const SCRIPTS = 4000;
@@ -35,7 +38,7 @@ export async function measureDownloads() {
   const { address, close } = await serve(({ url }, response) => {
     response.setHeader('content-length', statSync(at('package.zip')).size);
     const file = createReadStream(at('package.zip'), { highWaterMark: 256 * 1024 });
-    // A client that hangs up is its own affair.
+    // A client may close the connection at any time.
     pipeline(file, url === '/by-line' ? atPaceOfLine : new PassThrough(), response).catch(() => {});
   });
   const service = await startStandIn(at('runtime.json'));
@@ -88,7 +91,7 @@ async function* atPaceOfLine(file: AsyncIterable<Buffer>) {
 const oneInHundred = (times: number[]): number =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)]!;
 
-/** One after the other, as a page that is in use; answers how long each has taken. */
+/** Makes one call after the other until it is told to stop, as a page in use does. Returns how long each has taken. */
 const callsUntilTold = `(async () => {
   globalThis.stopCalls = false;
   const times = [];
@@ -101,7 +104,7 @@ const callsUntilTold = `(async () => {
   return times;
 })()`;
 
-/** Pictures that can't be packed any further, and many small scripts. */
+/** Writes a zip with pictures that can't be compressed further, and many small scripts. Returns its MD5 digest. */
 async function makePackage(path: string): Promise<string> {
   const zip = new ZipFile();
   for (let n = 0; n < PICTURES; n++)

@@ -1,4 +1,4 @@
-/** What the page of the measurement can do: the client's player and the browser's own one play the same lesson. */
+/** Runs in the page of the measurement, where the client's player and the browser's own one play the same lesson. */
 import { PlayerEngine } from '../src/bridge/page/media/player-engine';
 
 interface Film {
@@ -19,7 +19,7 @@ const OPEN = {
   },
   bare(place: string): Film {
     const video = document.createElement('video');
-    // Beside the page: the browser finds the pieces there by itself.
+    // The playlist lies beside the page, where the browser finds the pieces by itself.
     video.src = place.split('/').at(-1)!;
     void video.play();
     return {
@@ -38,7 +38,7 @@ type Kind = keyof typeof OPEN;
 
 let film: Film | undefined;
 
-/** Milliseconds to the first picture. */
+/** Opens the film. Resolves with the milliseconds until its first frame is shown. */
 async function open(kind: Kind, place: string): Promise<number> {
   const asked = performance.now();
   film = OPEN[kind](place);
@@ -49,7 +49,7 @@ async function open(kind: Kind, place: string): Promise<number> {
   return performance.now() - asked;
 }
 
-/** Milliseconds until the picture of that second is there. */
+/** Seeks to the given second of the film. Resolves with the milliseconds until the player has found it. */
 async function seek(second: number): Promise<number> {
   const { video } = film!;
   const asked = performance.now();

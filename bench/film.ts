@@ -1,4 +1,4 @@
-/** What the client's player for downloaded lessons costs beside the browser's own one on the same playlist. */
+/** Compares the client's player for downloaded lessons with the browser's own player, on the same playlist. */
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,15 +11,18 @@ import { openClient } from './client';
 import { median } from './measuring';
 import { memoryOf, workOf } from './processes';
 
-/** Times bare; MB after an hour, on a computer that has four thousand for everything. */
+/**
+ * `first`, `seek`, `load`: how many times as much as the browser's own player needs. `memory`: MB more after an hour.
+ * Some computers have only 4000 MB in all.
+ */
 export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, memory: 100 };
 
 const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
 const ROUNDS = 9;
-/** Far from each other: nothing is there yet. */
+/** The places to seek, in seconds: far from each other, so that none is loaded yet. */
 const SECONDS = [50, 3, 70, 20];
 const WATCHED = 10_000;
-/** An hour of lesson, as fast as the browser plays it. */
+/** How often the film is repeated to make an hour of lesson, which plays as fast as the browser can. */
 const REPEATS = 45;
 const RATE = 16;
 const HOUR = (REPEATS * 80 * 1000) / RATE;
@@ -95,7 +98,7 @@ class Cinema {
     return { first, seeks };
   }
 
-  /** Processor time of all the client's processes while the lesson plays. */
+  /** The processor time that all processes of the client use while the lesson plays, in seconds. */
   async load(kind: Kind): Promise<number> {
     await this.open(kind);
     await delay(1000);
@@ -114,7 +117,7 @@ class Cinema {
     };
     await this.open('ours', 'hour.m3u8');
     await this.call(`speedUp(${RATE})`);
-    // By then it has all pieces around it that it keeps.
+    // By then the player has loaded as many pieces as it ever keeps.
     await delay(HOUR / 10);
     const before = await used();
     await delay(HOUR * 0.8);

@@ -13,13 +13,13 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     const { LIMIT, measureStartUp } = await import('./start-up');
     return [
       {
-        name: "added to the browser's start, to the first script",
+        name: 'added by the client to the start of the browser',
         value: await browser.measureBrowserStart(),
         unit: 'ms',
         limit: browser.LIMIT,
       },
       {
-        name: 'own work before the home page is asked for',
+        name: 'main process busy until the home page request',
         value: await measureStartUp(),
         unit: 'ms',
         limit: LIMIT,
@@ -28,18 +28,18 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
   async classroom() {
     const { LIMIT, measureEntry } = await import('./classroom');
-    return [{ name: "a classroom's first script", value: await measureEntry(), unit: 'ms', limit: LIMIT }];
+    return [{ name: 'entering a classroom', value: await measureEntry(), unit: 'ms', limit: LIMIT }];
   },
   async lesson() {
     const { LIMIT, measureLesson } = await import('./lesson');
     const { ours, bare } = await measureLesson();
-    const name = `a signal in the courseware (bare socket ${bare.toFixed(1)})`;
+    const name = `a teacher's signal to the courseware (bare socket ${bare.toFixed(1)})`;
     return [{ name, value: ours, unit: 'ms', limit: LIMIT }];
   },
   async overlays() {
     const { LIMITS, measureOverlays } = await import('./overlays');
     const { shown, shownEmpty, empty, animated, animatedOnWeak } = await measureOverlays();
-    // A busy computer shows an empty view late too, and gives no page all its frames.
+    // On a busy computer even an empty view appears late and gets fewer frames, so the limits depend on the empty view.
     const share = Math.min(1, empty / LIMITS.frames);
     const frame = (name: string, frames: number, wanted: number) => ({
       name: `${name} (empty page ${(1000 / empty).toFixed(1)})`,
@@ -49,24 +49,24 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     });
     return [
       {
-        name: `an overlay's first picture (empty view ${shownEmpty.toFixed(0)})`,
+        name: `from the click to an overlay (empty view ${shownEmpty.toFixed(0)})`,
         value: shown,
         unit: 'ms',
         limit: Math.max(LIMITS.shown, 2 * shownEmpty),
       },
       frame('animations over courseware', animated, LIMITS.frames),
-      frame('the same for weak computers', animatedOnWeak, LIMITS.framesOnWeak),
+      frame('simpler animations for weak computers', animatedOnWeak, LIMITS.framesOnWeak),
     ];
   },
   async film() {
     const { LIMITS, measureFilm } = await import('./film');
     const { first, seek, load, memory } = await measureFilm();
-    const row = (name: string, value: number, limit: number) => ({ name, value, unit: 'times bare', limit });
+    const row = (name: string, value: number, limit: number) => ({ name, value, unit: 'x <video>', limit });
     return [
       row("a downloaded lesson's first picture", first, LIMITS.first),
-      row('a seek in it', seek, LIMITS.seek),
-      row('processor time while it plays', load, LIMITS.load),
-      { name: 'kept of an hour', value: memory, unit: 'MB', limit: LIMITS.memory },
+      row('a seek in a downloaded lesson', seek, LIMITS.seek),
+      row('processor time of a downloaded lesson', load, LIMITS.load),
+      { name: 'more memory after an hour of a lesson', value: memory, unit: 'MB', limit: LIMITS.memory },
     ];
   },
   async downloads() {
@@ -74,15 +74,15 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     const { download, unpack, call, callBesideOthers } = await measureDownloads();
     return [
       {
-        name: 'a package of 500 MB, fetched and checked',
+        name: 'download and check of a 500 MB package',
         value: download,
         unit: 'times curl',
         limit: LIMITS.curl,
       },
-      { name: 'the same, unpacked', value: unpack, unit: 'times unzip', limit: LIMITS.unzip },
+      { name: 'unpacking of a 500 MB package', value: unpack, unit: 'times unzip', limit: LIMITS.unzip },
       {
-        // Whoever writes 500 MB, the whole computer feels it.
-        name: `a page's call meanwhile, 99 of 100 (beside curl and unzip ${callBesideOthers.toFixed(1)})`,
+        // Writing 500 MB slows the whole computer, whichever program does it. So curl and unzip set a limit, too.
+        name: `page calls during both, 99th percentile (beside curl and unzip ${callBesideOthers.toFixed(1)})`,
         value: call,
         unit: 'ms',
         limit: Math.max(LIMITS.call, callBesideOthers * 1.25),

@@ -1,4 +1,4 @@
-/** How late the teacher's signal is in the courseware. */
+/** How long a teacher's signal takes until the courseware has it. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ import { classServer } from '../service/peers/class';
 import { openClient } from './client';
 import { median } from './measuring';
 
-/** Milliseconds. A child sees two pictures' time (at 60 a second) at the earliest. */
+/** Milliseconds: the time of two frames at 60 a second. A child doesn't notice less. */
 export const LIMIT = 33;
 
 const SIGNALS = 60;
@@ -43,7 +43,7 @@ export async function teacher(client: DrivenClient) {
   return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
 }
 
-/** With three pieces of courseware; answers the page of the question. */
+/** Opens a lesson with three pieces of courseware. Returns the page of the question. */
 export async function openLesson(client: DrivenClient): Promise<number> {
   const { id } = await client.page('/student/home');
   await client.type(id, '[name=tel]', '13800138006');
@@ -67,7 +67,7 @@ const receive = receiveSignal; globalThis.receiveSignal = signals => { note(); r
   return question.id;
 }
 
-/** How long it takes until the page's script hears, at the median. */
+/** The median time until the page's script hears what was sent. Milliseconds. */
 async function arrivals(client: DrivenClient, page: number, send: () => void): Promise<number> {
   await client.run(page, 'heard.length = 0');
   const sent: number[] = [];

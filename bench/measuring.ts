@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 
 export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
-/** Medians of two ways, taken in turns, so that a busy moment strikes both. */
+/** The median time of each way. They are measured in turns, so that a busy moment of the computer affects all. */
 export async function inTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
   const times = ways.map((): number[] => []);
   for (let round = 0; round < rounds; round++) {

@@ -1,4 +1,4 @@
-/** What lies over a lesson: how soon it is there, and whether it moves smoothly. */
+/** How soon an overlay is shown over a lesson, and whether its animation is smooth. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ import { openClient } from './client';
 import { openLesson, teacher } from './lesson';
 import { median } from './measuring';
 
-/** Milliseconds; frames a second. */
+/** `shown`: milliseconds. `frames`, `framesOnWeak`: frames a second. */
 export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30 };
 
 const OPENINGS = 11;
@@ -23,7 +23,7 @@ const EMPTY = 'empty';
 const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
 
 const FIRST_PAINT = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
-/** Frames a second that a page gets. */
+/** Counts the frames that a page draws per second. */
 const FRAMES = `new Promise(done => {
   let count = 0;
   const begin = performance.now();
@@ -36,15 +36,15 @@ export async function measureOverlays() {
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
   try {
-    // Courseware runs below whatever is measured.
+    // Courseware runs below the overlays while they are measured.
     await openLesson(client);
     const { id: room } = await client.page('/student/room/class');
     const lesson = new Lesson(client, room, `${service.origin}/packages/${EMPTY}`);
     const openings = { overlay: [] as number[], empty: [] as number[] };
-    // The first ones pay for what all others share.
+    // The first overlay doesn't count, because it loads what all others share.
     await lesson.timeOfHelp();
     for (let round = 0; round < OPENINGS; round++) {
-      // The next one is made ready meanwhile.
+      // Meanwhile the client makes the view for the next overlay ready.
       await delay(BETWEEN);
       openings.overlay.push(await lesson.timeOfHelp());
       openings.empty.push(await lesson.timeOfEmptyView());
@@ -68,7 +68,7 @@ class Lesson {
     private readonly emptyPage: string,
   ) {}
 
-  /** From the student's click, at which the room page calls, to the first picture. */
+  /** Milliseconds from the student's click on the help button until the overlay is first painted. */
   async timeOfHelp(): Promise<number> {
     return this.timeOf(`document.querySelector('.help').click()`, OVERLAY);
   }
@@ -93,7 +93,7 @@ class Lesson {
     return painted - (asked as number);
   }
 
-  /** The same moments of a page that shows nothing say what this computer can do just now. */
+  /** Frames a second, first of an empty page: that shows what this computer can do just now. */
   async frames() {
     await this.client.run(this.room, this.openEmpty());
     const empty = Math.min(
@@ -125,7 +125,7 @@ class Lesson {
 
   private async seen(address: string) {
     const views = (await this.client.windows()).flatMap(window => window.views);
-    // One that is out of sight waits for the next overlay.
+    // A hidden view is one that is kept ready for the next overlay.
     return views.find(({ url, isVisible }) => isVisible && url.includes(address));
   }
 

@@ -1,9 +1,10 @@
-/** What a process and all that it has started need of the computer. */
+/** Measures the memory and processor time of a process together with all processes that it has started. */
 import { readdirSync, readFileSync } from 'node:fs';
 
 /**
- * MB; what they share counts once. Without the files that are open: the browser's program weighs more on each client as
- * soon as another one on this computer ends.
+ * The memory of a process and all that it has started, in MB. What they share counts once. Mapped files are left out:
+ * all clients on this computer share the browser's program, so each one's part of it grows as soon as another client
+ * ends.
  */
 export function memoryOf(pid: number): number {
   const kilobytes = familyOf(pid).flatMap(one =>
@@ -14,7 +15,7 @@ export function memoryOf(pid: number): number {
   return kilobytes.reduce((sum, one) => sum + one, 0) / 1024;
 }
 
-/** Seconds of one processor so far. */
+/** The processor time that a process and all that it has started have used so far, in seconds. */
 export function workOf(pid: number): number {
   const ticks = familyOf(pid).map(one => {
     const fields = read(`/proc/${one}/stat`).split(') ')[1]?.split(' ') ?? [];
@@ -33,7 +34,7 @@ function familyOf(pid: number): number[] {
   return family(pid);
 }
 
-/** A process may end at any moment. */
+/** Reads a file below `/proc`. Returns an empty text if the process has ended meanwhile. */
 function read(path: string): string {
   try {
     return readFileSync(path, 'utf8');

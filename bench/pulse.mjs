@@ -5,7 +5,7 @@
 import { writeFileSync } from 'node:fs';
 import { isMainThread } from 'node:worker_threads';
 
-// Programs that the client starts have no pulse.
+// Otherwise programs that the client starts would load this file, too.
 delete process.env.NODE_OPTIONS;
 
 if (isMainThread) {

@@ -1,6 +1,6 @@
 /**
- * What the main process itself does between the shell's ready and the home page's request. Waiting, for the network or
- * the browser, is no work.
+ * Measures how long the main process is busy between the shell's "ready" and the request for the home page. The time
+ * for which it waits for the network or the browser doesn't count.
  */
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -9,7 +9,7 @@ import { startStandIn } from '../scripts/stand-in';
 import type { Service } from '../service/server';
 import { openClient } from './client';
 
-/** Milliseconds. */
+/** Milliseconds for which the main process may be busy. */
 export const LIMIT = 150;
 
 const STARTS = 9;
@@ -17,12 +17,12 @@ const HOME_PAGE = '/student/home';
 
 type Beat = [at: number, busy: number];
 
-/** The best of several starts, since other programs only add. */
+/** The best of several starts, since other programs can only make one slower. */
 export async function measureStartUp(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-start-up-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
   try {
-    // The first start of all fills its folders.
+    // The first start doesn't count, because it fills the client's folders.
     await start(service, folder);
     const work: number[] = [];
     for (let count = 0; count < STARTS; count++) {
@@ -36,7 +36,7 @@ export async function measureStartUp(): Promise<number> {
   }
 }
 
-/** The client's pulse from ready to the request. */
+/** Starts the client once. Returns the notes of `pulse.mjs` from "ready" to the request for the home page. */
 async function start(service: Service, folder: string): Promise<Beat[]> {
   const pulse = join(folder, 'pulse.json');
   service.requests.length = 0;
@@ -52,7 +52,7 @@ async function start(service: Service, folder: string): Promise<Beat[]> {
   await client.quit();
   const asked = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
   const beats: Beat[] = JSON.parse(readFileSync(pulse, 'utf8'));
-  // The beat before ready too: what ready sets off begins in the same turn.
+  // Includes the beat before "ready", because the work that this sets off begins in the same turn of the event loop.
   const first = beats.findLastIndex(([at]) => at <= ready);
   return beats.slice(first).filter(([at]) => at <= asked);
 }

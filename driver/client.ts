@@ -1,4 +1,4 @@
-/** A client that a script or test operates: it sees its windows, clicks, types, photographs and hears announcements. */
+/** Operates a client for scripts and tests: lists its windows, clicks, types, photographs, hears its announcements. */
 import { type ChildProcess, fork, type StdioOptions } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
@@ -14,9 +14,9 @@ export interface DrivenOptions {
   env?: NodeJS.ProcessEnv;
   args?: string[];
   stdio?: 'inherit' | 'pipe' | 'ignore';
-  /** Node under another name makes the client take itself for an installed one. */
+  /** The Node program that runs the client. If it has another name than Node's, the client runs as an installed one. */
   execPath?: string;
-  /** An installed client's program, which has the way in among its own files. */
+  /** The program of an installed client. Its own files must contain `driven.js`. */
   installed?: string;
 }
 
@@ -39,7 +39,7 @@ export class DrivenClient {
   }: DrivenOptions = {}) {
     const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
     const script = installed ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT;
-    // Without the development runner, which this process may be under: it doubles the time of a start.
+    // Without the options of this process: they may load the TypeScript runner, which doubles the time of a start.
     this.process = fork(script, args, { env, stdio: streams, execPath, execArgv: [] });
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
@@ -86,7 +86,7 @@ export class DrivenClient {
     return this.ended;
   }
 
-  /** All visible windows, as "<stage>-<id>.png"; those that go meanwhile are left out. */
+  /** Photographs all visible windows as "<stage>-<id>.png". Windows that close meanwhile are left out. */
   async photograph(folder: string, stage = 'window'): Promise<string[]> {
     await mkdir(folder, { recursive: true });
     const visible = (await this.windows()).filter(({ isVisible }) => isVisible);

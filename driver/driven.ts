@@ -1,6 +1,6 @@
 /**
- * The client as it is, with a second way in: commands over the channel to the process that started it. Built beside
- * the product for scripts and tests, never part of it.
+ * Starts the unmodified client, and also takes commands from the process that started it, over their IPC channel. This
+ * entry is built for scripts and tests only and never ships with the product.
  */
 import { writeFile } from 'node:fs/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
@@ -11,13 +11,13 @@ import { click, crash, crashBrowser, drag, hover, pressKey, typeText } from './i
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
-// Microphone, loudspeaker and camera are there on every computer.
+// Fake devices, so that there are a microphone, a loudspeaker and a camera on every computer.
 application.appendSwitch('use-fake-device-for-media-stream');
 
-/** How long a page may take to draw two frames, and what moves to come to rest. Milliseconds. */
+/** How long to wait until a page has drawn two frames, and until a moving element stands still. Milliseconds. */
 const FRAMES_LIMIT = 1000;
 const MOVEMENT_LIMIT = 5000;
-/** What sways in its place may go so far meanwhile. Pixels. */
+/** An element that moves less than this between two looks counts as still: some sway in their place. Pixels. */
 const SWAYING = 0.5;
 const AIMS = 5;
 
@@ -73,8 +73,9 @@ function pageOf(id: number): Page {
 }
 
 /**
- * Aims as a student does, who sees where his pointer is: a window that comes up or back takes its size late, and all in
- * it moves. What lies under something else is never reached, and the click goes to that.
+ * Moves the pointer to the middle of an element and returns that point. Tries again if the pointer doesn't hit: a
+ * window that opens or comes back gets its size late, and then everything in it moves. A covered element is never hit;
+ * the click then goes to what covers it.
  */
 async function aimAt(page: Page, selector: string): Promise<Point> {
   await page.window?.whenShown();
@@ -86,7 +87,10 @@ async function aimAt(page: Page, selector: string): Promise<Point> {
   }
 }
 
-/** Once it stands still: on a busy computer what slides to its place is long on its way, and something else is hit. */
+/**
+ * Returns the middle of an element once it stands still. On a busy computer an element takes long to slide to its
+ * place, and an earlier click would hit something else.
+ */
 function middleOf(page: Page, selector: string): Promise<Point> {
   return page.executeJavaScript(`(async () => {
     const find = () => {
@@ -125,15 +129,15 @@ process.on('message', async ({ id, name, args }: Command) => {
   }
 });
 
-// A client that has started again by itself has nobody who could drive or end it.
+// A client that has started again by itself has no driver that could operate or end it.
 if (!process.connected) process.exit();
 
-// Whoever drove it has gone without a word.
+// The driver's process has ended without `quit`.
 process.once('disconnect', () => application.quit());
 
 for (const name of Object.values(IAppGlobalEventEnumV2)) {
   globalEventHub.on(name, () => report({ announced: name, at: Math.round(process.uptime() * 1000) }));
 }
 
-// After the listeners: loading the client starts it.
+// Must come after the listeners above, because importing the client starts it.
 void import('../app/main');

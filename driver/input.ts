@@ -1,5 +1,5 @@
 /**
- * Hands and eyes for tests: input takes the way that a user's takes, so what lies above a page gets it first.
+ * Mouse and keyboard for tests. Their input takes the same way as a user's, so what lies above a page gets it first.
  * The product never imports this file.
  */
 import type { EngineRecord, EngineSession } from '../src/shell/engine/session';
@@ -16,7 +16,7 @@ export async function hover(page: Page, point: Point): Promise<void> {
   await mouse(page, 'mouseMoved', point);
 }
 
-/** Clicks at a point of the page; whoever is on top there gets the click. */
+/** Clicks at a point of the page. The page or view that is on top there gets the click. */
 export async function click(
   page: Page,
   point: Point,
@@ -93,10 +93,10 @@ export async function until<T>(
   }
 }
 
-/** Before a page's first picture the engine drops input. One with nothing to show isn't waited for longer. Milliseconds. */
+/** Milliseconds to wait for a page's first paint, because the engine drops earlier input. Some pages never paint. */
 const FIRST_PICTURE = 2000;
 
-/** What was changed a moment ago is on the screen, where the engine looks for what is hit. */
+/** Waits until the latest changes are painted: the engine finds the target of a click by what is on the screen. */
 async function painted(page: Page): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
   const expression = `new Promise(done => {
@@ -130,12 +130,12 @@ async function input(page: Page, method: string, params: EngineRecord): Promise<
   await host.session.send(method, params);
 }
 
-/** Nobody is left to answer. */
+/** Crashes the page's process, which can't answer the command. */
 export function crash(page: Page): void {
   (page as ShellPage).session?.send('Page.crash').catch(() => {});
 }
 
-/** All windows go with it. */
+/** Crashes the browser, and with it all windows. */
 export async function crashBrowser(page: Page): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
   let { session } = host as { session: EngineSession };

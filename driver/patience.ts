@@ -1,2 +1,2 @@
-/** Times every limit of tests: a computer may be much slower than the one they were made for, as Windows under Wine is. */
+/** A factor for all time limits in tests. Set it above 1 where tests run much slower, as on Windows under Wine. */
 export const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;

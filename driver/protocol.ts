@@ -1,4 +1,4 @@
-/** What the driven client answers to whoever started it, over the channel between the two processes. */
+/** The commands to a driven client and its reports, over the channel to the process that started it. */
 import type { Rectangle } from '../src/shell/types';
 import type { HeldKey } from './input';
 import type { Scenes } from './scenes';
@@ -20,18 +20,18 @@ export interface WindowSummary extends PageSummary {
 export interface Commands {
   windows(): WindowSummary[];
   run(page: number, code: string): unknown;
-  /** Clicks the middle of the first element that matches, as a hand would: whatever lies above it gets the click. */
+  /** Clicks the middle of the first element that matches. As with a real click, an element above it gets it instead. */
   click(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
-  /** Presses "Z" or "Enter" where the keyboard is, with the other keys held. */
+  /** Presses a key such as "Z" or "Enter" for the element that has the focus, with the other keys held. */
   press(page: number, key: string, ...held: HeldKey[]): void;
-  /** Carries the first element that matches to the middle of the other. */
+  /** Drags the first element that matches `selector` to the middle of the first one that matches `target`. */
   drag(page: number, selector: string, target: string): void;
   photograph(window: number, file: string): void;
-  /** Ends the page's process. */
+  /** Makes the page's process crash. */
   crash(page: number): void;
   crashBrowser(): void;
-  /** As the cross of a window's frame does. */
+  /** Closes a window as the cross of its frame does. */
   close(window: number): void;
   scene(name: keyof Scenes, args: unknown[]): unknown;
   quit(): void;

@@ -1,5 +1,5 @@
 /**
- * Situations that a student gets into later than the script that looks at them, or not at will: a classroom window with
+ * Brings the client at once into situations that a student reaches only later, or by accident: a classroom window with
  * views over it, courseware in the home window, the pages for what goes wrong.
  */
 import { dirname } from 'node:path';
@@ -22,8 +22,8 @@ import type { ShellPage } from '../src/shell/pages/page';
 import type { Window } from '../src/shell/types';
 import type { DialogOptions, ToastOptions } from '../src/vocabulary/contracts/overlays';
 import type { BrowserViewInfo, ViewIdentifier } from '../src/vocabulary/contracts/second-generation';
-import { loadLocalPage } from '../src/windows/address';
 import { bridgeScript } from '../src/windows/bridge-scripts';
+import { loadLocalPage } from '../src/windows/loadable-address';
 import { modal } from '../src/windows/overlays/dialog';
 import { toast } from '../src/windows/overlays/toast';
 import type { BrowserViewOptions } from '../src/windows/room/browser-view-create';
@@ -48,12 +48,12 @@ function home(): Window {
 }
 
 export const scenes = {
-  /** Takes the place of the home window; answers the id of the classroom window. */
+  /** Opens a classroom window in place of the home window, and returns its id. */
   async openRoom(page: string, query: Record<string, string>): Promise<number> {
     const window = windows.create({ width: 1070, height: 680, frame: false });
     room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
     v2ActionManager._bootstrap();
-    // It lies beside the client, where pages have no files otherwise.
+    // The page lies outside the client's folders, where pages may not read files otherwise.
     network.allowFiles(dirname(page));
     await loadLocalPage(window.page, page, { query });
     home().hide();
@@ -86,10 +86,10 @@ export const scenes = {
   closeDialog: (id: number) => modal.destroy(asker(), id),
   toast: (options: ToastOptions) => toast.create(asker(), options, currentRoom()),
 
-  /** In the home window, where a page that failed would be. */
+  /** Opens a page in the home window, in place of the home page. */
   showPage: (address: string) => home().page.loadURL(address),
 
-  /** A courseware package over the home page, ready for signals. */
+  /** Registers a courseware package, whose container opens over the home page at its first signal. */
   async registerCourse(course: Pick<ContainerConfig, 'containerName' | 'sourceType' | 'rootPath'>) {
     const location = { x: 0, y: 0, width: 0, height: 0 };
     await register.registerContainerConfig([{ ...course, location, hostWindow: overHomePage }]);
@@ -98,14 +98,14 @@ export const scenes = {
 
   signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
 
-  /** Clears the memory of the main process and of all pages: what is left then is kept. */
+  /** Collects garbage in the main process and in all pages: the memory that is left is in use. */
   async collectGarbage(): Promise<void> {
     collectGarbage();
     const pages = windows.all().flatMap(({ page, views }) => [page, ...views.map(view => view.page)]);
     await Promise.all(pages.map(page => (page as ShellPage).session?.send('HeapProfiler.collectGarbage')));
   },
 
-  /** A package as the courseware of a class fetches and unpacks it. */
+  /** Downloads a package in the same way as the courseware of a class. */
   async download(url: string, folder: string, digest: string): Promise<void> {
     await new Downloader(url, folder, { fileName: 'download.zip', override: true, digest }).start();
   },

@@ -12,7 +12,7 @@ if (first === '--only') {
 ensureBrowser();
 await build({ driven: true });
 const wanted = first ? [first, ...others] : groupNames;
-// Each has a process of its own, so that none is measured in the shadow of another.
+// Each group of measurements has a process of its own, so that none is influenced by the one before.
 const isGood = wanted.map(name => {
   const args = ['--import', 'tsx', 'scripts/bench.ts', '--only', name];
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;

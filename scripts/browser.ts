@@ -1,4 +1,4 @@
-/** Sees to it that this machine has a browser that the shell can drive, and letters for Chinese texts. */
+/** Makes sure that this computer has a browser that the shell can drive; installs it with a font for Chinese texts. */
 import { findBrowser } from '../src/shell/engine/find-browser';
 import { installWithApt } from './system-packages';
 

@@ -23,7 +23,7 @@ const forNode: esbuild.BuildOptions = {
   format: 'esm',
   sourcemap: true,
   logLevel: 'warning',
-  // Packages in the older module format call `require` for Node's own modules.
+  // CommonJS packages in the bundle call `require` for Node's built-in modules; ES modules have no `require`.
   banner: {
     js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
   },
@@ -32,7 +32,7 @@ const forNode: esbuild.BuildOptions = {
 /** `driven` adds the entry through which scripts and tests operate the client. */
 export async function build({ driven = false } = {}): Promise<void> {
   const started = Date.now();
-  // Built beside and moved into place: whoever starts the client meanwhile finds a whole one.
+  // Built in a folder beside and then moved into place, so that a client that is started meanwhile is complete.
   const target = `${APP_ROOT}-${process.pid}`;
   await mkdir(target, { recursive: true });
   await Promise.all([
@@ -48,7 +48,7 @@ export async function build({ driven = false } = {}): Promise<void> {
   console.log(`Built in ${Date.now() - started} ms.`);
 }
 
-/** The folder itself stays: a client that runs stands in it, and with it each helper that it starts. */
+/** Replaces the folder's contents, not the folder: a running client and its helpers have it as working directory. */
 async function moveIntoPlace(built: string): Promise<void> {
   await mkdir(APP_ROOT, { recursive: true });
   const names = await readdir(built);
@@ -63,7 +63,7 @@ async function replace(place: string, built: string): Promise<void> {
   try {
     await rename(built, place);
   } catch (error) {
-    // Another build has ended in between.
+    // Another build has put its own folder here since the removal.
     if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
     await replace(place, built);
   }
@@ -126,7 +126,7 @@ async function servicePages(): Promise<void> {
   );
 }
 
-/** The packages that the stand-in's lessons and practice download, each folder whole. */
+/** Builds the packages that the stand-in's lessons and practice download. Each folder has all that it needs. */
 export async function courseware(): Promise<void> {
   const folderOf = (name: string) => join(root, 'build/service/courseware', name);
   await Promise.all(
@@ -139,7 +139,7 @@ export async function courseware(): Promise<void> {
   }
 }
 
-/** Those with a place of their own are built alone, so that each folder is whole. */
+/** Builds the client's pages. Folders in `PLACES` are built separately, so that each has all that it needs. */
 export async function pages(target: string): Promise<void> {
   const all = await filesOf('pages', /\.html$/);
   const isIn = (folder: string) => (path: string) => path.startsWith(`pages/${folder}/`);
@@ -156,8 +156,9 @@ export async function pages(target: string): Promise<void> {
 }
 
 /**
- * Ties a component's styles to its elements. The plugin takes the path from the build's root into it, but all builds
- * share one memory of components: parts that several pages use would lose their styles.
+ * Makes the id that ties a component's scoped styles to its elements. By default the id also depends on the path from
+ * the build's root. But all builds share one cache of components, so those that several builds use would lose their
+ * styles.
  */
 const componentIdGenerator = (
   _path: string,
@@ -166,10 +167,10 @@ const componentIdGenerator = (
   hash: (text: string) => string,
 ) => hash(source);
 
-/** A comment before a component's first element would be a second root, and take its classes away. */
+/** Leaves out comments. One before a component's first element would be a second root, and take its classes away. */
 const template = { compilerOptions: { comments: false } };
 
-/** An animation is described in code, with fonts and drawings; pages get the finished data. */
+/** Runs the code that describes an animation while pages are built, so that pages contain only the finished data. */
 const drawnAnimations: vite.Plugin = {
   name: 'drawn-animations',
   load: {
@@ -205,7 +206,8 @@ async function staticFiles(target: string): Promise<void> {
   for (const folder of ['static', 'config']) {
     await cp(join(root, folder), join(target, folder), { recursive: true });
   }
-  // Node would go by the nearest one above: an installed client lies in the user's folder, which may have one.
+  // Otherwise Node would use the nearest package.json above: an installed client lies in the user's folder, which may
+  // have one.
   await writeFile(join(target, 'package.json'), JSON.stringify({ type: 'module' }));
 }
 

@@ -18,7 +18,7 @@ const ORDER = [
   'src/shell/pages',
   'src/shell/windows',
   'src/shell/application',
-  // What builds the shell of these, and the one shell that the client has.
+  // The files directly in this folder: they build the shell of the parts above, and hold the client's one shell.
   'src/shell',
   'src/config',
   'src/base',
@@ -39,7 +39,7 @@ const ORDER = [
   'src/classroom/containers',
   'src/classroom/lecture',
   'src/classroom/entry',
-  // What joins these to each other.
+  // The files directly in this folder, which join the parts above.
   'src/classroom',
   'src/update',
   'src/devtools',
@@ -47,17 +47,17 @@ const ORDER = [
   'app',
 ];
 
-/** Everything else that ships: where it runs, little of the client is there. */
+/** Everything else that ships, with what it may import: outside the main process little of the client is there. */
 const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
-  // Animations are drawn while pages are built.
+  // `artwork`, because animations are drawn while pages are built.
   pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'artwork'],
-  // The types of the host objects leave no code behind.
+  // `src/bridge/page/api` holds only the types of the host objects, so none of the client's code gets into the SDKs.
   sdk: ['sdk', 'src/vocabulary', 'src/bridge/page/api'],
 };
 
-/** What pages share, in this order. A page sees all of it, and no other page. */
+/** Folders that all pages may import. Each of them may import only those before it. Pages can't import each other. */
 const SHARED_BY_PAGES = ['pages/kit', 'pages/downloads', 'pages/room', 'pages/overlays/kit'];
-/** The older pages are made of those that came after them. */
+/** Exceptions: an older page may import the newer page that replaced it, because it reuses that page's parts. */
 const MADE_OF: Readonly<Record<string, string>> = {
   'pages/older-launch': 'pages/launch',
   'pages/older-update': 'pages/update',
@@ -102,7 +102,7 @@ function mayPageImport(file: string, target: string): boolean {
   return !isBelow(target, 'pages') || seen.some(folder => isBelow(target, folder));
 }
 
-/** The overlays of each kind of room are a page. */
+/** The folder of the page that a file belongs to. Below `pages/overlays`, each kind of room has a page of its own. */
 function pageOf(file: string): string {
   return /^pages\/(overlays\/)?[^/]+/.exec(file)?.[0] ?? file;
 }

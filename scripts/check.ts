@@ -1,4 +1,4 @@
-/** Types, formatting, lint and the direction of imports, side by side. */
+/** Checks types, formatting, lint and the direction of imports, all in parallel. */
 import { spawn } from 'node:child_process';
 
 const CHECKS = {

@@ -21,12 +21,13 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
     '/usr/bin/openbox': 'openbox',
     '/usr/bin/xdotool': 'xdotool',
   });
-  // It looks for a free number by itself and writes that to the fourth stream.
+  // Xvfb finds a free display number by itself, and writes it to the fourth stream.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const name = `:${await firstLine(server)}`;
-  // Its own mouse would lie over the middle of each window that comes up, between two clicks of a driven one.
+  // Moves the display's own mouse pointer into a corner. In the middle it would hover over each new window, and disturb
+  // the clicks of the driver.
   spawnSync('xdotool', ['mousemove', ...size.split('x')], { env: { ...process.env, DISPLAY: name } });
   const folder = mkdtempSync(join(tmpdir(), 'velmora-display-'));
   const settings = join(folder, 'desktop.xml');
@@ -44,7 +45,7 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
   return { name, close };
 }
 
-/** Families' desktops have one, and rooms open in another way there: its place is kept free. */
+/** Keeps the place of a task bar free, because families' desktops have one, and rooms open in another way there. */
 const withTaskBar = (settings: string): string =>
   settings.replace('<bottom>0</bottom>', `<bottom>${TASK_BAR_HEIGHT}</bottom>`);
 

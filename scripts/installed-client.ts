@@ -1,4 +1,4 @@
-/** Lays out what a family installs, and what brings it to the next version. */
+/** Makes the client as families install it, and the hot update that brings it to the next version. */
 import { createHash } from 'node:crypto';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -9,7 +9,10 @@ import type { RuntimeConfig } from '../src/config';
 import { CONFIG, resourceFiles } from '../src/update/hot/resources';
 import { makeProgram, ownNode, type System } from './installed-program';
 
-/** `appRoot` is the built client; `node` the program to take instead of one that is fetched. */
+/**
+ * Lays the client as an installed program into `folder`. `appRoot` is the folder of the built client. `node` is the
+ * path of a Node program to use; without it, one is downloaded.
+ */
 export async function packageClient(
   system: System,
   folder: string,
@@ -24,13 +27,13 @@ export async function packageClient(
   await makeProgram(system, folder, await configOf(appRoot), node);
 }
 
-/** For scripts and tests, which install it on this computer. */
+/** Makes an installed client for this computer, for scripts and tests. */
 export async function packageForHere(folder: string, appRoot: string): Promise<void> {
   const system = process.platform === 'win32' ? 'windows' : 'linux';
   await packageClient(system, folder, appRoot, await ownNode());
 }
 
-/** What the service hands out as a hot update. */
+/** Makes the zip file that the service offers as a hot update. */
 export async function updateBundle(appRoot: string): Promise<Buffer> {
   const archive = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
   await archiveClient(archive, appRoot);

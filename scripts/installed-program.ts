@@ -14,10 +14,10 @@ import type { RuntimeConfig } from '../src/config';
 import { PRODUCT } from '../src/shell/engine/product';
 
 const NODE_VERSION = '20.20.2';
-/** Node looks for the script under this name, but only when the last digit of this text in it is a one. */
+/** Node looks for a start script under this name, but only if the fuse, a text in its program, is followed by ":1". */
 const SCRIPT = 'NODE_SEA_BLOB';
 const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2';
-/** What a program of Windows says of itself: no console is opened for it. */
+/** The subsystem of a Windows program that has windows: no console is opened for it. */
 const WITH_WINDOWS = 2;
 const ENGLISH = 1033;
 
@@ -35,7 +35,7 @@ const HERE =
 export type System = keyof typeof SYSTEMS;
 export const systems = Object.keys(SYSTEMS) as System[];
 
-/** `node` is the program to take instead of one that is fetched. */
+/** Makes an installed client's program in `folder` from the Node program `node`. Without `node`, one is downloaded. */
 export async function makeProgram(
   system: System,
   folder: string,
@@ -53,7 +53,7 @@ export async function makeProgram(
   await rm(workplace, { recursive: true });
 }
 
-/** The Node that runs here, unless it is of a make that takes no script. */
+/** The program of the running Node. Undefined if it was built without support for a start script. */
 export async function ownNode(): Promise<string | undefined> {
   return (await readFile(process.execPath)).includes(FUSE) ? process.execPath : undefined;
 }
@@ -81,7 +81,7 @@ function fetchNode(workplace: string, { node, path }: { node: string; path: stri
   const program = join(cwd, 'package', path);
   if (existsSync(program)) return program;
   mkdirSync(cwd);
-  // On Windows npm is a script.
+  // On Windows npm is a script, which only a shell can run.
   const shell = process.platform === 'win32';
   const archive = execFileSync('npm', ['pack', '--silent', `${node}@${NODE_VERSION}`], { cwd, shell });
   execFileSync('tar', ['xzf', String(archive).trim()], { cwd });
@@ -106,7 +106,7 @@ async function windowsProgram(
   const path = join(folder, `${PRODUCT}.exe`);
   const node = await readFile(nodePath);
   node.write('1', node.indexOf(`${FUSE}:0`) + FUSE.length + 1);
-  // Its signature is the maker's of Node, and no longer holds.
+  // Node's own signature isn't valid for the changed program.
   const program = NtExecutable.from(node, { ignoreCert: true });
   program.newHeader.optionalHeader.subsystem = WITH_WINDOWS;
   const parts = NtExecutableResource.from(program);
@@ -117,7 +117,7 @@ async function windowsProgram(
   await writeFile(path, new Uint8Array(program.generate()));
 }
 
-/** What Windows shows of it. */
+/** Sets the icon, the names and the version that Windows shows for the program. */
 async function describeProgram(
   entries: NtExecutableResource['entries'],
   { appVersion, appVersionCode }: RuntimeConfig,
@@ -138,7 +138,7 @@ async function describeProgram(
   version!.outputToResourceEntries(entries);
 }
 
-/** An icon of one picture, 256 pixels wide, for which the format writes a 0. */
+/** An ICO file with one image of 256 × 256 pixels. The format writes this size as 0. */
 function iconFile(picture: Buffer): Buffer {
   const head = Buffer.alloc(22);
   [0, 1, 1].forEach((value, at) => void head.writeUInt16LE(value, 2 * at));

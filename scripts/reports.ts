@@ -9,7 +9,7 @@ interface Report {
 }
 type Fields = Record<string, unknown>;
 
-/** What names a report of each log type. */
+/** The name of a report, read from its fields, by log type. */
 const BATCH_NAMES: Record<string, (record: Fields) => unknown> = {
   tuvo_pf: record =>
     record.hi !== undefined

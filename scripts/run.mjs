@@ -16,17 +16,17 @@ if (major < 20 || (major === 20 && minor < 19)) {
 }
 
 installPackages();
-// Needs the folder that installing makes.
+// Imported only now, because it writes into `node_modules`, which the installation creates.
 await import('./trust-stand-in.mjs');
 const { status, signal } = run(process.execPath, ['--import', 'tsx', `scripts/${name}.ts`, ...args]);
 process.exit(signal ? 1 : (status ?? 1));
 
-/** Again only when the lock file has changed since the last time. */
+/** Installs the packages if the lock file has changed since the last time. */
 function installPackages() {
   if (isInstalled()) return;
   const end = takeTurn();
   try {
-    // Whoever had the turn before has done it.
+    // Another process may have installed them while this one waited for its turn.
     if (isInstalled()) return;
     console.log('Installing packages ...');
     const { status } = run('npm', ['ci', '--no-audit', '--no-fund'], { shell: process.platform === 'win32' });
@@ -40,12 +40,15 @@ function installPackages() {
 function isInstalled() {
   const lock = new URL('package-lock.json', root);
   if (existsSync(installed) && readFileSync(installed, 'utf8') === readFileSync(lock, 'utf8')) return true;
-  // Somebody has run `npm ci` himself: this is the last file that it writes.
+  // `npm ci` may have been run by hand. It writes this file last, so a file newer than the lock file means it is done.
   const list = statSync(new URL('node_modules/.package-lock.json', root), { throwIfNoEntry: false });
   return list !== undefined && list.mtimeMs > statSync(lock).mtimeMs;
 }
 
-/** Two installations at the same time would remove each other's files. */
+/**
+ * Waits until no other process installs, because two installations at the same time would remove each other's files.
+ * Returns a function that ends this process's turn.
+ */
 function takeTurn() {
   const turn = new URL('build/installing', root);
   mkdirSync(new URL('.', turn), { recursive: true });
@@ -60,7 +63,7 @@ function takeTurn() {
   }
 }
 
-/** Whether the process that had the turn was killed. */
+/** True if the process whose id is in the file `turn` no longer runs: it was killed before it could end its turn. */
 function hasEnded(turn) {
   try {
     process.kill(Number(readFileSync(turn, 'utf8')), 0);

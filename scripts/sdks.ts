@@ -1,4 +1,4 @@
-/** Builds what page authors install: `build/sdk/<folder>` is a package with its types, and its script works in a tag. */
+/** Builds the SDKs for page authors: `build/sdk/<folder>` is a package with types and a file for a script tag. */
 import { cp, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -22,7 +22,7 @@ export const SDKS: Readonly<Record<string, Sdk>> = {
   'older-page': { name: 'qel-page-sdk', version: '0.0.21-beta.1', global: 'HybridSdkCommon' },
 };
 
-/** Where the service's pages lie, which the router opens. */
+/** The host of the service's pages, which the SDKs' routers open. */
 const { VITE_ONLINE_HOST } = process.env;
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -34,7 +34,7 @@ export async function buildSdks(target = join(root, 'build/sdk')): Promise<void>
   const types = generateDtsBundle(
     folders.map(folder => ({
       filePath: entryOf(folder),
-      // Whoever uses the script tag has its types under the script's name.
+      // Pages with the script tag find the types under the script's global name.
       output: { noBanner: true, exportReferencedTypes: false, umdModuleName: SDKS[folder]!.global },
     })),
     { preferredConfigPath: join(root, 'tsconfig.json') },
@@ -44,7 +44,7 @@ export async function buildSdks(target = join(root, 'build/sdk')): Promise<void>
   );
 }
 
-/** All but the types, which take seconds. */
+/** Builds a package without its types, which take seconds. */
 export async function buildSdk(folder: string, target: string): Promise<void> {
   const { name, version, global } = SDKS[folder]!;
   await mkdir(target, { recursive: true });
@@ -55,7 +55,7 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
       bundle: true,
       format,
       globalName: format === 'iife' ? global : undefined,
-      // Phones keep their web views for years.
+      // Old phones have old web views, which don't know newer syntax.
       target: 'es2017',
       inject: [join(root, 'sdk/own-global.ts')],
       define: { 'import.meta.env': JSON.stringify({ VITE_ONLINE_HOST }) },

@@ -34,7 +34,7 @@ ensureBrowser();
 await build({ driven: true });
 await rm(out, { recursive: true, force: true });
 
-// Students' folders bear their names.
+// Blanks, signs and Chinese letters, as in the folders of students, which bear their names.
 const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
 const service = await startStandIn(join(out, 'runtime.json'));
 const env = {
@@ -42,7 +42,7 @@ const env = {
   ...(onDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
-// The first step looks at the launch window.
+// The home page is held back for the first step, which looks at the launch window.
 holdHomePage(first === 0);
 let client = new DrivenClient({ env });
 let stage = 0;

@@ -2,12 +2,12 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 
-/** Debian and Ubuntu, as root or where sudo asks for no password; false where that can't be. */
+/** Installs packages on Debian and Ubuntu, as root or if sudo asks for no password. Returns false if it couldn't. */
 export function installWithApt(...packages: string[]): boolean {
   if (!existsSync('/usr/bin/apt-get')) return false;
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   const apt = (...args: string[]) => {
-    // Another installation may be under way.
+    // Waits up to five minutes for another installation, which holds the lock.
     const [command, ...rest] = [...asRoot, 'apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=300', ...args];
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     return spawnSync(command!, rest, { stdio: 'inherit', env }).status === 0;

@@ -14,14 +14,14 @@ await build({ driven: true });
 const chosen = process.argv.slice(2);
 const isGood =
   run('node_modules/vitest/vitest.mjs', 'run', ...chosen) &&
-  (chosen.length > 0 || (goRoad() && goRoad('--desktop', '--until', 'he says that he leaves, and is home')));
+  (chosen.length > 0 || (goRoad() && goRoad('--desktop', '--until', 'the student leaves the live class')));
 process.exitCode = isGood ? 0 : 1;
 
 function run(...args: string[]): boolean {
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
 }
 
-/** As with the tests, a hiccup of the machine holds up no landing: above stands which step needed a second try. */
+/** In CI a failed road is gone once more, since a busy machine may be the cause. The output names the failed step. */
 function goRoad(...options: string[]): boolean {
   const go = () => run('--import', 'tsx', 'scripts/smoke.ts', ...options);
   return go() || (Boolean(process.env.CI) && go());

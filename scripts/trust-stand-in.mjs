@@ -1,6 +1,6 @@
 /**
- * Imported before other programs are started: they trust the certificate of the stand-in's class server, which is good
- * for this machine's loopback only, and everything that this one was told to trust.
+ * Imported before other programs are started. Makes them trust the certificate of the stand-in's class server, which
+ * is good for this machine's loopback only, beside everything that this process was told to trust.
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
@@ -11,7 +11,7 @@ const given = process.env.NODE_EXTRA_CA_CERTS;
 
 if (given !== together) {
   const certificates = [path('service/class/certificate.pem'), given].filter(Boolean);
-  // Another script's client may be reading it.
+  // Replaces the file in one step, because a client that another script has started may be reading it.
   const beside = `${together}.${process.pid}`;
   writeFileSync(beside, certificates.map(file => readFileSync(file, 'utf8')).join('\n'));
   renameSync(beside, together);

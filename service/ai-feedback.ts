@@ -7,11 +7,11 @@ import { aiLesson } from './room-facts';
 export type Feedback = Pick<AiUIInjectMessage, 'type' | 'params'>;
 
 const CREDIT = 10;
-/** As the overlays number them. */
+/** The overlays' numbers for the kinds of feedback. */
 const RIGHT = 0;
 const WRONG = 4;
 
-/** Nothing for a question that hasn't been answered. */
+/** The overlay that tells a child whether his answer is right. Undefined if the question hasn't been answered. */
 export function feedbackOn(interactId: number): Feedback | undefined {
   const answer = answers.handedIn.findLast(one => one.interactId === interactId);
   const solution = solutionOf(interactId);
@@ -22,13 +22,13 @@ export function feedbackOn(interactId: number): Feedback | undefined {
   return { type: 'EnhancedFeedback', params };
 }
 
-/** An option, or the basket of each thing. */
+/** Both values are the index of an option or, for a drag question, the basket of each thing. */
 const isRight = (value: unknown, solution: Solution['solution']) =>
   Array.isArray(solution)
     ? solution.every((basket, thing) => (value as Record<number, number>)[thing] === basket)
     : value === solution;
 
-/** The lesson shows the solution in the signal after the question. */
+/** Finds the solution of a question. The lesson has it in the signal that follows the question's own. */
 function solutionOf(interactId: number): Solution['solution'] | undefined {
   const at = aiLesson.findIndex(({ signal }) => signal.data.interactId === interactId);
   return at < 0 ? undefined : (aiLesson[at + 1]?.signal.data as Solution | undefined)?.solution;

@@ -1,6 +1,6 @@
 /**
- * The ways in which the home page's host fails in real life. Whoever opens a host of the stand-in under one of these
- * names gets the home page from it like that, until the host is mended.
+ * The ways in which the home page's host fails in real life. Each has the name of a host: there the stand-in serves the
+ * home page with this fault, until `mendHost` is called.
  */
 import { Readable } from 'node:stream';
 import type { ServiceAnswer, ServiceRequest } from './server';

@@ -24,7 +24,7 @@ export async function builtFile(folder: string, path: string): Promise<ServiceAn
   }
 }
 
-/** What a folder's pages load, below the address of the pages. */
+/** Serves the scripts, styles and pictures of a folder's pages, below the address of these pages. */
 export const assetsOf = (folder: string, address: string): Route => ({
   method: 'GET',
   path: new RegExp(`^${address}/(assets/.+)$`),

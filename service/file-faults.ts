@@ -18,17 +18,17 @@ export interface FileFaults {
   /** Nothing more comes after so many bytes, and the connection stays open. */
   silentAfter?: number;
   ignoresRanges?: boolean;
-  /** One byte is another one. */
+  /** The first byte is wrong, and with it the digest. */
   wrongDigest?: boolean;
-  /** A page of text in the file's place, as a hotel's sign-in answers it. */
+  /** Answers with an HTML page instead of the file, as the sign-in page of a hotel's network. */
   notZip?: boolean;
-  /** A record in the file's place, with the status of a success. */
+  /** Answers with a JSON error instead of the file, but with the status of a success. */
   error?: boolean;
   /** Only so many bytes of the file, whatever was asked for. */
   piece?: number;
-  /** Packed by gzip, although nobody wants it. */
+  /** Compressed by gzip, although the client hasn't asked for it. */
   packed?: boolean;
-  /** From the second request on the file is another one. */
+  /** From the second request on the file has another content. */
   changes?: boolean;
 }
 
@@ -77,7 +77,7 @@ function spoiled(
   if (notZip) return Buffer.from('<!doctype html><title>Please sign in</title>');
   if (!wrongDigest && !(changes && earlier > 0)) return content;
   const other = Buffer.from(content);
-  // The first, so that it shows when the rest of it is joined to an older beginning.
+  // Changes the first byte, so that it shows if a client joins the rest of this file to the beginning of the older one.
   other[0]! ^= 1;
   return other;
 }

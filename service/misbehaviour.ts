@@ -1,4 +1,4 @@
-/** The ways in which a host that only takes or tells facts lets its callers down. */
+/** The ways in which a host that collects reports or answers with settings can fail. */
 import type { ServiceAnswer } from './server';
 
 export type Misbehaviour = 'hang' | 'fail' | 'garbage';

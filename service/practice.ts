@@ -6,7 +6,7 @@ export interface PracticeQuestion {
   text: string;
   figure?: Figure;
   options: string[];
-  /** The place of the right one. */
+  /** The index of the right option. */
   right: number;
 }
 
@@ -16,11 +16,11 @@ export interface Practice {
   subject: string;
   minutes: number;
   questions: number;
-  /** Answers that the service has. */
+  /** How many answers the service has. */
   answered: number;
 }
 
-/** An answer on its way to the service, which counts a question once. */
+/** An answer as it is sent to the service, which keeps only the first one for each question. */
 export interface PracticeAnswer {
   practice: string;
   tid: number;

@@ -34,13 +34,13 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   recording?: Recording;
   /** The student himself comes first. */
   classmates: Classmate[];
-  /** The leave to connect to the class server. */
+  /** The addresses and the signature with which the student connects to the class server. */
   lcsConfig: unknown[];
   /** What the class has said so far. */
   said: Said[];
 }
 
-/** Seconds after the last signal. */
+/** How long a recording goes on after its last signal. Seconds. */
 const LAST_WORDS = 20;
 
 const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];
@@ -61,7 +61,7 @@ const TALK: Record<string, string[]> = {
   科学: ['种子不会走路，可是它们会旅行。', '蒲公英的种子有一把小伞。', '苍耳喜欢挂在小动物的毛上。'],
 };
 
-/** Without what changes while the class runs. */
+/** The facts that stay the same while the class runs. */
 export type LessonFacts = Omit<RoomFacts, 'lcsConfig' | 'said'>;
 
 export function lessonFactsOf(

@@ -118,7 +118,7 @@ export class Service {
     return this.originOf(name);
   }
 
-  /** The student's computer has joined another network: what was connected is dead, and neither side is told. */
+  /** Makes all open connections dead without closing them, as when the student's computer joins another network. */
   changeNetwork(): void {
     for (const wire of this.wires) {
       wire.pause();
@@ -126,7 +126,7 @@ export class Service {
     }
   }
 
-  /** The student's computer has no network, until it has one again. */
+  /** With false all connections are cut and new ones refused, as if the student's computer had no network. */
   setReachable(isReachable: boolean): void {
     this.isOutOfReach = !isReachable;
     if (!isReachable) for (const wire of this.wires) wire.destroy();
@@ -193,7 +193,7 @@ export class Service {
   }
 }
 
-/** Good for this machine's loopback only; what the project starts trusts it. */
+/** A certificate for this computer's loopback only. The processes that the project starts trust it. */
 async function certificate() {
   const [key, cert] = await Promise.all(
     ['key.pem', 'certificate.pem'].map(name => readFile(new URL(`class/${name}`, import.meta.url))),

@@ -8,9 +8,9 @@ export interface Lesson {
   /** Milliseconds since the epoch. */
   start: number;
   end: number;
-  /** A lesson of the older kind has a classroom that is a web page by itself. */
+  /** `web` is the older kind, whose classroom is a web page by itself. */
   kind: 'live' | 'ai' | 'web';
-  /** A look of its own. */
+  /** The theme of a lesson that doesn't have the usual look. */
   theme?: 'ocean';
   /** Address of the room. */
   enter: string;
@@ -33,7 +33,7 @@ const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['the
 export function weekOf(now: Date, origin: string): Lesson[] {
   const midnight = new Date(now).setHours(0, 0, 0, 0);
   const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE);
-  /** Timetables know whole five minutes. */
+  /** Rounded to five minutes, as in timetables. */
   const ago = (minutes: number) => Math.max(0, Math.floor((minuteOfNow - minutes) / 5) * 5);
   const today: typeof PLAN = [
     [0, ago(10), '数学', '图形的周长', '林老师', 'live'],

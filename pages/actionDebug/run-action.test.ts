@@ -21,12 +21,12 @@ function run(action: Omit<Action, keyof typeof call> & Partial<Action>) {
   return { result, calls: invokeMethod.mock.calls };
 }
 
-test('a method gets the text as it was typed; its answer is shown', () => {
+test('invokeMethod gets the parameters as they were typed, and its answer is shown', () => {
   const action = { method: 'invokeMethod', name: 'Max', params: '{a: 1}', wantsAnswer: true, prefix: 'Ret' };
   expect(run(action)).toEqual({ result: '{"ok":1}', calls: [['Max', '{a: 1}']] });
 });
 
-test('a method is called also when nobody waits for the answer', () => {
+test('invokeMethod is called even if no answer is wanted', () => {
   const { result, calls } = run({ method: 'invokeMethod', name: 'Mini' });
   expect(calls).toEqual([['Mini', '']]);
   expect(result).toBe('action: Mini 没有回调函数或回调前缀，不返回结果');

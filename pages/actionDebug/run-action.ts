@@ -1,14 +1,14 @@
 import JSON5 from 'json5';
 
-/** What is called, as the form has it. */
+/** The call that the form describes. */
 export interface Action {
   client: 'DacetClient' | 'Ev2Client';
   method: string;
-  /** The host's method, an event, or a member of `method`. */
+  /** What is asked for: a method of the client, an event, or a member of the object that `method` names. */
   name: string;
   params: string;
   wantsAnswer: boolean;
-  /** With the name it makes the event that answers. */
+  /** The answer comes as the event `prefix + name`. */
   prefix: string;
 }
 
@@ -31,7 +31,7 @@ export const METHODS: Readonly<Record<Action['client'], readonly string[]>> = {
 type Anything = any;
 type Show = (result: string) => void;
 
-/** An answer that comes later replaces what is shown. */
+/** Calls the client as the form says, and shows each answer in place of the last one. */
 export function runAction(action: Action, show: Show, scope: object = globalThis): void {
   try {
     const client = (scope as Record<string, Anything>)[action.client];
@@ -52,7 +52,7 @@ function invoke(
   showValue: (value: unknown) => void,
 ): void {
   const answers = wantsAnswer && prefix;
-  // Before the call: some answers come at once.
+  // The listener is added before the call, because some answers come at once.
   if (answers) client.addEventListener(prefix + name, showValue);
   else show(`action: ${name} 没有回调函数或回调前缀，不返回结果`);
   client[method](name, params);

@@ -1,4 +1,4 @@
-/** What a page can try with the views over the home page: for reading, not run here. */
+/** Examples for the views over the home page. The page shows them as text and doesn't run them. */
 const PAGE = 'vedozeroz://dist-render/render/pages/bvmTest/index.html';
 
 const open = (hash: string, height: number) =>

@@ -11,14 +11,14 @@ import {
 import { FILE_METHOD } from '../../src/vocabulary/files';
 import { COMING_LESSONS, LESSON, NOTES, PICTURE, SIGN_IN_TOKEN, USER_ID } from './fixtures';
 
-/** Read at each call: the page may lie where there is none. */
+/** Looked up at each call, because the page may be opened where this object doesn't exist. */
 const client = () => (globalThis as unknown as { DacetClient: DacetClientApi }).DacetClient;
 const answer = (value: unknown) => console.log('response -------->', value);
 
 type Manager = 'FileManager' | 'LectureDownloadManager';
 const managers: Partial<Record<Manager, DacetClientApi[Manager]>> = {};
 
-/** Some pages find it ready, others make it, once. */
+/** Isolated pages get the manager as a ready object, others as a class, of which this page makes one instance. */
 function manager(name: Manager): DacetClientApi[Manager] {
   const { openContextBridge, [name]: given } = client();
   managers[name] ??= openContextBridge ? given : new given();
@@ -29,7 +29,7 @@ const FOLDER = 'D:/test';
 const examples = [...answeredCalls(FOLDER), ...silentCalls, ...callsByHand];
 
 type Method = CallExample[0];
-/** Arguments of its own, where the usual example is another; a function hears the one answer. */
+/** `args` replaces the arguments of the usual example. A function among them is the callback for the answer. */
 type Button = [label: string, method: Method, args?: unknown[]];
 
 const BUTTONS: readonly Button[] = [
@@ -93,7 +93,7 @@ export const hostCalls: readonly HostCall[] = BUTTONS.map(([label, method, own])
   };
 });
 
-/** Shown with the others; nobody has said what they would do. */
+/** Buttons that do nothing: no method is known for them. */
 export const IDLE_BUTTONS = [
   '调用win端存储',
   '移除系统版本',
@@ -137,7 +137,7 @@ const MEDIA_METHODS = [
 
 export const mediaCalls: readonly HostCall[] = MEDIA_METHODS.map(method => ({
   label: method,
-  // Only the last two look at it.
+  // Only the last two methods read this argument.
   run: async () => answer(await client().MediaDevices[method]({ deviceId: '' })),
 }));
 

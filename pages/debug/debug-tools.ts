@@ -11,18 +11,18 @@ import { ShellPageBridge } from '../kit/shell-page-bridge';
 
 const REFRESH_MS = 3000;
 
-/** One channel for all answers to a question that is asked again and again. */
+/** Questions are asked again and again, so their answers always come on the same channel. */
 interface Answers {
   JsOnQefClientCall_getCurrentBw(now: Partial<TargetWindowInfo>): void;
   JsOnQefClientCall_getCurrentBv(now: TargetViewInfo[]): void;
 }
 
-/** Follows the window that the tools are about, and does something to it. */
+/** The window that is being debugged, its views, and what can be done to them. */
 export function useDebugTools() {
   const bridge = new ShellPageBridge<Answers, typeof debugMessages>();
   const target = ref<Partial<TargetWindowInfo>>({});
   const views = ref<TargetViewInfo[]>([]);
-  /** Taken out of the window by this page. */
+  /** Views that this page has taken out of the window. */
   const removed = ref<TargetViewInfo[]>([]);
   const isCollecting = ref(false);
 

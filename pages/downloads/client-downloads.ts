@@ -11,11 +11,14 @@ interface Answer<Data> {
   data: Data;
 }
 const DONE = 200;
-/** The client says when a running download has ended, after two seconds. Of one that didn't run it says nothing. */
+/**
+ * How long to wait for the client's answer. It comes two seconds after a running download was stopped, and never if the
+ * download wasn't running.
+ */
 const STOP_LIMIT_MS = 3000;
 
 export function clientDownloads(client: Client): DownloadHost {
-  // Ready objects in isolated pages, classes in the others.
+  // The host object has ready objects in isolated pages, and classes in others.
   const made = (name: 'FileManager' | 'LectureDownloadManager') =>
     client.openContextBridge ? client[name] : new client[name]();
   const files = made('FileManager');
@@ -48,8 +51,8 @@ export function clientDownloads(client: Client): DownloadHost {
 }
 
 /**
- * The lesson as it was asked for the first time. What the page has added, or counts in its own units, stays here. Only
- * for a single file the page says where it goes.
+ * The request for a lesson, in the form in which it was first made: without the fields that the page has added or keeps
+ * in units of its own. Only for a single file does the page say where it goes (`path`).
  */
 export function requestFor(item: PlaybackDownloadItem): object {
   const {
@@ -66,7 +69,7 @@ export function requestFor(item: PlaybackDownloadItem): object {
     playProgress,
     ...extInfo
   } = item;
-  // The page's framework watches the record, and what is watched can't travel.
+  // The page's record is a reactive proxy, which can't be sent to the client; its JSON can.
   const place = type === LectureDownloadType.NORMAL ? { path } : {};
   return JSON.parse(JSON.stringify({ id, type, url, ...place, extInfo }));
 }

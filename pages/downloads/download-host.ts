@@ -1,4 +1,7 @@
-/** Who has the files of downloaded lessons, and fetches them. The pages reach him by two ways. */
+/**
+ * Stores and downloads lessons on behalf of a page. There are two of them: the client (`client-downloads.ts`), and the
+ * plug-in of the older pages (`plug-in-downloads.ts`).
+ */
 import type { CachedCourses, PlaybackDownloadItem } from './lessons';
 
 export interface DownloadProgress {
@@ -7,7 +10,7 @@ export interface DownloadProgress {
   /** Bytes. */
   current: number;
   total: number;
-  /** Stands for `current` in news of a single file. */
+  /** Replaces `current` in the progress of a single file. */
   downloaded?: number;
   /** Bytes a millisecond. */
   speed?: number;

@@ -15,15 +15,15 @@ const lesson = (id: string, more: Partial<PlaybackDownloadItem> = {}): PlaybackD
 const { ING, PENDING, ERROR, FINISH } = ILectureDownloadListStatus;
 
 test.each([
-  ['whole', { status: FINISH }, 'there', 3],
-  ['from an older client, which told no state', {}, 'there', 3],
-  ['larger than it was said to be', { current: 1200 }, 'there', 3],
-  ['whole once, with files that are gone', { status: ERROR }, 'there', 4],
-  ['waiting for its first turn, without a size', { status: PENDING, current: 0, total: 0 }, 'coming', 5],
-  ['on its way', { status: ING, current: 300 }, 'coming', 1],
-  ['failed half-way', { status: ERROR, current: 300 }, 'coming', 4],
-  ['not begun', { current: 0 }, 'coming', 5],
-])('a lesson that is %s', (_what, facts, place, cacheStatus) => {
+  ['complete', { status: FINISH }, 'there', 3],
+  ['from an older client, which stored no status', {}, 'there', 3],
+  ['larger than its stated size', { current: 1200 }, 'there', 3],
+  ['complete, but has lost its files', { status: ERROR }, 'there', 4],
+  ['waiting to start, with no size yet', { status: PENDING, current: 0, total: 0 }, 'coming', 5],
+  ['downloading', { status: ING, current: 300 }, 'coming', 1],
+  ['interrupted by an error', { status: ERROR, current: 300 }, 'coming', 4],
+  ['not started', { current: 0 }, 'coming', 5],
+])('list and status of a lesson that is %s', (_what, facts, place, cacheStatus) => {
   const { unended, ended } = sortOut([lesson('1', facts)], []);
   const found = place === 'coming' ? unended : ended['3']!.lessons;
   expect(found).toMatchObject([{ id: '1', cacheStatus }]);
@@ -31,15 +31,15 @@ test.each([
 });
 
 test.each([
-  ['sizes', { current: 300, VideoSize: 2 }, { current: '0.6', total: 2, progress: '30%' }],
-  ['a share that floating point would round down', { current: 290 }, { progress: '29%' }],
+  ['its sizes and percentage', { current: 300, VideoSize: 2 }, { current: '0.6', total: 2, progress: '30%' }],
+  ['a percentage that floating point would round down', { current: 290 }, { progress: '29%' }],
   [
-    'a size that only the bytes tell',
+    'a size that is known only from the bytes',
     { current: 1024 ** 2, total: 3 * 1024 ** 2 },
     { current: '1.0', total: 3 },
   ],
   [
-    'no bytes at all',
+    '0% before its first byte',
     { status: PENDING, current: 0, total: 0, VideoSize: 9 },
     { current: '0.0', total: 9, progress: '0%' },
   ],
@@ -47,7 +47,7 @@ test.each([
   expect(sortOut([lesson('1', facts)], []).unended).toMatchObject([shown]);
 });
 
-test('lessons stand in the order of their numbers; what a page has started is listed once', () => {
+test('lessons are sorted by their numbers, and one that a page has started is listed only once', () => {
   const started = [lesson('20', { current: 0, total: 0 }), lesson('30', { current: 0, total: 0 })];
   const lessons = [lesson('10'), lesson('2'), lesson('11'), lesson('20', { current: 5 })];
   const { unended, ended } = sortOut(lessons, started);
@@ -58,7 +58,7 @@ test('lessons stand in the order of their numbers; what a page has started is li
   ]);
 });
 
-test('a lesson that names no room has its record under room 0', () => {
+test('the progress of a lesson without a room is stored under room 0', () => {
   const records = { 10: { played: 30, totalTime: 120 } };
   expect(watchedShare(lesson('1', { liveRoomId: undefined }), records as never)).toBe(25);
 });
@@ -73,7 +73,7 @@ test.each([
     { 18: { played: 30, totalTime: 100 }, 19: { played: 60, totalTime: 200 } },
     30,
   ],
-])('how much is seen of a lesson that %s', (name, records, share) => {
+])('watched percentage of a lesson that %s', (name, records, share) => {
   const files = name.includes('two rooms') ? [{ liveRoomId: 8 }, { liveRoomId: 9 }] : undefined;
   expect(watchedShare(lesson('1', { liveRoomId: 5, files }), records as never)).toBe(share);
 });

@@ -1,4 +1,4 @@
-/** From what the client and the page have stored to what the student sees: pure, and tried with tables of cases. */
+/** Builds the student's lists from what the client and the page have stored. All functions here are pure. */
 import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
 import {
   type CachedCourses,
@@ -48,7 +48,10 @@ export function sortOut(
 
 const { FINISH, ERROR, ING } = ILectureDownloadListStatus;
 
-/** A lesson that waits for its turn has no size yet: the client's own state of it tells it from a whole one. */
+/**
+ * A lesson that waits for its turn has no size yet, so "0 of 0 bytes" looks complete: the client's `status` tells the
+ * two apart.
+ */
 function conditionOf({
   current,
   total,
@@ -56,7 +59,7 @@ function conditionOf({
 }: PlaybackDownloadItem): 'whole' | 'damaged' | 'coming' {
   const hasAllBytes = numberOf(current) >= numberOf(total);
   if (hasAllBytes && status === FINISH) return 'whole';
-  // All of it had come once, and some of it is gone since.
+  // The download was complete once, but some of its files are gone.
   return hasAllBytes && numberOf(total) > 0 && status === ERROR ? 'damaged' : 'coming';
 }
 
@@ -69,7 +72,7 @@ export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem
   courses[courseId] = { ...(courses[courseId] ?? courseFactsOf(lesson)), lessons: all };
 }
 
-/** Sizes in megabytes, and what they mean. */
+/** Adds the sizes in megabytes, the progress, and the status that follows from them. */
 function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
   const [current, total] = [numberOf(item.current), numberOf(item.total)];
   const VideoSize = item.VideoSize || megabytes(total);
@@ -96,7 +99,10 @@ export const percent = (part: unknown, whole: unknown): string => `${shareOf(par
 const shareOf = (part: unknown, whole: unknown): number =>
   numberOf(whole) > 0 ? Math.floor((numberOf(part) * 100) / numberOf(whole)) : 0;
 
-/** How much the student has seen. Lessons of small groups know it themselves; of others each room has its record. */
+/**
+ * The percentage of a lesson that the student has watched. Lessons of small groups have it stored; for others it is
+ * summed up from a record for each room.
+ */
 export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
   const seen = playKeysOf(lesson).flatMap(key => records[key] ?? []);
@@ -112,7 +118,7 @@ export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords)
 }
 
 /**
- * The key under which the player keeps where a lesson of one film was left, also one that was recorded in several
+ * The key under which the player stores the position of a lesson that is one film, even if it was recorded in several
  * rooms.
  */
 export const keyOfOneFilm = ({ lessonId, liveRoomId }: PlaybackDownloadItem): string =>

@@ -11,7 +11,7 @@ interface StoredLists {
   current_playback_cache: Partial<PlaybackDownloadItem>;
   /** By lesson and "last": the room that the student was in, of a lesson with several. */
   last_live_room_id_list: Record<string, number | string>;
-  /** By "tips-" and lesson: true after the first visit, on which the student is told of the other rooms. */
+  /** By "tips-" and lesson. If the key exists, the student has seen the tip about the lesson's other rooms. */
   LESSON_TIPS: Record<string, boolean>;
 }
 export type PlayRecords = StoredLists['vod_player_record_list'];

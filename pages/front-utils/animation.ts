@@ -1,6 +1,6 @@
 /** Movements that are drawn frame by frame. */
 
-/** Called as older libraries do: with nothing, the time, the first and the last value, and the duration. */
+/** An easing function with the signature of older libraries, whose first argument is unused. */
 export type Easing = (_: undefined, time: number, from: number, to: number, duration: number) => number;
 
 const EASINGS: Record<string, Easing> = {
@@ -19,7 +19,7 @@ export interface AnimationOptions {
   complete?: Step;
 }
 
-/** The page's frames, or a timer where it has none. */
+/** `requestAnimationFrame`, or a timer where there is none. */
 export class Frame {
   private readonly madeAt = Date.now();
   raf = (draw: FrameRequestCallback): number =>
@@ -48,7 +48,7 @@ export class Animation {
     this.resume();
   }
 
-  /** Goes on where it was stopped; only the first time it waits. */
+  /** Goes on where it was stopped. The delay counts only the first time. */
   resume(): void {
     if (this.state === 'PLAYING') return;
     if (this.hasBegun) this.delay = 0;
@@ -68,7 +68,7 @@ export class Animation {
     const { startedAt } = this;
     const running = now - startedAt - this.delay;
     if (running >= 0) this.advance(before + running);
-    // Whoever was told of the end may have begun it anew.
+    // The `complete` callback may have restarted the animation.
     if (this.state === 'PLAYING' && this.startedAt === startedAt)
       this.frameId = this.frame.raf(next => this.draw(next, before));
   }

@@ -5,7 +5,7 @@ export interface RemOptions {
   baseScreenWidth?: number;
 }
 
-/** How large a root unit is: a hundredth of the width for which the page was designed. */
+/** The root font size in pixels, with which 1rem is 100 pixels of the page's design. */
 export function rootSize(width: number, height: number, options: RemOptions = {}): number {
   const { screenMode = 'portrait', iphoneXAdaptation, useHeightAsBasic } = options;
   const { baseScreenWidth: base = screenMode === 'portrait' ? 720 : 1280 } = options;
@@ -22,7 +22,8 @@ export function autoRem(options: RemOptions = {}): void {
     const size = rootSize(root.clientWidth, root.clientHeight, options);
     root.style.fontSize = `${size}px`;
     const width = widthOfUnit();
-    // Some browsers keep a least size of letters, or the student has chosen larger ones.
+    // The browser may enforce a minimum font size, or the student has set a larger one: 1rem is then wider than
+    // intended.
     if (width && width !== size) root.style.fontSize = `${size ** 2 / width}px`;
   };
   measure();

@@ -3,9 +3,9 @@ import { EventList } from './event-list';
 const ANIMALS = ['鼠', '牛', '虎', '兔', '龙', '蛇', '马', '羊', '猴', '鸡', '狗', '猪'];
 const WEEKDAYS = '日一二三四五六';
 const SIGNS = '魔羯水瓶双鱼牡羊金牛双子巨蟹狮子处女天秤天蝎射手魔羯';
-/** From this day on, January to December, the next sign of the stars counts. */
+/** For each month, the day on which its second zodiac sign begins. */
 const SIGN_DAYS = [20, 19, 21, 21, 21, 22, 23, 23, 23, 23, 22, 22];
-/** The shortest month has them all. */
+/** Every month has at least this many days. */
 const SAFE_DAYS = 28;
 
 export interface CalendarOptions {

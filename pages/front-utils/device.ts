@@ -1,4 +1,4 @@
-/** What a page can tell of the computer that it runs on, from the browser's own words. */
+/** Tells the kind of device by what the browser says of itself. */
 export interface Browser {
   userAgent: string;
   platform: string;
@@ -29,6 +29,6 @@ export function deviceOf({ userAgent, platform, hasTouch, hasChrome }: Browser) 
   };
 }
 
-/** The app whose page this is: the first of the tokens that the browser names. */
+/** The app that shows this page: the first token that is in the user agent. */
 export const getAppId = (tokens: readonly string[], userAgent = navigator.userAgent): string =>
   tokens.find(token => userAgent.includes(token)) ?? 'unknown';

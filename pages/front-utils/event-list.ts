@@ -1,6 +1,6 @@
 type Handler = (...values: never[]) => void;
 
-/** Who wants to hear of what. */
+/** Handlers by the name of their event. */
 export class EventList {
   readonly eventList: Record<string, { handler: Handler }[]> = {};
 

@@ -28,9 +28,9 @@ test.each<[unknown, unknown]>([
   [qelImgSrc('https://x/a.PNG', PICTURES), 'https://x/a.PNG'],
   [qelImgSrc('a', PICTURES, '', true), 'q/qasite/pic/item/a.jpg'],
   [Math.round(rootSize(1280, 720)), 178],
-])('%j', (answer, expected) => expect(answer).toEqual(expected));
+])('a helper function returns %j', (answer, expected) => expect(answer).toEqual(expected));
 
-test('a calendar goes from the last of a long month into the next one, and knows the year and the stars', () => {
+test('a calendar goes from 31 January to February, and names the animal of the year and the constellation', () => {
   const calendar = new Calendar({ startDate: new Date(2024, 0, 31), firstColumnIsWeekend: false });
   expect(calendar.toNextMonth()).toMatchObject({
     currentMonth: 2,
@@ -42,7 +42,7 @@ test('a calendar goes from the last of a long month into the next one, and knows
   expect(calendar.setCurrentDate(new Date(2023, 11, 31))).toMatchObject({ constellation: '魔羯', nweek: 7 });
 });
 
-test('an animation that was stopped goes on where it was, and ends once', () => {
+test('a stopped animation resumes where it stopped, and calls its complete callback once', () => {
   vi.useFakeTimers();
   const steps: number[] = [];
   const complete = vi.fn();

@@ -7,7 +7,7 @@ type Data = Record<string, unknown> | URLSearchParams | FormData;
 export interface HttpOptions {
   timeout?: number;
   withCredentials?: boolean;
-  /** After a new sign-in; else the page is loaded anew. */
+  /** Called after a new sign-in. Without it the page is reloaded. */
   reLoginCallback?(): void;
   /** Shows the service's error page when a request fails. */
   strongPrompt?: boolean;
@@ -103,14 +103,14 @@ function failureOf(answer: Response | undefined): HttpFailure {
   return { errNo: 1, errResponse: answer, errstr };
 }
 
-/** A page that is tried out says so with every request. */
+/** Repeats the page's test parameters in every request. */
 function tips(): Record<string, number> {
   const { __tips__, __tipsno__ } = queryToJson();
   if (Number.parseInt(String(__tips__), 10) !== 1) return {};
   return { __tips__: 1, ...(__tipsno__ && { __tipsno__: Number.parseInt(String(__tipsno__), 10) }) };
 }
 
-/** Records and lists are spelled out: "a[b][0]=1". */
+/** Encodes nested objects and arrays as in "a[b][0]=1". */
 export function formOf(data: Record<string, unknown>): URLSearchParams {
   const form = new URLSearchParams();
   const add = (name: string, value: unknown): void => {
@@ -122,7 +122,7 @@ export function formOf(data: Record<string, unknown>): URLSearchParams {
   return form;
 }
 
-/** Never fails: says with `err` what went wrong. */
+/** Never rejects: a failure is in `err`. */
 export const promise = <Data>(pending: Promise<Data>): Promise<{ err?: unknown; data?: Data }> =>
   pending.then(
     data => ({ err: undefined, data }),

@@ -10,10 +10,13 @@ interface Loaded {
   arraybuffer?: ArrayBuffer;
 }
 
-const LIMIT = 10_000;
+const LIMIT_MS = 10_000;
 const KINDS = { picture: /\.(png|jpe?g)$/i, sound: /\.(mp4|mp3|wave)$/i };
 
-/** Fetches pictures and sounds before a page shows them. Tells "FILE_LOADED", "FILE_ERROR", and at last "FILE_COMPLETE". */
+/**
+ * Fetches pictures and sounds before a page shows them. Emits "FILE_LOADED" or "FILE_ERROR" for each, and
+ * "FILE_COMPLETE" at the end.
+ */
 export class Preload extends EventList {
   private readonly results = new Map<string, Loaded>();
   private batch: Loaded[] = [];
@@ -40,13 +43,13 @@ export class Preload extends EventList {
     this.forget();
   }
 
-  /** Listeners are for one batch. */
+  /** Removes the listeners, which are for one batch only. */
   private forget(): void {
     for (const name of Object.keys(this.eventList)) this.off(name);
     this.batch = [];
   }
 
-  private async load({ src, id = src, timeout = LIMIT }: Exclude<PreloadItem, string>): Promise<void> {
+  private async load({ src, id = src, timeout = LIMIT_MS }: Exclude<PreloadItem, string>): Promise<void> {
     try {
       const answer = await fetch(src, { signal: AbortSignal.timeout(timeout) });
       if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
@@ -69,7 +72,7 @@ async function elementFor(id: string, src: string, blob: Blob): Promise<Loaded> 
   const isPicture = KINDS.picture.test(pathOf(src));
   const result = isPicture ? new Image() : new Audio();
   const address = URL.createObjectURL(blob);
-  // The element keeps what it has read.
+  // Once the element has loaded, it doesn't need the object URL any more.
   for (const event of ['load', 'loadeddata', 'error']) {
     result.addEventListener(event, () => URL.revokeObjectURL(address), { once: true });
   }

@@ -1,6 +1,9 @@
 export type Query = Record<string, string | string[]>;
 
-/** A key that comes several times has a list. Each part behind a "?" replaces what the one before it has said. */
+/**
+ * A key that occurs several times gets a list of its values. If the address has several "?", later parts override
+ * earlier ones.
+ */
 export function queryToJson(
   url = location.href.replace(location.hash, ''),
   { shouldDecode = true } = {},

@@ -1,6 +1,6 @@
 import { parsed } from '../../src/vocabulary/parsed';
 
-/** The page's storage under names of its own. Without one, nothing is kept. */
+/** The page's storage, with a namespace before each key. Without a storage, nothing is kept. */
 class NamedStorage {
   constructor(
     private readonly namespace: string,
@@ -13,13 +13,13 @@ class NamedStorage {
   getItem(key: string): string | null | undefined {
     return this.storage?.getItem(this.namespace + key);
   }
-  /** Answers what it was. */
+  /** Answers the removed value. */
   removeItem(key: string): unknown {
     const text = this.getItem(key);
     this.storage?.removeItem(this.namespace + key);
     return text && parsed<unknown>(text, text);
   }
-  /** Everything, also what has other names. */
+  /** Removes everything, the keys of other namespaces too. */
   clear(): void {
     this.storage?.clear();
   }

@@ -1,9 +1,9 @@
-/** The service's own page for errors, over everything: it tells by a message when the student has pressed its button. */
+/** Covers the page with the service's own error page, which posts a message when the student has pressed its button. */
 export interface PromptOptions {
   class?: number;
   btnText?: string;
   errorText?: string;
-  /** Else the page is loaded anew. */
+  /** Called when the student has pressed the button. Without it the page is reloaded. */
   handler?(): void;
   [more: string]: unknown;
 }

@@ -2,10 +2,13 @@ import type { Directive } from 'vue';
 import type { deviceOf } from './device';
 
 type Action = (...values: unknown[]) => void;
-/** The action, or a list of it and its values, in which "$el" and "$event" stand for the element and the event. */
+/**
+ * A function, or a list of a function and its arguments, in which "$el" and "$event" stand for the element and the
+ * event.
+ */
 type Bound = Action | [Action, ...unknown[]] | undefined;
 
-/** A finger may move and rest a little (px, ms). */
+/** Limits of a tap: how far the finger may move (pixels), and how long it may rest (milliseconds). */
 const MOST_MOVED = 20;
 const LONGEST = 300;
 

@@ -2,7 +2,10 @@
 import type { DacetClientApi } from '../../src/bridge/page/api';
 import type { DacetClientInvokeMethod, DacetClientListenMethod } from '../../src/vocabulary/first-generation';
 
-/** Pages of the service may name anything; for those of the client only what there is. */
+/**
+ * Restricts names of methods and events to those that exist. Pages of the service may name any, the client's own pages
+ * may not.
+ */
 export interface DacetHost {
   invokeMethod(method: DacetClientInvokeMethod, ...args: unknown[]): void;
   // biome-ignore lint/suspicious/noExplicitAny: every event has its own record
@@ -15,7 +18,7 @@ export type OwnDacetClient = Omit<DacetClientApi, keyof DacetHost> & DacetHost;
 /** Nothing in a plain browser. */
 export const client = (globalThis as { DacetClient?: OwnDacetClient }).DacetClient;
 
-/** Without a client a page shows what it has. */
+/** The client or, in a plain browser, a stand-in whose methods do nothing. */
 export function clientOrNobody(complaint: string): DacetHost {
   if (client) return client;
   console.log(complaint);

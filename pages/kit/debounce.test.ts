@@ -4,7 +4,7 @@ import { debounce, throttleAction } from './debounce';
 test.each([
   ['the first', true, ['0', '1160']],
   ['the last', false, ['560', '1160']],
-])('of clicks without a pause %s one acts', (_, immediate, expected) => {
+])('of several clicks in quick succession only %s one has an effect', (_, immediate, expected) => {
   vi.useFakeTimers();
   const acted: string[] = [];
   const click = debounce((at: string) => acted.push(at), 500, immediate);

@@ -1,17 +1,17 @@
-/** Children click twice, and again: how often an action runs then. */
+/** Debounces and throttles actions, for children who click again and again. */
 import type { ObjectDirective } from 'vue';
 
-const QUIET = 500;
+const QUIET_MS = 500;
 
 interface Debounced<Values extends unknown[]> {
   (...values: Values): void;
   cancel(): void;
 }
 
-/** Once until the calls have paused. `immediate`: the first one acts, else the last one does, after the pause. */
+/** Runs once for calls that follow each other quickly: at the first one, or (not `immediate`) after the last one. */
 export function debounce<Values extends unknown[]>(
   action: (...values: Values) => unknown,
-  quiet = QUIET,
+  quiet = QUIET_MS,
   immediate = true,
 ): Debounced<Values> {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -26,7 +26,7 @@ export function debounce<Values extends unknown[]>(
   return Object.assign(call, { cancel: () => clearTimeout(timer) });
 }
 
-/** At once, unless it ran less than `interval` milliseconds ago: then `refuse` is told, and nothing runs. */
+/** Runs at once. Less than `interval` milliseconds after the last run it calls `refuse` instead. */
 export function throttleAction<Values extends unknown[]>(
   action: (...values: Values) => unknown,
   refuse: (interval: number) => void,
@@ -50,7 +50,7 @@ const stops = new WeakMap<HTMLElement, () => void>();
 export const vDebounce: ObjectDirective<HTMLElement, Action, 'immediate'> = {
   mounted(element, { value: action, arg, modifiers }) {
     if (typeof action !== 'function') throw new Error('The callback must be a function');
-    const run = debounce(action, Number(arg ?? QUIET), Boolean(modifiers.immediate));
+    const run = debounce(action, Number(arg ?? QUIET_MS), Boolean(modifiers.immediate));
     const listener = () => run({});
     element.addEventListener('click', listener);
     stops.set(element, () => {

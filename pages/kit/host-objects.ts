@@ -21,5 +21,5 @@ interface HostObjects {
   };
 }
 
-/** Read at each use: what is missing on a page stays undefined. */
+/** Look its members up at each use: those that a page doesn't have are undefined. */
 export const host = globalThis as unknown as HostObjects;

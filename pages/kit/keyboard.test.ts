@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { vFocus } from './keyboard';
 
-test('a button asks for the keyboard when its page gets it, until it has gone', () => {
+test('a button with vFocus takes the focus whenever its page gets it, until the button is removed', () => {
   vi.useFakeTimers();
   const body = {};
   vi.stubGlobal('document', { body, activeElement: body });

@@ -1,14 +1,17 @@
 import { type ObjectDirective, onBeforeUnmount } from 'vue';
 
-/** Who came by mouse would take the ring for a mistake in the drawing. It comes with the first key. */
+/**
+ * Focuses without showing the focus ring, which would look like a drawing error to someone who uses the mouse. The ring
+ * appears with the first key.
+ */
 const WITHOUT_RING: FocusOptions & { focusVisible: boolean } = { focusVisible: false };
 
-/** What listens for an element, until it has gone. */
+/** Ends the `focus` listener of each element that has gone. */
 const watches = new WeakMap<HTMLElement, AbortController>();
 
 /**
- * Has the keyboard whenever its page has it and nothing else on the page does. In a dialog it takes the keyboard from
- * what lies behind: there Escape and Tab would do what the student can't see.
+ * `v-focus`: focuses the element whenever its page has the focus and no other element does. In a dialog it also takes
+ * the focus from what lies behind, where Escape and Tab would do things that the student can't see.
  */
 export const vFocus: ObjectDirective<HTMLElement> = {
   mounted(element) {
@@ -19,16 +22,22 @@ export const vFocus: ObjectDirective<HTMLElement> = {
       if (isFree) element.focus(element.matches('input, textarea') ? {} : WITHOUT_RING);
     };
     take();
-    // A view may get the keyboard later, and the engine undoes what is chosen while it gets it.
+    // A view may get the focus later. The engine resets the focused element while that happens, hence the `setTimeout`.
     const watch = new AbortController();
     watches.set(element, watch);
     addEventListener('focus', () => setTimeout(take), { signal: watch.signal });
   },
-  /** An overlay's page lives as long as the lesson, and would keep all that it has ever shown. */
+  /**
+   * Removes the listener. An overlay's page lives as long as the lesson, and would otherwise keep every element that it
+   * has ever shown.
+   */
   unmounted: element => watches.get(element)?.abort(),
 };
 
-/** On the Tab key, keeps the keyboard in a dialog: past its last button lie the pages that it covers. */
+/**
+ * Call it on the Tab key: keeps the focus inside a dialog, so that it doesn't move on to the pages that the dialog
+ * covers.
+ */
 export function stayInside(event: KeyboardEvent): void {
   const dialog = event.currentTarget as HTMLElement;
   const stops = [...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')];
@@ -38,7 +47,7 @@ export function stayInside(event: KeyboardEvent): void {
   next?.focus();
 }
 
-/** The Escape key, wherever the keyboard is in this page. */
+/** Calls `act` on the Escape key, wherever the focus is in this page. */
 export function useEscape(act: () => void): void {
   const press = ({ key }: KeyboardEvent) => key === 'Escape' && act();
   addEventListener('keydown', press);

@@ -3,7 +3,7 @@ import { onScopeDispose, ref } from 'vue';
 const STEP_MS = 500;
 const LARGEST_STEP = 50;
 
-/** Progress that is not measured: it grows by chance and waits just below the end, at `cap`. */
+/** Simulated progress: it grows in random steps, and stops just below the end, at `cap`. */
 export function useLaunchProgress(cap: number, chance = Math.random) {
   const progress = ref(0);
   const timer = setInterval(() => {

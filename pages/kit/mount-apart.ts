@@ -5,7 +5,7 @@ interface Settings {
   whenGone?(): void;
 }
 
-/** Puts a notice or a dialog into the page by itself, until it closes. Answers how to take it away. */
+/** Mounts a notice or dialog as an app of its own, until it closes. Answers a function that removes it. */
 export function mountApart(
   view: (close: () => void) => VNode,
   { place = document.body, whenGone }: Settings = {},

@@ -13,7 +13,7 @@ export interface DialogButton {
 
 /** Texts may hold simple markup. */
 export interface PageDialogOptions {
-  /** An element, or what finds it; without one the dialog covers the page. */
+  /** An element or a selector; without it the dialog covers the page. */
   container?: Element | string;
   mainContent?: string | (() => string);
   /** "%d" stands for the seconds that are left. */
@@ -28,7 +28,7 @@ export interface PageDialogOptions {
   autoTime?: boolean;
   hasCloseBtn?: boolean;
   hasLayer?: boolean;
-  /** Takes the place of closing when the cross is pressed; also told at the end of the countdown. */
+  /** Called when the cross is pressed, instead of closing the dialog; also called at the end of the countdown. */
   closeCallback?: (event?: Event) => void;
   zIndex?: number;
 }
@@ -51,7 +51,7 @@ export class Dialogv2 {
     secondsLeft: 0,
   });
   private app: App | undefined;
-  /** What had the keyboard gets it back. */
+  /** The element that had the focus before the dialog, and gets it back. */
   private before: HTMLElement | null = null;
   private countdown: ReturnType<typeof setInterval> | undefined;
 
@@ -84,7 +84,7 @@ export class Dialogv2 {
     this.before?.focus();
   }
 
-  /** Only what the dialog was made with can change, until it is shown again. */
+  /** Changes texts until the dialog is shown again. A text that it was made without can't be added. */
   changeContent(news: { mainContent?: string; subContent?: string }): void {
     if (!this.app) return;
     if (this.state.mainContent && news.mainContent) this.state.mainContent = news.mainContent;

@@ -1,14 +1,14 @@
-/** A page's state, that watchers follow. Actions are the only way to change it from outside. */
+/** A page's reactive state, which other code changes by actions only. */
 import { reactive } from 'vue';
 
 type Payload = unknown;
 export interface StoreModule<State extends object = object> {
   state: State;
-  /** What each action does; it may tell other pages as well. */
+  /** What each action does to the state. It may also notify other pages. */
   actions: Readonly<Record<string, (state: State, payload: never) => void>>;
 }
 
-/** A module of any state: its actions are only ever handed their own. */
+/** A module of any state. The store calls each action with the state of its own module only, so `never` is safe here. */
 interface AnyModule {
   state: object;
   actions: Readonly<Record<string, (state: never, payload: never) => void>>;
@@ -36,7 +36,7 @@ export class PageStore<State extends object> {
     return this.modules.get(`${name}/`) as ModuleState;
   }
 
-  /** A second module of one name is only worth a warning. */
+  /** Replaces a module of the same name, with a warning. */
   registerModule(path: string | readonly string[], module: AnyModule): void {
     const name = typeof path === 'string' ? path : path.join('.');
     if (this.registered.has(name)) console.warn(`[store]:警告: ${name}已经被注册过`);

@@ -1,4 +1,4 @@
-/** A short word over the whole page. Until it goes, the page below takes no clicks. */
+/** A short notice over the whole page, which takes no clicks until the notice has gone. */
 import { h } from 'vue';
 import { mountApart } from './mount-apart';
 import PassingNotice from './PassingNotice.vue';

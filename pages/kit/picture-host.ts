@@ -2,7 +2,7 @@
 export interface PictureHosts {
   main: string;
   test: string;
-  /** One of several, by its number. */
+  /** One of several hosts that have numbers. */
   numbered(number: string): string;
 }
 

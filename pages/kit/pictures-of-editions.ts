@@ -1,4 +1,4 @@
-/** From "./pictures/Orvane/launch1.jpg" style paths to the picture of an edition, or nothing where it has none. */
+/** The picture of an edition, if there is one. `pictures` has keys such as "./pictures/Orvane/launch1.jpg". */
 export function pictureOf(
   pictures: Record<string, string>,
   edition: string,

@@ -1,6 +1,6 @@
 import purify from 'dompurify';
 
-/** No links, forms or styles: they would lead the page elsewhere, or hide the button that ends the question. */
+/** Without links, forms and style sheets, which could navigate the page away, or hide the button that closes the dialog. */
 const TAGS =
   'b strong i em u s small big sub sup br p div span font center h1 h2 h3 h4 ul ol li img hr table thead tbody tr th td'.split(
     ' ',
@@ -8,8 +8,8 @@ const TAGS =
 const ATTRIBUTES = ['style', 'color', 'size', 'align', 'src', 'alt', 'width', 'height'];
 
 /**
- * Pages that ask for a dialog write line breaks and bold words. The page that shows them may do more than they may, so
- * a text brings nothing along that runs.
+ * Sanitises the text of a dialog. Pages may use markup for line breaks and bold words; but the page that shows the
+ * dialog has more rights than they have, so no script of theirs may run in it.
  */
 export const plainHtml = (text = ''): string =>
   purify.sanitize(text, { ALLOWED_TAGS: TAGS, ALLOWED_ATTR: ATTRIBUTES });

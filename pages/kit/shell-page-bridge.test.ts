@@ -28,7 +28,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('each request is answered on a channel of its own, by its first answer', async () => {
+test('each request has its own reply channel, and only the first answer counts', async () => {
   const { calls, push } = withHost();
   const bridge = new ShellPageBridge<object, Channels>();
   const first = bridge.execAction('question', { n: 1 });
@@ -40,14 +40,14 @@ test('each request is answered on a channel of its own, by its first answer', as
   expect(calls[0]).toEqual(['question', '{"n":1,"__callback__":"JsOnQefClientCall_1"}']);
 });
 
-test('a request that names its reply channel keeps the name', async () => {
+test('a request that names its own reply channel gets its answer there', async () => {
   const { push } = withHost();
   const answer = new ShellPageBridge<object, Channels>().execAction('question', { __callback__: 'mine' });
   push('mine', 42);
   expect(await answer).toBe(42);
 });
 
-test('a removed listener hears nothing, an unknown one is ignored', () => {
+test('a removed listener is no longer called, and removing an unknown one does nothing', () => {
   const { push } = withHost();
   const bridge = new ShellPageBridge<{ news(value: unknown): void }>();
   const heard: unknown[] = [];

@@ -1,16 +1,16 @@
-import type { Channels, Given, Gotten } from '../../src/vocabulary/contracts/channel';
+import type { AnswerOf, ArgumentsOf, Channels } from '../../src/vocabulary/contracts/channel';
 import { host } from './host-objects';
 
 // biome-ignore lint/suspicious/noExplicitAny: every channel has its own value
 type Listener = (value: any) => void;
 type WrappedListener = (event: unknown, value: unknown) => void;
 
-/** The names on which the main process answers requests made with `execAction`. */
+/** Begins the names of the channels on which the main process answers `execAction`. */
 const REPLY_PREFIX = 'JsOnQefClientCall_';
 
 /**
- * Talks to the main process through `QCefClient`: one JSON text a message, one value a push. `Pushes` says
- * what the page is told, `Asks` is the table of the channels that are served to it.
+ * Talks to the main process through `QCefClient`: a message is a JSON text, a push is a value. `Pushes` are the events
+ * that the page receives, `Asks` is the table of the channels that it may call.
  */
 export class ShellPageBridge<
   Pushes extends { [Name in keyof Pushes]: Listener },
@@ -25,7 +25,7 @@ export class ShellPageBridge<
 
   async emitAction<Name extends keyof Asks & string>(
     channel: Name,
-    ...[payload]: Given<Asks[Name]>
+    ...[payload]: ArgumentsOf<Asks[Name]>
   ): Promise<void> {
     this.send(channel, payload);
   }
@@ -34,7 +34,7 @@ export class ShellPageBridge<
   execAction<Name extends keyof Asks & string>(
     channel: Name,
     payload: { __callback__?: string } & Record<string, unknown> = {},
-  ): Promise<Gotten<Asks[Name]>> {
+  ): Promise<AnswerOf<Asks[Name]>> {
     const reply = payload.__callback__ ?? `${REPLY_PREFIX}${++this.requests}`;
     return new Promise(resolve => {
       this.listen(reply, resolve);

@@ -1,2 +1,2 @@
-/** A part of a time or a date, with its leading zero. What is behind the point doesn't count. */
+/** Formats a part of a time or date with a leading zero. Fractions are cut off. */
 export const twoDigits = (value: number): string => String(Math.floor(value)).padStart(2, '0');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { choosePicture } from './picture-choice';
 
-test('the pictures of the main edition alternate, also after a damaged memory', () => {
+test('the launch pictures of the main edition alternate, even if the stored index is invalid', () => {
   const pictures = Object.fromEntries(
     ['Orvane/launch1.jpg', 'Orvane/launch2.jpg', 'Selu/launch.png'].map(p => [`./pictures/${p}`, p]),
   );

@@ -1,7 +1,10 @@
 /** The way to the client, and the addresses with which lessons are opened. */
 import { client, clientOrNobody } from '../kit/dacet-client';
 
-/** The first pair of exactly this name; one without "=" doesn't count. A "+" stays one, unlike in the older pages. */
+/**
+ * The value of the first pair with exactly this name; a pair without "=" is ignored. A "+" isn't decoded to a space,
+ * unlike in the older pages.
+ */
 export function getUrlParam(name: string, query = location.search): string | null {
   const pair = query
     .slice(1)
@@ -26,8 +29,11 @@ export const config = {
   GO_CLASSROOM_TYPE: { commonLiving: 0, commonPlayback: 1, vuvLiving: 2, vuvPlayBack: 3 },
 } as const;
 
-/** The client has its version in its name, not in this page's address. Playback pages offer eye protection by it. */
+/**
+ * The version code in the user agent, for addresses without one: the client doesn't put it into this page's address.
+ * Playback pages offer eye protection only from some version on.
+ */
 const clientsCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
 
-/** 0 without one. */
+/** 0 if there is none. */
 export const VERSION_CODE = Number(getUrlParam('versionCode') ?? clientsCode() ?? 0);

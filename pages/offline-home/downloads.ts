@@ -1,7 +1,7 @@
 import { ref } from 'vue';
 import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
 import { clientDownloads } from '../downloads/client-downloads';
-import { PlaybackDownloadManager } from '../downloads/downloaded-lessons';
+import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { config } from './config';
 import { LobbyStore } from './lobby-store';
 
@@ -18,7 +18,7 @@ export const reading = ref<'going' | 'done' | 'failed'>('going');
 /** A client that doesn't answer by then will not answer. Milliseconds. */
 const ANSWER_LIMIT_MS = 10_000;
 
-/** What an earlier page has asked for is coming without a word to this one. */
+/** Milliseconds. This page gets no progress of downloads that an earlier page started, so it reads the list again. */
 const READ_AGAIN_MS = 2000;
 let again: ReturnType<typeof setTimeout> | undefined;
 

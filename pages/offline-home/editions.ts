@@ -1,4 +1,4 @@
-/** The client is sold under several names; the browser's name says which one this is. */
+/** The client is sold under several names; the user agent says which one this is. */
 const EDITIONS = [
   { token: 'zivuzevi', name: 'Pirna', className: 'pirna' },
   { token: 'zodirizaz', name: 'Orvane', className: 'orvane-cls' },
@@ -6,6 +6,5 @@ const EDITIONS = [
   { token: 'dorv', name: 'Dorv', className: 'dorv' },
 ] as const;
 
-/** The first that fits. */
 export const editionOf = (userAgent: string) =>
   EDITIONS.find(({ token }) => userAgent.includes(token)) ?? { name: 'Velmora', className: 'dozider' };

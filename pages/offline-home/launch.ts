@@ -6,9 +6,9 @@ import { config } from './config';
 import { checkOnline } from './online-check';
 import { requestFor } from './room-request';
 
-/** Longer than the look for a network takes. Milliseconds. */
+/** Milliseconds; longer than the check for a network takes. */
 const TOAST_LIMIT = 5000;
-/** The room lies over this page by then. Milliseconds. */
+/** Milliseconds until the room covers this page. */
 const ROOM_COMES = 1000;
 let isOpening = false;
 

@@ -32,14 +32,14 @@ export const LobbyStore = new PageStore({
   actions: Object.fromEntries(Object.entries(SETTERS).map(([action, key]) => [action, setter(key)])),
 });
 
-/** The home page has left the student's record behind. On this page nobody signs in or out. */
+/** Reads the student's record, which the home page has stored. On this page nobody signs in or out. */
 export function signInFrom(stored: string | null): void {
-  const { isLogin, uid, uname, avatar } = readRecord(stored);
+  const { isLogin, uid, uname, avatar } = storedRecord(stored);
   if (!isLogin) return;
   LobbyStore.dispatch('setIsLogin', true);
   LobbyStore.dispatch('setUid', String(uid));
   LobbyStore.dispatch('setUserInfo', { uname, avatar });
 }
 
-const readRecord = (stored: string | null): Record<string, unknown> =>
+const storedRecord = (stored: string | null): Record<string, unknown> =>
   parsed(stored, {}, error => console.error('win_student_userInfo', error)) ?? {};

@@ -1,4 +1,4 @@
-/** What the service's code finds on this page under this name. The page itself asks the client by its host object. */
+/** A global that the service's code expects on this page. The page itself uses the host object. */
 import * as HybridSdkCommon from '../../sdk/older-page';
 
 Object.assign(globalThis, { HybridSdkCommon });

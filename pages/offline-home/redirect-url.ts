@@ -1,4 +1,7 @@
-/** Where the older pages lie: a host may say so in a table. Without one they are where their address says. */
+/**
+ * Finds the older pages. The host object may have a table that says where they are; otherwise their addresses stay as
+ * they are.
+ */
 interface Place {
   host?: string;
   prefix_path?: string;
@@ -9,7 +12,7 @@ export interface RoutingMap extends Place {
 
 const SERVICE_SCHEME = 'qel';
 
-/** The pages know by the mark at the end that they are opened from here. */
+/** Adds the parameter by which the pages know that they are opened from here. */
 export function GetRedirectUrl(address: string, table?: RoutingMap): string {
   const place = table && address.startsWith(SERVICE_SCHEME) ? placeOf(address, table) : address;
   return `${place}&isNewUILogicKey=1`;

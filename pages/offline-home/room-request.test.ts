@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 await vi.hoisted(async () => {
   const { stubPage } = await import('../../test/support/page-globals');
-  // The client opens the page without a version: it has that in its name.
+  // The client opens the page without a version in its address: it is in the user agent.
   stubPage({ userAgent: 'Windows NT 6.1 V_elmora_vc/273 V_elmora_vcname/6.7.0' });
   const search = '?myversionCode=1';
   vi.stubGlobal('location', { host: 'static', search, hash: '' });
@@ -24,7 +24,7 @@ const PLACE =
 const player = (page: string, rest: string) =>
   `vedozeroz://static/elearning/course/${page}?os=stuwin&env=prod&${PLACE}${rest}&uid=7&isNewUILogicKey=1`;
 
-test('a lesson of a small group has its own room', () => {
+test('a small-group lesson opens in the room for downloaded lessons', () => {
   expect(requestFor({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
     '{"offline":true,"url":"file:///common_resource/mix-room-local/room.html","uid":7,"id":"a","bizLine":"{\\"bizType\\":\\"3\\"}"}',
   ]);
@@ -38,7 +38,7 @@ test.each([
     player('local_videoplayer', '&isThree=0'),
     1,
   ],
-  ['in three parts', { isThree: 1 }, false, player('local_videoplayer_tss', '&isThree=1'), 1],
+  ['with a three-part screen', { isThree: 1 }, false, player('local_videoplayer_tss', '&isThree=1'), 1],
   ['with a network', { isThree: 1 }, true, player('videoplayer', ''), 1],
   [
     'of a course with another player',
@@ -47,6 +47,6 @@ test.each([
     player('local_videoplayer', '&isThree=0'),
     3,
   ],
-])('an older lesson %s has the older pages', (_what, facts, isOnline, address, kind) => {
+])('an older lesson %s opens in the older pages', (_what, facts, isOnline, address, kind) => {
   expect(requestFor({ ...lesson, ...facts }, isOnline)).toEqual([address, kind]);
 });

@@ -1,4 +1,4 @@
-/** What is ticked in a list, in the order in which it was. */
+/** The ticked entries of a list, in the order in which they were ticked. */
 import { reactive } from 'vue';
 
 export type Ticks = 'all' | 'some' | 'none';

@@ -1,4 +1,4 @@
-/** The client, as the room for a downloaded lesson uses it. Whatever may be missing is asked for before it is called. */
+/** The client, as the room for a downloaded lesson uses it. What a client may lack is optional here. */
 import type { createPlayers } from '../../src/bridge/page/media/players';
 import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
 import type { OfflineLectureRecord } from '../../src/vocabulary/downloaded-lessons';
@@ -28,7 +28,7 @@ export const OfflineExecuteMethod = {
   getOfflineThemeFile: 'getOfflineThemeFile',
 } as const;
 
-/** Fails where there is no client; what fails in the client is answered with null. */
+/** Rejects if there is no client. If the method fails in the client, the answer is null. */
 export type ExecuteOfflineMethod = (
   method: keyof typeof OfflineExecuteMethod,
   options: object,

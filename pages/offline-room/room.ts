@@ -1,4 +1,7 @@
-/** The one lesson of this page, with all that its components share. `main.ts` makes it, and they ask for it. */
+/**
+ * The one lesson of this page, with all that its components share. `main.ts` makes it, and components get it by
+ * `useRoom`.
+ */
 import { type InjectionKey, inject } from 'vue';
 import { Dacet } from '../room/kernel/dacet';
 import { type OfflineRoomHost, offlineMethodsOf } from './host';
@@ -19,9 +22,9 @@ export function createLessonRoom(host: OfflineRoomHost) {
   /** The client draws the film in windows of its own below the page; else the page draws it. */
   const isDrawnByClient = CommonData.pc_video_render_d3d === 1;
   const RoomPlayer = new LessonFilmPlayer({ host, lesson: CommonData, isDrawnByClient });
-  // A page that is left without a word must not leave a player behind.
+  // Releases the player also if the page goes without a call of `exitClassRoom`.
   for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => RoomPlayer.destroy(true));
-  /** Whoever leaves the room goes through it: what is to be kept hangs on its hooks. */
+  /** The student leaves the room by its method `exitClassRoom`, whose hooks save what has to be kept. */
   const _dacet = new Dacet(host);
 
   return {

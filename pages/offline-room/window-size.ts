@@ -1,6 +1,6 @@
 /**
- * The room is measured once. Its window is brought to its full size while the page loads, which changes nothing for the
- * student: he is told when the window he has seen becomes another one, and once only.
+ * Calls `tell` when the window gets another size, and only once: the room is measured when it opens, and doesn't adapt.
+ * While the page loads, its window is brought to its full size; a resize event that comes late for this is ignored.
  */
 export function watchWindowSize(tell: () => void): void {
   let known = size();

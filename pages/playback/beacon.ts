@@ -1,4 +1,4 @@
-/** Tells the service at once of something that a student did, by asking for a picture. Nobody waits for it. */
+/** Reports something that a student did, by requesting an image from the service. Nobody waits for the answer. */
 import { NOTICE_HOST } from './deployment';
 
 const ENVIRONMENT = /^(test|qatest)/.test(location.hostname) ? 'TEST_ENV' : 'PROD_ENV';

@@ -40,7 +40,7 @@ export interface ClassAnswer<Data = unknown> {
   data?: Data;
 }
 
-/** A request that tells how it went. */
+/** A request that reports its outcome by callbacks. */
 export interface ToldRequest {
   url: string;
   type?: 'post';
@@ -63,7 +63,10 @@ export interface ClassApi {
 /** Milliseconds until an answer of the class page is given up. */
 const ANSWER_LIMIT = 10_000;
 
-/** What the service answers; whatever else happens is a failure. */
+/**
+ * Resolves with the data of the service's answer. Anything else is a rejection: an error code, a failed request, no
+ * answer.
+ */
 export async function answerOf(
   api: ClassApi,
   request: Pick<ToldRequest, 'url' | 'type' | 'data'> | AwaitedRequest,

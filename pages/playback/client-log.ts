@@ -1,4 +1,4 @@
-/** Writes a record to the client's log. What the service is to hear at once is a `beacon`. */
+/** Writes a record to the client's log. Records that the service needs at once are sent by `beacon`. */
 import { createNaClModule, type PlugInElement } from './plug-ins/plug-in';
 
 interface LogRecord {

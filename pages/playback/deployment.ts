@@ -9,10 +9,10 @@ const {
 export const IMAGE_HOSTS = {
   main: VITE_IMAGE_HOST,
   test: VITE_TEST_IMAGE_HOST,
-  /** The number ends the host's first name. */
+  /** The number is appended to the first part of the host's name, as in "img2.velmora.example". */
   numbered: (number: string) => VITE_IMAGE_HOST.replace('.', `${number}.`),
 };
 /** Where beacons go. Without a scheme: the page's own is used. */
 export const NOTICE_HOST = VITE_NOTICE_HOST;
-/** By this token the service's publishing knows that a client asks for a newer one. */
+/** The token with which a client asks the service for a newer version. */
 export const PUBLISH_TOKEN = VITE_PUBLISH_TOKEN;

@@ -11,7 +11,7 @@ type Parameters = Record<string, unknown>;
 export class FilePlugIn {
   private element: PlugInElement | undefined;
   private readonly listeners = new Map<string, (answer: never) => void>();
-  /** Who waits for which answer, in the order of their questions. */
+  /** Callbacks by the name of the answer that they wait for, in the order of their requests. */
   private readonly askers = new Map<string, ((answer: never) => void)[]>();
 
   constructor(private readonly embed: EmbedPlugIn) {}

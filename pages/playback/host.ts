@@ -12,7 +12,7 @@ function consoleLine(...values: unknown[]): void {
   }
 }
 
-/** `DacetClient`, and the page's console tells of each call and event. */
+/** `DacetClient`, with each call and event logged to the console. */
 export const faultDacet: Pick<DacetHost, 'invokeMethod' | 'addEventListener'> = {
   invokeMethod(name, ...args) {
     consoleLine('invokeMethod', [name, ...args]);

@@ -1,7 +1,10 @@
 /** What the older pages ask the service for about a lesson. */
 import { createApiRequest } from './service-request';
 
-/** A lesson asks every second for what is missing: questions to a silent service must come to an end. Milliseconds. */
+/**
+ * Milliseconds. A lesson asks every second for what is missing, so requests to a service that doesn't answer have to
+ * time out.
+ */
 const ANSWER_LIMIT_MS = 10_000;
 
 export const apiRequest = createApiRequest(

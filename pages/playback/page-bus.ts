@@ -1,4 +1,4 @@
-/** What the modules of the older pages tell each other. */
+/** Events between the modules of the older pages. */
 import { Events } from '../../src/vocabulary/emitter';
 import type { ExamProps } from './exam/paper';
 import type { PlaybackExercise } from './lesson/exercises';

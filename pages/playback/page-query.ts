@@ -1,4 +1,4 @@
-/** What the address of an older page says of its lesson. */
+/** Parameters in the address of an older page. */
 const query = new URLSearchParams(location.search);
 
 /** null without one. A "+" is a space, unlike on the offline home page. */

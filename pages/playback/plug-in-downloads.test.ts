@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../test/support/page-globals';
-import { PlaybackDownloadManager } from '../downloads/downloaded-lessons';
+import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { FilePlugIn } from './file-plug-in';
 import { plugInDownloads } from './plug-in-downloads';
 
@@ -50,7 +50,7 @@ beforeEach(async () => {
   await downloads.getCacheFiles();
 });
 
-test('the service adds what the plug-in does not know', async () => {
+test('course names and expiry come from the service, because the plug-in does not know them', async () => {
   await vi.waitFor(() =>
     expect(downloads.endedFiles).toMatchObject({
       3: { courseName: '数学', lessons: [{ id: 'a', expireFlag: 1 }] },
@@ -58,7 +58,7 @@ test('the service adds what the plug-in does not know', async () => {
   );
 });
 
-test('a lesson of several rooms comes as one, and its end is told', async () => {
+test('a lesson of several rooms is downloaded as one, and its end is reported once', async () => {
   const room = (liveRoomId: number) => ({
     lessonVideo: `/${liveRoomId}.m3u8`,
     m3u8Byte: 300 * MEGABYTES,

@@ -17,9 +17,9 @@ interface RoomVideo {
 export interface PlugInDownloadNeeds {
   plugIn: FilePlugIn;
   api: typeof clientApi;
-  /** Tells the service's collectors. */
+  /** Sends a report to the service. */
   beacon(name: string, fields: Record<string, unknown>): void;
-  /** A lesson has come as a whole. */
+  /** A lesson has been downloaded completely. */
   whenThere(lesson: PlaybackDownloadItem): void;
 }
 
@@ -30,7 +30,7 @@ const CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
   200: UserPause,
   209: DISKError,
 };
-/** The end of the year 2050: a lesson whose last day nobody has told. */
+/** The end of the year 2050, for lessons whose last day is unknown. */
 const NO_LAST_DAY = 2555942400000;
 
 export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownloadNeeds): DownloadHost {

@@ -41,7 +41,7 @@ function playerPage(type: 'default' | 'tss' = 'default') {
   return { player, sent, said, tell, create: () => player.createPlayer({ type, events }) };
 }
 
-test('before there is a player nothing is sent; the first seconds are left out', () => {
+test('nothing is sent before there is a player, and a seek to the first 14 seconds goes to second 15', () => {
   const { player, sent, create } = playerPage();
   expect([player.play(), player.seek(20), player.setPlaySpeed('1.5X')]).toEqual([false, false, false]);
   expect(create()).toBe(create());
@@ -50,7 +50,7 @@ test('before there is a player nothing is sent; the first seconds are left out',
   expect(sent.map(({ parameters }) => Object.values(parameters)[0])).toEqual([15, 15, 14.5, 15, 0.8]);
 });
 
-test('a wait of five seconds is one failure, until the player starts anew', () => {
+test('five seconds of buffering are reported as one failure, and a shorter wait is not reported', () => {
   const { said, tell, create } = playerPage();
   create();
   const wait = () => tell({ type: 'OnBuffering' });
@@ -72,7 +72,7 @@ test('a wait of five seconds is one failure, until the player starts anew', () =
 test.each([
   ['does not open', { code: 1 }, 'abnormalHandler'],
   ['breaks off', { type: 'OnError', code: 10_001 }, 'callback'],
-])('a recording that %s while the student waits has failed once', (_how, failure, callback) => {
+])('a recording that %s while it buffers reports no network failure as well', (_how, failure, callback) => {
   const { said, tell, create } = playerPage();
   create();
   tell({ type: 'OnBuffering' });
@@ -97,7 +97,7 @@ test.each<[string, [second: number, type: string][], string[]]>([
     ['0-54', '54-170'],
   ],
   [
-    'but for pauses',
+    'without pauses',
     [
       [10, PAUSED],
       [100, RESUMED],
@@ -106,15 +106,15 @@ test.each<[string, [second: number, type: string][], string[]]>([
     ['0-10', '100-120'],
   ],
   [
-    'with a minute of a long stall',
+    'with at most a minute of a long stall',
     [
       [20, WAITING],
       [150, STARTED],
     ],
     ['0-80', '150-170'],
   ],
-  ['but for what follows a failure', [[30, 'OnError']], ['0-30']],
-])('what the student watches is noted, %s', (_what, events, spans) => {
+  ['only until a failure', [[30, 'OnError']], ['0-30']],
+])('watched time is logged %s', (_what, events, spans) => {
   const { player, tell, create } = playerPage();
   create();
   tell({ type: STARTED });
@@ -127,7 +127,7 @@ test.each<[string, [second: number, type: string][], string[]]>([
   expect(watched).toEqual(spans);
 });
 
-test('only the page with a place for the teacher tells where he is; leaving is told after the last note', () => {
+test('only the page with a place for the teacher sends his position; VideoShowExit comes after the last log entry', () => {
   const start = { url: '/a.m3u8', pos: 0, urlList: '[]' };
   const plain = playerPage();
   plain.create();

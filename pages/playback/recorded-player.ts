@@ -3,7 +3,7 @@ import type { DacetHost } from '../kit/dacet-client';
 import { FRAME } from './plug-ins/film-picture';
 import type { createNaClModule, PlugInElement } from './plug-ins/plug-in';
 
-/** What the page wants to hear, each with seconds. */
+/** The player's events. Numbers are seconds. */
 export interface PlayerEvents {
   playStart?(): void;
   getMaxDulation?(seconds: number): void;
@@ -13,7 +13,7 @@ export interface PlayerEvents {
   /** The film between these seconds could not be read. */
   skipped?(from: number, to: number): void;
   networkError?(): void;
-  /** A record whose code isn't 0 is a failure; with the code 10001 only one that has the same. */
+  /** With `code` false, any record whose own code isn't 0 is a failure; with 10001, only a record with that code. */
   abnormalHandler?(record: { code?: number }, code: false | 10001): void;
   getUtcTime?(seconds: number): void;
   getPicData?(): void;
@@ -45,10 +45,10 @@ interface Needs {
 
 type Parameters = Record<string, unknown> & { type?: string; code?: number };
 
-/** Jumps lead no nearer to the beginning: a recording shows nothing there yet. Seconds. */
+/** Seconds. Seeking leads no nearer to the beginning, where a recording shows nothing yet. */
 const FIRST_SECOND = 15;
-const BUFFERING_LIMIT = 5000;
-const STALL_LIMIT = 60_000;
+const BUFFERING_LIMIT_MS = 5000;
+const STALL_LIMIT_MS = 60_000;
 
 export class PpapiRecordPlayer {
   private element: PlugInElement | undefined;
@@ -81,7 +81,7 @@ export class PpapiRecordPlayer {
 
   reStart({ url, pos, urlList }: Start): unknown {
     this.endBuffering();
-    // The player drops what it plays without a word, and may never start again.
+    // The player drops the old recording without an event, and the new one may never start.
     this.needs.heartbeat.stop();
     const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
     const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.layout() };
@@ -113,7 +113,7 @@ export class PpapiRecordPlayer {
   setPlaySpeed = (text: string) =>
     this.send('set_speed', { speed: Number.parseFloat(text) }, 'setCurrentSpeed');
 
-  /** Writes the picture that is seen to the path. */
+  /** Saves the picture that the player shows to the path. */
   snipping(path: string): void {
     this.element!.postMessage(request('snipping', { img_path: path }, 'getPicData', 'module_live'));
   }
@@ -125,7 +125,7 @@ export class PpapiRecordPlayer {
 
   getCurrentPlayTime = () => this.position;
 
-  /** The last record comes first: the page may be gone as soon as it has asked to leave. */
+  /** Notes the last record first: the page may be gone as soon as it has asked to leave. */
   exit(): void {
     this.needs.heartbeat.stop();
     this.needs.host.invokeMethod('VideoShowExit');
@@ -172,8 +172,8 @@ export class PpapiRecordPlayer {
     OnBuffering: (_, events) => {
       events.buffering?.();
       clearTimeout(this.stallTimer);
-      this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT);
-      this.bufferingTimer ??= setTimeout(() => events.networkError?.(), BUFFERING_LIMIT);
+      this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT_MS);
+      this.bufferingTimer ??= setTimeout(() => events.networkError?.(), BUFFERING_LIMIT_MS);
     },
     OnPlayerPause: () => {
       this.needs.heartbeat.stop();

@@ -1,11 +1,11 @@
 /**
- * Notes in the client's log how long the student has been watching. Each stretch of playing has a beginning of its own;
- * its records, one every few minutes and one at its end, tell how long it has grown.
+ * Notes in the client's log how long the student has been watching. Each stretch of playing has a start time of its
+ * own. A record every few minutes, and one at the end, says how long the stretch is by then.
  */
 import { clientLog } from './client-log';
 import { getUrlParam } from './page-query';
 
-const INTERVAL = 180_000;
+const INTERVAL_MS = 180_000;
 let start = 0;
 /** Set while a stretch runs. */
 let timer: ReturnType<typeof setInterval> | undefined;
@@ -15,14 +15,14 @@ function beat(): void {
   clientLog({ pid: 'playback', event: 'inclass', data });
 }
 
-/** The player also tells of a start after each jump and stall: what was watched before is noted first. */
+/** The player also reports a start after each seek and stall: what was watched before is noted first. */
 export function send(): void {
   stop();
   start = Date.now();
-  timer = setInterval(beat, INTERVAL);
+  timer = setInterval(beat, INTERVAL_MS);
 }
 
-/** Does nothing when nothing runs: the pause before the student leaves isn't watched. */
+/** Does nothing if no stretch runs: a pause before the student leaves isn't time that he watched. */
 export function stop(): void {
   if (timer === undefined) return;
   beat();

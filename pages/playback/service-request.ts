@@ -1,7 +1,7 @@
 /** Requests of the older pages to the service that they come from. On a page from the disk nobody answers them. */
 export interface ApiRequest<Key extends string> {
   method?: 'get' | 'post';
-  /** A row of the table of paths. */
+  /** A key of the table of paths. */
   url: Key;
   params?: Record<string, unknown>;
   data?: BodyInit;
@@ -12,7 +12,7 @@ export interface ApiAnswer<Data = unknown> {
   data: Data;
 }
 
-/** Each request tells which client it comes from; what it says itself counts more. */
+/** Parameters that tell which client a request comes from. The request's own ones override them. */
 function commonParameters(): Record<string, unknown> {
   const isTips = location.search.includes('__tips__');
   return {
@@ -30,7 +30,7 @@ export function createApiRequest<Key extends string>(paths: Readonly<Record<Key,
       address.searchParams.set(name, String(value ?? ''));
     }
     const signal = timeout ? AbortSignal.timeout(timeout) : undefined;
-    // The last requests outlive their page, such as a mark. One that has a body may be too large for that.
+    // `keepalive` lets a last request, such as a mark, outlive its page. With a body it may be too large for that.
     return (await fetch(address, { method, body: data, signal, keepalive: !data })).json();
   };
 }

@@ -1,4 +1,4 @@
-/** Pictures that the student takes of a lesson: where they lie, and how one is taken of what the page shows. */
+/** Screenshots that the student takes of a lesson: their folder, and how one is taken of an element of the page. */
 import { formatDate } from '../kit/format-date';
 import { FilePlugIn } from './file-plug-in';
 import { DacetClient } from './host';
@@ -7,7 +7,10 @@ import { createNaClModule } from './plug-ins/plug-in';
 const FOLDER = 'cachePath';
 const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
 
-/** The client has the folder made and tells where it is. What an earlier page has stored counts until then. */
+/**
+ * Asks the client to make the folder, and stores its path. Until the answer is there, the path that an earlier page has
+ * stored is used.
+ */
 export async function getImgDir(): Promise<void> {
   const answer = await plugIn.ask<{ getImgDir: string }>('getImgDir', { type: 'init' }, 'getImgDir');
   localStorage.setItem(FOLDER, answer.getImgDir);

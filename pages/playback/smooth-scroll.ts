@@ -1,4 +1,4 @@
-const DURATION = 400;
+const DURATION_MS = 400;
 
 const whole = (value: unknown, otherwise: number) => {
   const number = Number.parseInt(String(value), 10);
@@ -6,8 +6,8 @@ const whole = (value: unknown, otherwise: number) => {
 };
 
 /**
- * Scrolls an element, or the page. A negative target is its end. The fourth place is the host's: callers of old hand
- * over a function before it, which nobody calls.
+ * Scrolls `host`, or the page. A negative target is its end. `_whenDone` is never called; older callers pass a function
+ * in its place.
  */
 export function smoothScroll(
   target: unknown,
@@ -26,8 +26,12 @@ export function smoothScroll(
   const place = whole(target, 0);
   const start = element[offset];
   const distance = (place < 0 ? end : place) - start;
-  // The browser has the curve; an effect without an element only counts.
-  const timing = { duration: Math.abs(whole(duration, DURATION)), easing: 'ease', fill: 'forwards' } as const;
+  // Borrows the browser's easing curve: an effect without an element only computes its progress.
+  const timing = {
+    duration: Math.abs(whole(duration, DURATION_MS)),
+    easing: 'ease',
+    fill: 'forwards',
+  } as const;
   const effect = new KeyframeEffect(null, null, timing);
   const running = new Animation(effect);
   running.play();

@@ -17,7 +17,7 @@ function startPage() {
 
 afterEach(() => Object.assign(window, { parent: window }));
 
-test('a component opens toasts as they are, and dialogs in the look of its lesson', () => {
+test('components open toasts unchanged, and dialogs with the theme of their lesson', () => {
   const { $toast, $dialog, overlays } = startPage();
   $toast('已保存');
   expect(overlays.toast).toHaveBeenCalledWith('已保存');
@@ -25,7 +25,7 @@ test('a component opens toasts as they are, and dialogs in the look of its lesso
   expect(overlays.dialog).toHaveBeenCalledWith({ msg: '离开？', skin });
 });
 
-test('in a frame toasts are left to the page around it, and there are no dialogs', () => {
+test('in a frame, toasts are passed on to the parent page, and dialogs do not open', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   Object.assign(window, { parent: {} });
   const { $toast, $dialog, overlays } = startPage();

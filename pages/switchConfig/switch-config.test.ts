@@ -18,7 +18,7 @@ test.each([
     { ...ids, liveRoomId: '33', extra: 'title=1' },
     'ai-room/enter-#-hycache.html?useSwitchTestTool=1&ai=1&courseId=11&lessonId=22&liveRoomId=33&title=1',
   ],
-])('the room of %j', (room, expected) => {
+])('the address of the test room for %j', (room, expected) => {
   expect(addressOf(HOST, room)?.replace(/enter-[0-9a-f]{8}-/, 'enter-#-')).toBe(
     `${HOST}/static/hy/${expected}`,
   );
@@ -27,11 +27,11 @@ test.each([
 test.each([
   { ...ids, courseId: '', extra: '' },
   { ...ids, liveRoomId: '', extra: '' },
-])('there is no room for %j', room => {
+])('there is no test room for %j', room => {
   expect(addressOf(HOST, room)).toBeUndefined();
 });
 
-test('switches are stored as numbers, whatever the file had, and an empty count is none', () => {
+test('switches are stored as numbers, whatever type they had in the file, and a missing count as 0', () => {
   const form = formOf({ appHost: HOST, tips: '1', openProxy: true, xunjian: 0 });
   expect(settingsOf(form)).toEqual({
     appHost: HOST,

@@ -16,7 +16,7 @@ export const PRESETS = {
   清空: '',
 } as const;
 
-/** A page of this name is new to every cache. */
+/** A random name, which no cache knows yet. */
 const freshName = () =>
   `enter-${Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 16).toString(16)).join('')}-hycache.html`;
 

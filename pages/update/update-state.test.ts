@@ -16,7 +16,7 @@ function withFlow(kind = NEWER_PAGE) {
   };
 }
 
-test('offers, downloads, fails, tries again and ends', () => {
+test('an update is offered, downloaded, retried after a failure, and completed', () => {
   const { update, sent, push } = withFlow();
   expect([update.notes.value, update.maySkip.value]).toEqual([['1.新功能升级，快来一起体验吧'], false]);
   push('UPDATE_DATA', { updateInfo: { url: 'u', content: 'a-#b-#-#c', forceUpdate: 0 } });
@@ -50,14 +50,14 @@ test.each([
   ['newer', NEWER_PAGE, undefined, true],
   ['older', OLDER_PAGE, '1', false],
   ['older', OLDER_PAGE, 0, true],
-] as const)('on the %s page an update can be skipped or not', (_name, kind, forceUpdate, maySkip) => {
+] as const)('forceUpdate decides if the %s page can be skipped', (_name, kind, forceUpdate, maySkip) => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const { update, push } = withFlow(kind);
   push('UPDATE_DATA', { updateInfo: { url: 'u', forceUpdate } });
   expect([update.maySkip.value, update.notes.value]).toEqual([maySkip, []]);
 });
 
-test('a forced update that has no installer keeps nobody', () => {
+test('a forced update can be skipped if its installer has no address', () => {
   const { update, push } = withFlow();
   push('UPDATE_DATA', { updateInfo: { forceUpdate: 1, content: 'a' } });
   update.download();

@@ -35,7 +35,7 @@ export const OLDER_PAGE: PageKind = {
   comma: '，',
 };
 
-/** By what the main process tells of a failure; anything else is a download that has failed. */
+/** Texts for the failures that the main process reports; any other failure is a failed download. */
 const FAILURES: Readonly<Record<string, string>> = {
   address: '暂时没有可用的安装包',
   diskFull: '磁盘空间不足，请清理后重试',
@@ -77,7 +77,7 @@ export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
     ...toRefs(state),
     url: computed(() => info.value.url),
     notes: computed(() => (state.data ? numberedNotes(info.value.content) : [])),
-    /** A forced update holds nobody up when there is nothing to fetch. */
+    /** Even a forced update can be skipped if there is nothing to download. */
     maySkip: computed(() => {
       const isForced = kind.isForced(info.value.forceUpdate);
       if (state.step === 'failed') return !isForced || !info.value.url;

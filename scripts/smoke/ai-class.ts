@@ -16,11 +16,11 @@ import { findQuestion } from './lesson';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 export const aiClassSteps: Step[] = [
-  ['an AI class asks by itself, and fetches what it needs', openQuestion],
-  ['his answer is celebrated, and the lesson goes on', answer],
-  ['the catalogue shows what comes, and takes him back', useCatalogue],
-  ['other feedback comes and goes', showOtherFeedback],
-  ['at the end of the lesson he leaves by its last screen', finishLesson],
+  ['an AI class downloads and opens a question by itself', openQuestion],
+  ['a right answer is celebrated, and the lesson continues', answer],
+  ['the student jumps back by the catalogue of the AI class', useCatalogue],
+  ['the other kinds of feedback open, and close by themselves', showOtherFeedback],
+  ['the student leaves the AI lesson by its last screen', finishLesson],
 ];
 
 const OVERLAYS = 'common-ui.html';
@@ -30,7 +30,7 @@ const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === 'å‘¨é•
 async function enterAt({ client, ...road }: Road, seconds: number): Promise<void> {
   const home = await client.page(HOME_PAGE);
   const place = `localStorage['lesson-${lessonId}']`;
-  // A class that is just being left still writes down where it was.
+  // The classroom's page may still store its own place while it closes, so this writes until the value stays.
   await waitFor('the place in the lesson', 10_000, async () => {
     await client.run(home.id, `${place} = '${seconds}'`);
     await delay(500);
@@ -44,7 +44,7 @@ const views = async ({ client }: Road) => (await client.windows()).flatMap(windo
 const findOverlays = async (road: Road) =>
   (await views(road)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
 
-/** The lesson lies open again: what was over it has no size, or is gone. */
+/** Waits until nothing covers the lesson: overlays are gone, or have no size. */
 async function isFree(road: Road): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
     const over = (await views(road)).filter(({ url }) => url.includes(OVERLAYS));
@@ -52,7 +52,7 @@ async function isFree(road: Road): Promise<void> {
   });
 }
 
-/** He has seen the lesson up to its last question, whose package is still on its way. */
+/** Enters the lesson just before its last question, whose package is still being downloaded. */
 async function openQuestion(road: Road) {
   const { client, photograph } = road;
   await enterAt(road, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
@@ -101,7 +101,7 @@ async function useCatalogue(road: Road) {
   await closeWhileAsked(road, room.id, await open());
 }
 
-/** What closes while he is asked whether he leaves doesn't come back. */
+/** An overlay that closes while the student is asked whether he leaves must not come back afterwards. */
 async function closeWhileAsked(road: Road, room: number, menu: number) {
   const { client } = road;
   const window = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menu))!;
@@ -114,7 +114,7 @@ async function closeWhileAsked(road: Road, room: number, menu: number) {
   await isFree(road);
 }
 
-/** Of forty items he sees the one where he is, which is the same for the whole lesson. */
+/** A catalogue of forty items must scroll to the present one, which here is the same for the whole lesson. */
 async function findPlaceInLongCatalogue({ client }: Road, menu: number) {
   const [END, section, place] = [1e6, 2, 5];
   const itemOf = (at: number, item: number) => ({
@@ -141,7 +141,7 @@ async function findPlaceInLongCatalogue({ client }: Road, menu: number) {
   );
 }
 
-/** Those that this lesson has no occasion for. */
+/** Shows the kinds of feedback that this lesson doesn't give by itself. */
 async function showOtherFeedback(road: Road) {
   const { client, photograph } = road;
   const { id } = await findOverlays(road);

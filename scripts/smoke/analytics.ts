@@ -14,7 +14,8 @@ async function followClick({ client, service, photograph }: Road) {
   await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${room})`);
   const page = await client.page('/student/courses');
   await client.until(page.id, `document.querySelector('.tool-test-status') !== null`);
-  // On a slow computer the first records leave before the run has begun, for the usual collector.
+  // Looks at records of any collector: on a slow computer the first ones are sent before the tester's run has begun,
+  // and thus to the usual collector.
   await waitFor("the page's rules at work", 10_000, async () =>
     service.requests.some(({ query }) => query.name === 'course_seen'),
   );

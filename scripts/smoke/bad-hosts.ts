@@ -8,11 +8,11 @@ import { PATIENCE } from '../../driver/patience';
 import { type BadHostName, badHosts, mendHost } from '../../service/bad-hosts';
 import { HOME_PAGE, type Road, type Step } from './road';
 
-export const badHostSteps: Step[] = [["the home page's host fails in each way, and is mended", failEachWay]];
+export const badHostSteps: Step[] = [["the home page's host fails in each way, and recovers", failEachWay]];
 
 /**
- * Most of it is waiting. With more, a slow or busy computer leaves page and network no time to answer: the client gives up
- * the one, and takes itself for offline.
+ * How many clients run at once. Most of the time they only wait. But with more of them a slow or busy computer answers
+ * so late that a client gives the home page up, or takes itself for offline.
  */
 const AT_ONCE = PATIENCE > 1 ? 2 : 4;
 
@@ -26,9 +26,9 @@ async function failEachWay(road: Road) {
 }
 
 const ERROR_PAGE = '/programError/';
-/** The page can be used, whatever its host still owes. */
+/** With these faults the page can be used, although a part of it never comes. */
 const READABLE = new Set<BadHostName>(['endless-picture']);
-/** Its host answers, so that the client can't know when to try again. */
+/** With these faults the host answers, so the client can't tell when it is mended: the student has to try again. */
 const ASKED_FOR = new Set<BadHostName>(['cut-off', 'without-script']);
 
 /** Answers after how many seconds the student was on the home page. */
@@ -55,7 +55,7 @@ async function startWith({ service, env, photograph }: Road, name: BadHostName):
   }
 }
 
-/** Shown, though it may be loading for ever. */
+/** The home page if it is visible, even if it never stops loading. */
 const shownHomePage = async (client: DrivenClient) =>
   (await client.windows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 

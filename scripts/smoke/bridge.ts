@@ -11,7 +11,7 @@ async function callEverything({ client, service, photograph }: Road) {
   await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${JSON.stringify(room)})`);
   const page = await client.page('/bridge-page');
   await client.until(page.id, `typeof callAll === 'function'`);
-  // Until then the room still takes its size, and one of the calls is for that.
+  // Until then the room's size still changes, and one of the calls checks it.
   await waitFor('the room in the place of the home page', 15_000, async () => {
     const home = (await client.windows()).find(({ url }) => url.includes(HOME_PAGE));
     return home?.isVisible === false;

@@ -1,4 +1,4 @@
-/** Into each kind of classroom and out of it again. These steps begin on the home page and end there. */
+/** The student enters and leaves each kind of classroom. These steps begin on the home page and end there. */
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
@@ -9,35 +9,35 @@ import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
-  ['the teacher is heard, also after the line was cut', loseLine],
-  ['he takes another Wi-Fi, and hears the teacher again', changeNetwork],
-  ['the lesson goes on in another room: he is led there', followToNextRoom],
-  ['a room whose page is lost is there again by itself', loseRoomPage],
-  ['he says that he leaves, and is home', leaveByPage],
-  ['he enters an AI class; the cross of its window asks him first, as its button does', enterAiClass],
-  ['he enters an older classroom and leaves it', enterOlderClass],
-  ['a room that does not open says so and lets him go', findRoomClosed],
-  ['a classroom that fails behind its entrance opens at the next try', openClassAgain],
-  ['a room that is drawn late takes that back', findRoomLate],
+  ["the teacher's messages arrive, even after a disconnection", loseLine],
+  ["the teacher's messages arrive, even in another network", changeNetwork],
+  ['the lesson moves to another room, and the client follows', followToNextRoom],
+  ['the page of the room crashes, and opens again by itself', loseRoomPage],
+  ['the student leaves the live class', leaveByPage],
+  ['closing the window of an AI class asks the student first', enterAiClass],
+  ['the student enters an older classroom and leaves it', enterOlderClass],
+  ['a room that fails to open says so, with a way home', findRoomClosed],
+  ['a classroom that fails after its entrance opens at a retry', openClassAgain],
+  ['a room that opens late removes the message of its failure', findRoomLate],
 ];
 
-/** The client takes one request to enter in five seconds. */
+/** Milliseconds between two entries: the client holds back a request that comes within five seconds of the last one. */
 const BETWEEN_ENTRIES = 5200;
 
 let lastEntry = Number.NEGATIVE_INFINITY;
 
-/** For steps that enter rooms of other kinds. */
+/** Notes that a room is entered now, for steps that enter rooms without `enter`. */
 export function noteEntry(): void {
   lastEntry = Date.now();
 }
 
-/** The client lets the next one in. */
+/** Resolves when the client takes the next request to enter. */
 export const entryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRIES - Date.now());
 
 export async function enter({ client }: Road, kind: string, theme = ''): Promise<void> {
   await entryAllowed();
   const { id } = await client.page(HOME_PAGE);
-  // That of the last lesson may still say that he is on his way.
+  // The button may still be disabled from the last time that this lesson was entered.
   const button = `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button')`;
   await client.until(id, `${button}?.disabled === false`);
   await client.run(id, `${button}.click()`);
@@ -48,12 +48,12 @@ export async function isHome({ client }: Road, address = HOME_PAGE): Promise<voi
   await waitFor('the home page alone', 10_000, async () => {
     const [home, ...others] = await client.windows();
     const isAlone = others.length === 0 && home?.isVisible && home.url.includes(address);
-    // A window that comes back takes its size later, and until then a click hits something else.
+    // A window that is shown again gets its full size a little later. Until then a click could hit the wrong element.
     return isAlone && client.run(home.id, FILLS_WINDOW).catch(() => false);
   });
 }
 
-/** The window may still be on its way to the size of the screen. */
+/** Waits until the room fills its window, which may still be growing to the size of the screen. */
 export async function fillsWindow({ client }: Road, room: number): Promise<void> {
   const window = (await client.windows()).find(({ views }) => views.some(view => view.id === room))!;
   const sizeOf = (page: number) => client.run(page, `innerWidth + ' × ' + innerHeight`);
@@ -72,7 +72,7 @@ async function enterLiveClass(road: Road) {
   await photograph('live-class');
 }
 
-/** The home page stays out of sight: nobody has left. */
+/** The home page must not come into sight meanwhile, because the student hasn't left. */
 async function followToNextRoom(road: Road) {
   const { client, photograph, service } = road;
   await entryAllowed();
@@ -106,7 +106,7 @@ async function loseRoomPage({ client }: Road) {
 export async function leaveByPage(road: Road) {
   const { client, photograph } = road;
   const { id } = await client.page(CLASSROOM);
-  // Courseware that comes up at this moment may take a click away.
+  // Clicks until the question appears: courseware that opens at this moment may catch the click instead.
   await waitFor('the question whether he leaves', 15_000, async () => {
     await client.click(id, 'header .leave');
     return client.run(id, `document.querySelector('.question .leave') !== null`);
@@ -117,7 +117,7 @@ export async function leaveByPage(road: Road) {
       .run(id, `document.querySelector('.question .leave') !== null`)
       .catch(() => false);
     if (!isAsked) return true;
-    // The room may go while it is looked at.
+    // The room may close during the click.
     await Promise.race([client.click(id, '.question .leave').catch(() => {}), delay(2000)]);
     await delay(1000);
     return false;
@@ -139,7 +139,7 @@ async function enterAiClass(road: Road) {
   await leaveByWindow(road, room!.id);
 }
 
-/** Who is asked whether he means it, and closes the window again, does. */
+/** Closes the window until it is gone. The first time the page asks whether the student wants to leave. */
 export async function leaveByWindow(road: Road, window: number): Promise<void> {
   const { client } = road;
   await waitFor('his leave', 10_000, async () => {
@@ -194,9 +194,9 @@ async function openClassAgain(road: Road) {
   await leaveByPage(road);
 }
 
-/** The engine's page for a failed load is no classroom, although it shows something. */
+/** The client must not take the browser's page for a failed load for the classroom, although it shows something. */
 async function reloadWithoutNetwork({ client, service }: Road, room: number) {
-  // By then the client has seen that the room is drawn.
+  // Gives the client time to notice that the room is drawn. Milliseconds.
   await delay(4000);
   service.setReachable(false);
   await client.run(room, 'location.reload()');

@@ -8,17 +8,17 @@ import { type Desktop, desktopThatNotes } from './noting-desktop';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 const steps: Step[] = [
-  ['the debug window opens by its keys, about the window in front', openDebugWindow],
-  ['it takes a view out of the window and puts it back', moveViews],
-  ['it records what every process uses', recordPerformance],
-  ['any method of the host is called by hand', callByHand],
-  ['the pages for testing the host do what they say', useTestPages],
-  ['a tester changes the environment', switchEnvironment],
-  ['he enters a test room, and the debug window goes with him', enterTestRoom],
-  ["in a family's client it is locked, and there is no switch", lookAtFamilyClient],
+  ['a shortcut opens the debug window for the window in front', openDebugWindow],
+  ['the debug window takes out a view, and puts it back', moveViews],
+  ['the debug window records the memory of every process', recordPerformance],
+  ['a developer calls a method of the host object by hand', callByHand],
+  ['the pages for testing the host object work', useTestPages],
+  ['a tester changes the environment of the client', switchEnvironment],
+  ['a tester enters a test room, which the debug window shows', enterTestRoom],
+  ["in a family's client debug and test windows are locked", lookAtFamilyClient],
 ];
 
-/** Elsewhere the system's own opener would start an editor. */
+/** On Linux only: elsewhere `desktopThatNotes` can't replace the system's own opener, which would start an editor. */
 export const devtoolsSteps = process.platform === 'linux' ? steps : [];
 
 const DEBUG_PAGE = '/pages/debug/';

@@ -18,8 +18,8 @@ let computer: Installation;
 
 export const installedSteps: Step[] = [
   ['an installed client starts, and fetches its next version', fetchNextVersion],
-  ['its next start is that version, and is offered no other', startNextVersion],
-  ['a version that ends itself gives way to the one before', comeBack],
+  ['the next start runs that version, and downloads no other', startNextVersion],
+  ['a version that fails to start is replaced by the last one', comeBack],
 ];
 
 async function fetchNextVersion(road: Road) {
@@ -28,7 +28,7 @@ async function fetchNextVersion(road: Road) {
   const folder = join(home, '妈妈的 computer');
   computer = new Installation(folder, config);
   await computer.install(OLDER);
-  // Somebody of the family writes programs.
+  // The package.json of somebody who writes programs, in a folder above the client, must not change how it starts.
   await writeFile(join(folder, 'package.json'), JSON.stringify({ type: 'commonjs' }));
   publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER)));
 
@@ -49,7 +49,7 @@ async function fetchNextVersion(road: Road) {
 const updated = () =>
   waitFor('the result of the update', 30_000, async () => existsSync(computer.files.result));
 
-/** On Windows the helper has it in hand. */
+/** Waits for the new archive: on Windows a helper puts it in place after the client has quit. */
 const inPlace = () =>
   waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
 
@@ -79,7 +79,7 @@ async function comeBack({ env, photograph }: Road) {
   await client.quit();
 }
 
-/** The home page shows it. */
+/** Waits until the home page shows this version. */
 async function says(client: DrivenClient, { appVersion }: Version): Promise<void> {
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('版本 ${appVersion}')`);

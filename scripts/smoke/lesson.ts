@@ -1,4 +1,7 @@
-/** A lesson: pages are turned, questions asked and answered, whatever dies meanwhile. Begins and ends on the home page. */
+/**
+ * A lesson: pages are turned, questions are asked and answered, and none of it is lost when a page, the browser or the
+ * client crashes. Begins and ends on the home page.
+ */
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
@@ -11,20 +14,20 @@ import { openClass } from './signals';
 
 export const lessonSteps: Step[] = [
   ["the lesson's pages follow the teacher", followPages],
-  ['a question opens, and the teacher gets his answer', answerQuestion],
-  ['he drags shapes into their baskets', dragShapes],
-  ['the page of a question dies: it opens again with his choice', loseQuestion],
-  ["the room's page dies: he is back at the same question", loseRoom],
-  ['the browser dies: the client takes him back to the question', loseBrowser],
-  ['the client is killed with an answer on its way: it arrives once', killClient],
-  ['after the lesson he is home', leaveByPage],
+  ['a question opens, and its answer reaches the teacher', answerQuestion],
+  ['a question is answered by dragging shapes into baskets', dragShapes],
+  ["a question's page crashes, and comes back with the choice", loseQuestion],
+  ["the room's page crashes, and the same question returns", loseRoom],
+  ['the browser crashes, and the client returns to the question', loseBrowser],
+  ['the client is killed as it sends an answer; it counts once', killClient],
+  ['the student leaves the lesson for the home page', leaveByPage],
 ];
 
-/** Questions have ids that nobody has answered yet. */
+/** The last question's id. It begins at the present time, so that no id was ever answered before. */
 let lastId = Math.floor(Date.now() / 1000);
 const FENCE = [...fenceQuestion.options.keys()].map(at => `label:nth-of-type(${at + 1})`);
 
-/** The class, as its teacher has it before him. */
+/** The class as its teacher has it: it sends signals to the students. */
 let teacher: Awaited<ReturnType<typeof openClass>>['room'];
 const answerTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
 
@@ -32,7 +35,7 @@ const answerTo = (interactId: number) => answers.handedIn.filter(answer => answe
 const courseware = ({ client }: Road, name: CoursewareName, types = sourceTypes) =>
   client.page(`/${types[name]}_`, 30_000);
 
-/** The page in which the question can be seen: one that was ready ahead of it may make room for another. */
+/** Waits for the page that shows the question: one that was opened ahead of the question may be replaced by another. */
 export async function findQuestion(
   road: Road,
   name: CoursewareName,
@@ -48,15 +51,15 @@ export async function findQuestion(
   });
 }
 
-/** It has got its place on the board, and been painted there. */
+/** Waits until the page has got its place on the board and has been painted there. */
 async function isSeen({ client }: Road, page: number): Promise<void> {
   await client.until(page, 'innerWidth > 400');
   await client.run(page, 'new Promise(done => requestAnimationFrame(() => setTimeout(done, 500)))');
 }
 
 /**
- * Clicks until the choice is seen, as a child does, and answers the page that shows it. On a slow computer a question
- * that comes up takes no click at first, and the client starts its page anew when it does not get ready in time.
+ * Clicks an option until it is shown as chosen, and returns the id of the question's page. On a slow computer a
+ * question misses clicks while it opens, and the client restarts its page if it isn't ready in time.
  */
 async function choose(road: Road, option: number): Promise<number> {
   const { client } = road;
@@ -90,7 +93,7 @@ async function followPages(road: Road) {
   const { client, photograph } = road;
   await joinClass(road);
   const { id } = await courseware(road, 'pages');
-  // Until it was stopped the lesson played by itself, and may have come to a question.
+  // The lesson played by itself until it was stopped, so a question may be open.
   for (const name of ['choice', 'drag'] as const) await closeQuestion(road, name);
   teacher.send(turnTo(1));
   await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
@@ -125,7 +128,7 @@ async function dragShapes(road: Road) {
   const id = await findQuestion(road, 'drag', '.thing');
   for (const _ of basketQuestion.things) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
-    // The others close ranks on the table.
+    // The other shapes move together on the table.
     await delay(400);
   }
   await photograph('shapes-in-basket');
@@ -163,7 +166,7 @@ async function findChoice(road: Road, lostPage?: number): Promise<void> {
   });
 }
 
-/** The client starts again by itself; here it is started by who drives it. */
+/** When its browser dies, the client ends and starts again by itself. Here this script starts it again. */
 async function loseBrowser(road: Road) {
   const interactId = lastId;
   await road.client.crashBrowser().catch(() => {});

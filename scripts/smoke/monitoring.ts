@@ -1,6 +1,6 @@
 /**
- * What the service has learnt of the student's way. These steps begin when the client has ended, and start one that
- * takes itself for installed: a run from a checkout keeps its logs to itself.
+ * Checks the reports and logs that the service has got during the steps before. These steps begin when the client has
+ * ended, and start one that takes itself for installed: a client that runs from a checkout doesn't send its logs.
  */
 import { strict as assert } from 'node:assert';
 import { spawnSync } from 'node:child_process';
@@ -15,8 +15,8 @@ import { HOME_PAGE, type Road, requested, type Step, settingsFolder, storedFiles
 export const monitoringSteps: Step[] = [
   ['the service knows how long each start took', checkStartUpMarks],
   ['an installed client sends the logs of the run before', sendLogs],
-  ["and the day before's count of page calls", checkCallCounts],
-  ['every report has its fields', checkReports],
+  ['an installed client sends its count of page calls', checkCallCounts],
+  ['every report has all its fields in the right format', checkReports],
 ];
 
 type Fields = Record<string, unknown>;
@@ -27,7 +27,7 @@ async function checkStartUpMarks({ service }: Road) {
   const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, ...marks }) => {
     assert(Number(CPUNum) > 0 && Number(totalmem) > 0 && platformName && systemVer);
     const times = Object.values(marks) as number[];
-    // A window that has waited long enough is shown before its document is ready.
+    // Of the 17 marks, the one for a ready document may be missing: after some time the window is shown without it.
     assert(times.length >= 16);
     assert.deepEqual(
       times,
@@ -44,7 +44,7 @@ async function sendLogs(road: Road) {
   const before = await readAll(logs);
   await makeCountsOlder(join(settingsFolder(road), 'config.json'));
 
-  // The client tells by the name of its program whether it is installed.
+  // The client takes itself for an installed one if its program has another name than Node's.
   const execPath = join(home, `velmora${extname(process.execPath)}`);
   await copyFile(process.execPath, execPath);
   const client = new DrivenClient({ env, execPath });
@@ -63,7 +63,7 @@ async function sendLogs(road: Road) {
   }
 }
 
-/** Counts of today wait for another day's start. */
+/** Gives today's counts an older date, because the client sends them only when it starts on another day. */
 async function makeCountsOlder(store: string) {
   const stored = JSON.parse(await readFile(store, 'utf8'));
   const counts = stored.DAY_TRACK_STATS_DATA ?? {};
@@ -94,12 +94,12 @@ const MILESTONE = {
   ...fields('an uid av sysmodel sysname', TEXT),
   ...fields('lessonid courseid vc timecr', DIGITS),
 };
-/** By log type and the field that only this report has. */
+/** The reports that are checked. A log type and a field that no other report has (`mark`) identify each of them. */
 const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] = [
   ['tuvo_pf', 'hi', { ...PERFORMANCE, hi: NUMBER }],
   ['tuvo_pctopic', 'checknetworkresult', { ...MILESTONE, checknetworkresult: /^"1"$/ }],
   ['tuvo_pctopic', 'launchtime', { ...MILESTONE, launchtime: DIGITS }],
-  // "-1" tells of a home page that failed, or that the student left while it came.
+  // "-1" means that the home page failed to load, or that the student left it while it loaded.
   ['tuvo_pctopic', 'beforeclassresult', { ...MILESTONE, beforeclassresult: /^"-?1"$/ }],
   [
     'tuvo_detect',
@@ -155,7 +155,7 @@ async function readAll(folder: string): Promise<Record<string, string>> {
 }
 
 async function unzip(path: string): Promise<Record<string, string>> {
-  // Where the system has the command, it must agree.
+  // If the system has the command `unzip`, it must accept the archive, too.
   const { status, error } = spawnSync('unzip', ['-tq', path]);
   assert(error || status === 0, 'unzip takes the archive');
   const files: Record<string, string> = {};

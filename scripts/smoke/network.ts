@@ -1,6 +1,6 @@
 /**
- * What the service steers from outside, and what it leaves on the machine. These steps begin when a student who has
- * signed in before has started the client again.
+ * The client asks the service for its switches, and stores the front-end modules that the service names. These steps
+ * begin when a student who has signed in before has started the client again.
  */
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
@@ -9,9 +9,9 @@ import { waitFor } from '../../driver/client';
 import { type Road, requested, type Step, settingsFolder } from './road';
 
 export const networkSteps: Step[] = [
-  ['the start has asked for its switches', findReadySwitches],
+  ['the client has requested its switches at its start', findReadySwitches],
   ['front-end modules are on the disk', findModules],
-  ["no request carries the client's inner mark", checkMarks],
+  ["no request has the client's internal header", checkMarks],
 ];
 
 async function findReadySwitches({ service }: Road) {

@@ -1,15 +1,15 @@
-/** Notes what the client has the system open, and opens nothing. On Linux only. */
+/** Replaces the desktop's opener `xdg-open`: records what the client asks it to open, but opens nothing. Linux only. */
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 export interface Desktop {
-  /** What the client had the desktop open. */
+  /** The addresses and files that the client has asked the desktop to open. */
   opened(): Promise<string[]>;
-  /** Whether the student says no to whatever opens. */
+  /** With true everything that the client opens is refused, as if the student had said no. */
   decline(on: boolean): Promise<void>;
 }
 
-/** In place of the system's own opener, whose applications nobody here could close. */
+/** Writes a program that replaces the system's own opener: nobody here could close the applications that it starts. */
 export async function desktopThatNotes(folder: string): Promise<Desktop> {
   await mkdir(folder, { recursive: true });
   const list = join(folder, 'opened');

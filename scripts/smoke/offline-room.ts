@@ -6,9 +6,9 @@ import { entryAllowed, isHome, noteEntry } from './classrooms';
 import { OFFLINE_HOME, type Road, type Step } from './road';
 
 export const offlineRoomSteps: Step[] = [
-  ['a lesson opens without a network: he pauses, seeks, makes it faster', playLesson],
-  ['full screen, a picture, eye protection and help are there', useRoom],
-  ['however he leaves, he comes back to the same second', comeBack],
+  ['a downloaded lesson plays offline, with pause, seek, speed', playLesson],
+  ['the offline room has full screen, screenshots and help', useRoom],
+  ['a lesson resumes where the student left off, however he left', comeBack],
 ];
 
 const ROOM = '/mix-room-local/room.html';
@@ -20,7 +20,7 @@ const SECOND = `(([minutes, seconds]) => minutes * 60 + +seconds)(
 
 async function enter({ client }: Road): Promise<number> {
   const home = await client.page(OFFLINE_HOME);
-  // A page that was lost took the home page along, which has begun anew.
+  // When a room's page dies, the home page dies with it. It has begun anew, so its list has to be opened again.
   if (!(await client.run(home.id, `document.querySelector('.go-play') !== null`))) {
     await client.click(home.id, '.cached');
     await client.click(home.id, '[role=tab]:nth-of-type(2)');
@@ -31,14 +31,14 @@ async function enter({ client }: Road): Promise<number> {
   noteEntry();
   const { id } = await client.page(ROOM);
   await client.until(id, PLAYS);
-  // The picture that lay over the room on its way takes clicks for a moment longer.
+  // The splash that covered the room while it opened takes clicks for a moment longer.
   await waitFor('the room alone', 10_000, async () =>
     (await client.windows()).every(({ views }) => views.length === 0),
   );
   return id;
 }
 
-/** They go by themselves; a click on the courseware brings them back. */
+/** The room's controls disappear by themselves; a click on the courseware brings them back. */
 async function clickControl({ client }: Road, room: number, selector: string): Promise<void> {
   await client.click(room, COURSEWARE);
   await client.click(room, `.zone ${selector}`);
@@ -104,7 +104,7 @@ async function comeBack(road: Road) {
     },
   };
   let room = (await client.page(ROOM)).id;
-  // Far from the end, behind which the lesson begins again.
+  // Jumps to the middle: a lesson that reaches its end would start from the beginning when the student comes back.
   await clickControl(road, room, 'progress');
   await clickControl(road, room, '.speed button');
   await client.click(room, '.speed li:last-of-type button');

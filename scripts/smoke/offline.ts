@@ -8,15 +8,15 @@ import { offlineRoomSteps } from './offline-room';
 import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
-  ['the home page has packages fetched ahead of a lesson', fetchAhead],
+  ['the packages of a lesson are downloaded in advance', fetchAhead],
   ['a past lesson is downloaded, paused and taken up again', downloadLesson],
-  ['a lesson that the network loses says so, and the next try brings the rest', recoverLesson],
+  ['the download of a lesson fails, and a retry completes it', recoverLesson],
   ['the downloaded lessons are there when the page is opened again', findLessons],
-  ['in a train the client opens with the student and his lessons', startWithoutNetwork],
+  ['in a train the client starts offline, and lists the lessons', startWithoutNetwork],
   ...offlineRoomSteps,
-  ['a lesson that is deleted there is gone', deleteLesson],
+  ['the student deletes a lesson on the offline home page', deleteLesson],
   ['the network is back, and so is the home page', comeHome],
-  ['while home is away, half a lesson is paused and taken up again', takeUpLesson],
+  ['the offline home page completes a half-downloaded lesson', takeUpLesson],
 ];
 
 const CARD = (at: number) => `main li:nth-of-type(${at})`;
@@ -24,7 +24,7 @@ const stateIs = (at: number, state: string) =>
   `document.querySelector('${CARD(at)}')?.dataset.state === '${state}'`;
 const SLOW = { speed: 30_000 };
 
-/** They stay packed until they are needed. */
+/** Packages that are fetched ahead stay packed until they are needed. */
 async function fetchAhead(road: Road) {
   const { client } = road;
   const { id } = await client.page(HOME_PAGE);
@@ -106,13 +106,14 @@ async function startWithoutNetwork(road: Road) {
 async function deleteLesson({ client }: Road) {
   const { id } = await client.page(OFFLINE_HOME);
   const shows = (selector: string) => client.run(id, `document.querySelectorAll('${selector}').length`);
-  // The question goes when the mouse leaves the lesson, and a window that comes back hears of the display's own mouse.
+  // The question disappears when the mouse leaves the lesson. In a window that comes back, the display's own pointer
+  // can cause that.
   await waitFor('a list without the lesson', 15_000, async () => {
     if ((await shows(COURSES)) === 1) return true;
     await client.click(id, (await shows('.delete-item')) ? '.delete-item' : '.delete');
     return false;
   });
-  // As the client has it, not only the page.
+  // Opens the list anew, so that it comes from the client and not from the page.
   await client.click(id, '[role=tab]:nth-of-type(1)');
   await client.click(id, '[role=tab]:nth-of-type(2)');
   await client.until(id, `document.querySelectorAll('${COURSES}').length === 1`);
@@ -125,7 +126,7 @@ async function comeHome({ client, service }: Road) {
   await client.announced('LOGIN');
 }
 
-/** The home page's host doesn't answer, but the films come from another. */
+/** The host of the home page doesn't answer. The films come from another host, so their download can be resumed. */
 async function takeUpLesson({ client, photograph }: Road) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');

@@ -8,13 +8,13 @@ import { entryAllowed, isHome, noteEntry } from './classrooms';
 import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const olderLessonSteps: Step[] = [
-  ["last spring's lesson plays, with its chat on its second", playLesson],
-  ['the question of then comes back, and is answered', answerQuestion],
-  ['he leaves, and comes back to the same second', comeBack],
-  ['a lesson in three parts goes on in its next room', changeRoom],
-  ['where nobody answers the lesson plays on, and says what is missing', playWithoutAnswers],
-  ['they are downloaded, also a whole course at once', downloadOlderLessons],
-  ['without a network they play from the disk', playWithoutNetwork],
+  ['an older lesson plays, with each chat line at its second', playLesson],
+  ['the question of the older lesson is answered again', answerQuestion],
+  ['the older lesson resumes where the student left off', comeBack],
+  ['an older lesson in three parts continues in its next room', changeRoom],
+  ['an older lesson plays on while its service fails', playWithoutAnswers],
+  ['older lessons are downloaded, one by one or as a course', downloadOlderLessons],
+  ['without a network the older lessons play from the disk', playWithoutNetwork],
 ];
 
 const CARD = (at: number) => `main li:nth-of-type(${at})`;
@@ -92,7 +92,7 @@ async function comeBack(road: Road) {
   return `left at ${second.toFixed(1)}, found at ${found.toFixed(1)}`;
 }
 
-/** The controls fade: what they say is looked up where it can't be seen, too. */
+/** Reads the controls by `textContent`, which also has the text of controls that have faded out. */
 async function changeRoom(road: Road) {
   const { client, photograph } = road;
   const id = await openOlderLesson(road, 3, THREE_PARTS);
@@ -110,7 +110,7 @@ async function changeRoom(road: Road) {
     id,
     `document.querySelector('.current').textContent.includes('课后辅导') && ${isAfter(1)}`,
   );
-  // The browser must not keep what is copied for the teacher's place.
+  // The teacher's picture is copied frame by frame from the film; the browser must not keep these copies in memory.
   const more = Math.round(memoryOf(client.process.pid!) - before);
   assert(more < 100, `it takes ${more} MB more by now`);
   await leave(road, id);

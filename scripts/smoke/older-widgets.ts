@@ -9,19 +9,19 @@ import { leave, openOlderLesson } from './older-lessons';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
 
 export const olderWidgetSteps: Step[] = [
-  ['the teacher of an older class asks a question, and pays for the answer', answerQuestion],
-  ['an older class holds an exam: answered, marked, left and handed in', answerExam],
-  ['afterwards he reads what was right', readExam],
-  ['the teacher collects a paper that is not finished', collectExam],
+  ['an answer to a question in an older class earns points', answerQuestion],
+  ['an exam in an older class is left, resumed and handed in', answerExam],
+  ['after the exam the student reads which answers were right', readExam],
+  ['the teacher ends an exam, and collects an unfinished paper', collectExam],
   ['an exam whose service fails says so, and can be tried again', failExam],
-  ['an older class reads aloud, tells of other courses, and can be marked', lookBesides],
-  ['he marks a moment of an older lesson, and finds it again', markMoment],
-  ['marks whose service fails say so, and the lesson plays on', failMarks],
+  ['reading, course offers and marks work in an older class', lookBesides],
+  ['a moment of an older lesson is marked, and found again', markMoment],
+  ['the service for marks fails, and the lesson plays on', failMarks],
 ];
 
 const OLDER_CLASS = '/student/room/older';
 const says = (text: string) => `document.body.innerText.includes('${text}')`;
-/** What moves can't be clicked. */
+/** Whether the list has scrolled to its end, or stands still: while it moves, a click would miss. */
 const IS_AT_END = `(({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight > scrollHeight - 2)(document.querySelector('.list'))`;
 const IS_AT_REST = `new Promise(done => {
   const list = document.querySelector('.list');
@@ -59,7 +59,7 @@ async function answerQuestion(road: Road) {
   await leaveClass(road, id);
 }
 
-/** Whoever writes questions may write anything. */
+/** A question with scripts, a link and styles, which the page has to take out: its author may write anything. */
 const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.example">苍耳</a>的种子怎么去<i>旅行</i>？<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
 
 async function answerExam(road: Road) {
@@ -191,7 +191,7 @@ async function lookBesides(road: Road) {
 const MARKED_LESSON = '/student/lesson/marked';
 const SECOND = `document.querySelector('video').currentTime`;
 
-/** The controls come with the pointer. */
+/** Presses a button of the controls, which appear when the pointer moves. */
 async function press({ client }: Road, id: number, label: string): Promise<void> {
   await client.click(id, '.lesson-name');
   await client.until(id, `getComputedStyle(document.querySelector('.bars')).transform === 'none'`);

@@ -1,4 +1,4 @@
-/** What lies over a lesson: the teacher's signals and the student's buttons bring it, and it goes without a trace. */
+/** Overlays over a lesson: opened by the teacher's signals and the student's buttons, and closed without a trace. */
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
@@ -10,19 +10,19 @@ import { enter, leaveByPage } from './classrooms';
 import { CLASSROOM, type Road, type Step } from './road';
 
 export const overlaySteps: Step[] = [
-  ['he joins a class in which much is to be seen', road => joinClass(road)],
-  ['overlays come over the lesson and go by themselves', watchOverlays],
+  ['the student enters a class in which overlays will open', road => joinClass(road)],
+  ['overlays open over the lesson, and close by themselves', watchOverlays],
   ['the energy board folds, and ends with the result', followEnergy],
-  ['he photographs his drawing and hands it in', photographDrawing],
-  ['the help centre ends what hangs', askForHelp],
-  ['whatever an overlay is given, the lesson stays free', openNonsense],
-  ['he leaves the class with the overlays', leaveByPage],
-  ['a lesson with a look of its own has it over the lesson too', seeTheme],
-  ['he leaves this lesson as well', leaveByPage],
+  ['the student photographs his drawing and hands it in', photographDrawing],
+  ['the help centre ends a question that hangs', askForHelp],
+  ["overlays that fail or crash don't cover the lesson", openNonsense],
+  ['the student leaves the class with the overlays', leaveByPage],
+  ['overlays use the theme of their lesson', seeTheme],
+  ['the student leaves the lesson with the theme', leaveByPage],
 ];
 
 const OVERLAY_PAGE = '/common-ui.html';
-/** Milliseconds after which each overlay is worth a look, from its first picture on. */
+/** When each overlay is photographed: milliseconds after it is first drawn. */
 const MOMENTS: Partial<Record<OverlayName, number>> = {
   答对了: 2500,
   答错了: 1800,
@@ -45,7 +45,7 @@ const show = (name: OverlayName) => teacher().send({ sig_no: SIGNAL.overlay, dat
 
 async function overlays({ client }: Road) {
   const views = (await client.windows()).flatMap(window => window.views);
-  // One that is out of sight waits for the next overlay.
+  // A hidden view is one that is kept ready for the next overlay.
   return views.filter(({ url, isVisible }) => isVisible && url.includes(OVERLAY_PAGE));
 }
 const areGone = (road: Road) =>
@@ -53,7 +53,7 @@ const areGone = (road: Road) =>
     (await overlays(road)).every(({ bounds }) => bounds.width === 0),
   );
 
-/** The board of the groups keeps its view, without a size, while it isn't shown. */
+/** Waits for an overlay with a size: the board of the groups keeps its view, without a size, while it isn't shown. */
 async function opened(road: Road): Promise<number> {
   const { id } = await waitFor('an overlay', 15_000, async () =>
     (await overlays(road)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
@@ -89,14 +89,14 @@ async function watchOverlays(road: Road) {
     await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
     await areGone(road);
   }
-  // Left alone each ends by itself, all at the same time.
+  // All of them at the same time: each has to end by itself.
   for (const name of Object.keys(MOMENTS)) show(name as OverlayName);
   show('得到称号');
   await drawn(road);
   await areGone(road);
 }
 
-/** Through an overlay in which there is nothing to press, where no question of the lesson lies over the page. */
+/** Clicks the page through an overlay without buttons, at a place that no question of the lesson covers. */
 async function clickLesson({ client }: Road) {
   const { id } = await client.page(CLASSROOM);
   await client.run(
@@ -123,7 +123,7 @@ async function followEnergy(road: Road) {
   await areGone(road);
 }
 
-/** Colours, and animations whose pictures lie on the disk. */
+/** Overlays get the colours of the lesson's theme, and its animations, whose pictures lie on the disk. */
 async function seeTheme(road: Road) {
   const { client, photograph } = road;
   await joinClass(road, 'ocean');
@@ -163,7 +163,7 @@ async function photographDrawing(road: Road) {
   await areGone(road);
   assert.equal(photos.length, before + 1);
 
-  // Taken away by the lesson, the overlay still gives the camera back.
+  // The overlay must release the camera, too, when the lesson closes it.
   const classroom = await client.page(CLASSROOM);
   const noticing = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
   await client.run(classroom.id, noticing);
@@ -184,7 +184,7 @@ async function askForHelp(road: Road) {
   await areGone(road);
 }
 
-/** Kinds that nobody knows, no data, markup, pictures that aren't there; and a page that is lost. */
+/** Opens overlays with unknown kinds, markup, missing data and missing pictures, and lets the page of one die. */
 async function openNonsense(road: Road) {
   const nonsense = [
     { open: 'singlePraise', record: { data: { type: 9, content: '<img src=x onerror=alert(1)>' } } },

@@ -8,16 +8,16 @@ import { practices } from '../../service/practice';
 import { HOME_PAGE, type Road, type Step } from './road';
 
 export const practiceSteps: Step[] = [
-  ['he practises: packages come, he plays, and is done', practise],
-  ['a package fails twice, then for good; he can go back', failPackages],
-  ["the game's page dies: he goes on where he was", loseGame],
-  ['without a network he plays on; answers arrive later', answerWithoutNetwork],
+  ['the student practises until every question is answered', practise],
+  ['a practice package fails, and loads at a later try', failPackages],
+  ['the practice game crashes; the student goes on where he was', loseGame],
+  ['the student practises offline; his answers arrive later', answerWithoutNetwork],
 ];
 
 const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];
 /** The game engine's package, by its source type. */
 const GAME = '/352_';
-/** After growing to its size a view takes a moment to be drawn. Milliseconds. */
+/** How long a view takes to be drawn after it has grown to its full size. Milliseconds. */
 const DRAWING = 400;
 
 const game = ({ client }: Road) => client.page(GAME, 30_000);
@@ -78,7 +78,7 @@ async function failPackages(road: Road) {
   await photograph('practice-failed');
   await client.click(home, '[role=dialog] .back');
   await client.until(home, `document.querySelector('[role=dialog]') === null`);
-  // Three requests make an attempt.
+  // Two attempts fail: in each of them the client requests the package three times.
   setFaults({ [name]: { failFirst: 6 } });
   await open(road, words);
   const { id } = await game(road);
@@ -113,7 +113,7 @@ async function answerWithoutNetwork(road: Road) {
     await jumpTo(road, id, right);
   }
   await tellHome('online');
-  // He is across, and doesn't wait until the game says that it was the last one.
+  // The last question is answered. The student leaves without waiting until the game says so.
   await client.run(id, `document.querySelector('.back').click()`);
   const home = await client.page(HOME_PAGE);
   await client.until(

@@ -12,18 +12,18 @@ export interface Road {
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;
-  /** The windows of this client; without one, those of the road's own. */
+  /** Photographs the windows of a client, by default of the road's own. */
   photograph(stage: string, of?: DrivenClient): Promise<string[]>;
 }
 
 /** True in the home page once it fills its window. */
 export const FILLS_WINDOW = 'innerWidth > 1000';
 
-/** What it answers stands behind the step's line. */
+/** A step of the road. What `go` resolves to is printed behind the step's name. */
 export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 
 export const HOME_PAGE = '/student/home';
-/** In its place without a network. */
+/** Takes the place of the home page when there is no network. */
 export const OFFLINE_HOME = '/new-front-win-client/index.html';
 export const CLASSROOM = '/student/room/class';
 
@@ -38,7 +38,7 @@ export function requested(
   );
 }
 
-/** The client's folder that Windows takes along to other computers. The browser's lies in it too. */
+/** The client's folder for roaming data, which Windows copies to a user's other computers. Has the browser's folder. */
 export const settingsFolder = ({ home }: Road): string =>
   join(home, process.platform === 'win32' ? 'Roaming' : '.config', 'Orvane');
 

@@ -1,16 +1,16 @@
-/** The class's line, from the teacher to the page of a student who sits in class. */
+/** Signals of a class, on their way from the teacher to the page of a student in the classroom. */
 import { waitFor } from '../../driver/client';
 import { SIGNAL } from '../../service/class/lessons';
 import { classServer } from '../../service/peers/class';
 import { CLASSROOM, type Road } from './road';
 
-/** The class that the student sits in, as its teacher's side has it. */
+/** Finds the page of the classroom that is open, and the same class on the class server. */
 export async function openClass({ client }: Road) {
   const { id, url } = await client.page(CLASSROOM, 30_000);
   return { id, room: classServer.room(new URL(url).searchParams.get('liveRoomId')!) };
 }
 
-/** The teacher says something; answers after how long the student reads it. */
+/** Sends a chat message from the teacher. Resolves with the time until the student's page shows it. */
 async function hear(road: Road, text: string, limit?: number): Promise<string> {
   const { client } = road;
   const { id, room } = await openClass(road);
@@ -20,7 +20,7 @@ async function hear(road: Road, text: string, limit?: number): Promise<string> {
   return `${Math.round(performance.now() - said)} ms`;
 }
 
-/** Connected, and not twice. */
+/** Waits until the student is connected, and not twice. */
 export const oneLine = () =>
   waitFor('one line for one student', 20_000, async () => classServer.students === 1);
 
@@ -31,7 +31,7 @@ export async function loseLine(road: Road) {
   return `${whole}; after the cut ${await hear(road, '现在又能听到了。')}`;
 }
 
-/** Nobody tells the client that its line is dead. */
+/** The client has to find out by itself that its line is dead. */
 export async function changeNetwork(road: Road) {
   await oneLine();
   road.service.changeNetwork();

@@ -1,4 +1,4 @@
-/** The road of a student, in the order it is gone. Each step throws when what it says did not happen. */
+/** All steps of a student's road, in their order. A step throws if what its name says did not happen. */
 import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
 import { lstatSync } from 'node:fs';
@@ -32,18 +32,18 @@ const TEL = '13800138006';
 
 export const steps: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
-  ['the home page takes its place', openHomePage],
-  ['the announcements of the start came in order', checkAnnouncements],
-  ['the student signs in by typing, switches are fetched', signIn],
-  ['the student quits from the page', quit],
-  ['the next start has the newer windows', startWithNewerWindows],
-  ['a home page that is slow to come does not hold its window back', showUnfinishedHomeWindow],
+  ['the home page replaces the launch window', openHomePage],
+  ['the client has announced the stages of its start in order', checkAnnouncements],
+  ['the student signs in, and the client fetches his switches', signIn],
+  ['the student quits by the close button of the home page', quit],
+  ['the next start uses the newer window manager', startWithNewerWindows],
+  ['the home window opens while the home page is still loading', showUnfinishedHomeWindow],
   ['the student is still signed in', findSignedIn],
   ...networkSteps,
   ['the student looks at practice and downloads', lookAround],
   ...practiceSteps,
-  ['a second start hands its link to the first', startAgain],
-  ['the window grows and shrinks back', maximise],
+  ['a second start passes its link to the running client', startAgain],
+  ['the home window is maximised and restored', maximise],
   ...homeSteps,
   ...offlineSteps,
   ...olderLessonSteps,
@@ -56,7 +56,7 @@ export const steps: Step[] = [
   ...bridgeSteps,
   ...analyticsSteps,
   ['the student signs out', signOut],
-  ['a changed switch arrives with the next student', signInWithChangedSwitch],
+  ['another student signs in, and gets a changed switch', signInWithChangedSwitch],
   ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
   ['no other user of the computer can read what was stored', checkPrivacy],
@@ -73,7 +73,7 @@ async function openOlderLaunchWindow(road: Road) {
   return remark;
 }
 
-/** The service is slow today: the home window does not wait for its page for ever. */
+/** The home page is held back, so that the next step can check that its window doesn't wait for it for ever. */
 async function startWithNewerWindows(road: Road) {
   holdHomePage(true);
   road.restart();
@@ -88,13 +88,13 @@ async function showUnfinishedHomeWindow({ client, photograph }: Road) {
   holdHomePage(false);
 }
 
-/** It stays for some seconds only, which a busy computer may need to draw it. */
+/** The launch window stays for some seconds only, and a busy computer may need these to draw it. */
 async function photographLaunchWindow({ client, photograph }: Road, address: string, name: string) {
   const { id } = await waitFor('the launch window', 15_000, async () =>
     (await client.windows()).find(({ url }) => url.includes(address)),
   );
   const isDrawn = `getComputedStyle(document.querySelector('img')).opacity === '1'`;
-  // Who waits for one that has gone misses what comes after it.
+  // Ends when another window is shown: the launch window has gone then, and waiting for it would miss the next steps.
   await waitFor('the drawn launch window', 4000, async () => {
     const isOver = (await client.windows()).some(window => window.isVisible && window.id !== id);
     return isOver || client.run(id, isDrawn).catch(() => false);
@@ -190,7 +190,7 @@ async function signOut({ client }: Road) {
   await client.until(id, `document.querySelector('[name=tel]') !== null`);
 }
 
-/** Another student: for each the switches are fetched once a run. */
+/** Signs in another student, because the client fetches the switches only once for each student until it ends. */
 async function signInWithChangedSwitch({ client, service }: Road) {
   settings.switches.rtcUseDOH1 = 1;
   const { id } = await client.page(HOME_PAGE);
@@ -220,9 +220,9 @@ async function checkLogs(road: Road) {
 
 /** The student's session lies in the store, in logs and in the browser's profile. */
 async function checkPrivacy({ home }: Road) {
-  // Windows keeps a user's folders to himself.
+  // Windows itself keeps other users out of a user's folders.
   if (process.platform === 'win32') return 'by the system';
-  // A cleared cache is still being removed.
+  // Files of a cleared cache may still be vanishing, which makes the listing fail.
   const files = await waitFor('files at rest', 10_000, () =>
     readdir(home, { recursive: true }).catch(() => undefined),
   );

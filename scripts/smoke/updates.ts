@@ -1,4 +1,4 @@
-/** A newer client is there: offered, skipped, failing in every way, installed. Each step starts a client anew. */
+/** An update by installer: offered, skipped, failing in every way, installed. Each step starts a client of its own. */
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
@@ -9,14 +9,14 @@ import { type Desktop, desktopThatNotes } from './noting-desktop';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 const steps: Step[] = [
-  ['a first start has the older windows, which upgrade the client', upgradeWithOlderWindows],
+  ['a forced update is installed, in the older windows', upgradeWithOlderWindows],
   ['an update that fails in each way says so, and can be skipped', failEachWay],
-  ['who skips an update on his way to class is in class', skipOnTheWayToClass],
-  ['the older pages have a prompt of their own', upgradeByPage],
-  ['the installer opens, and the client makes place for it', upgradeWithNewerWindows],
+  ['skipping an update on the way to class leads into class', skipOnTheWayToClass],
+  ['the older pages offer and install an update themselves', upgradeByPage],
+  ['a forced update is installed, in the newer windows', upgradeWithNewerWindows],
 ];
 
-/** Elsewhere the system's own opener would start what the stand-in gives out as an installer. */
+/** On Linux only: elsewhere the system's own opener would start the file that the stand-in offers as an installer. */
 export const updateSteps = process.platform === 'linux' ? steps : [];
 
 const OLDER_PAGE = '/static/update/';
@@ -24,7 +24,7 @@ const UPDATE_PAGE = '/pages/update/';
 const REPORT = '/oskalui/switch/reported';
 const TEL = '13800138008';
 
-/** All steps have one student, who signs in at the first. */
+/** Starts a client for one step. All steps share its folder, and so the student who signs in at the first step. */
 async function withClient(road: Road, go: (client: DrivenClient, desktop: Desktop) => Promise<unknown>) {
   const folder = join(road.home, 'upgrades');
   const desktop = await desktopThatNotes(folder);
@@ -142,7 +142,7 @@ async function upgradeWithOlderWindows(road: Road) {
 }
 
 async function upgradeWithNewerWindows(road: Road) {
-  // Of the other version he has seen so many offers that he would be sent to his browser.
+  // Another version than before: that one was offered so often by now that the client would send him to his browser.
   updates.offer = { forceUpdate: 1, vc: 301 };
   return withClient(road, (client, desktop) => upgrade(road, client, desktop, UPDATE_PAGE));
 }

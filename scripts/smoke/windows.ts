@@ -9,11 +9,11 @@ import type { Road, Step } from './road';
 
 export const windowSteps: Step[] = [
   ['a classroom window opens in place of the home window', openRoom],
-  ['three views lie over each other, the last is glass', stackViews],
+  ['three views are stacked, and the top one is transparent', stackViews],
   ['views are raised, lowered, hidden and ended by name', moveViews],
   ['a dialog and a toast stay above a new view', showOverlays],
   ['the classroom closes', closeRoom],
-  ['courseware follows its signals and leaves', runCourse],
+  ['courseware opens, changes and closes by signals', runCourse],
   ['each error page shows', showErrorPages],
 ];
 
@@ -29,7 +29,7 @@ async function openRoom({ client }: Road) {
   await client.scene('openRoom', VIEW, { text: '', color: css(GREEN) });
 }
 
-/** All of them reach over the point that `shows` looks at. */
+/** Opens three views which all cover the point whose colour `shows` checks. */
 async function stackViews(road: Road) {
   const { client } = road;
   const open = (name: string, x: number, y: number, color?: Color) =>
@@ -80,7 +80,7 @@ async function showOverlays({ client, photograph }: Road) {
   const layers = room!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
   assert.deepEqual(layers.slice(-3), ['view', 'dialog_default', 'toast']);
   await client.until(dialog!, `document.activeElement.textContent === '继续上课'`);
-  // What a page has written into the text runs in no page of the client's.
+  // A script in the dialog's text, which a page has written, must not run in the client's page.
   assert.equal(
     await client.run(dialog!, `document.querySelector('b').innerText + typeof hasRun`),
     '离开后undefined',
@@ -118,7 +118,7 @@ async function runCourse({ client, photograph }: Road) {
 
 async function showErrorPages({ client, photograph }: Road) {
   const home = await client.page('/student/home');
-  // From some of them the client goes back by itself.
+  // The home page is held back, because the client would go back to it from some of these pages by itself.
   holdHomePage(true);
   for (const name of ['notFound', 'programError', 'unSafe'] as const) {
     await client.scene('showPage', renderProtocol[name]);

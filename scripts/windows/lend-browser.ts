@@ -8,7 +8,7 @@ import type { Readable, Writable } from 'node:stream';
 import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
 
 const PROFILE = '--user-data-dir=';
-/** The last byte from a browser that has ended in good order; one that has crashed says nothing. */
+/** The last byte that is sent if the browser has ended normally. After a crash the connection is only cut. */
 const IN_ORDER = '\x01';
 
 interface Lender {
@@ -46,7 +46,7 @@ function start(program: string, args: string[], env: NodeJS.ProcessEnv, socket: 
   commands.on('error', () => {}).write(begun);
   socket.pipe(commands);
   (browser.stdio[4] as Readable).pipe(socket, { end: false });
-  // Later than "exit", when all that it said has arrived.
+  // "close" comes later than "exit", when all output of the browser has arrived.
   browser.once('close', code => {
     removeLinks(args);
     if (code === 0) socket.end(IN_ORDER);

@@ -1,18 +1,18 @@
-/** Loaded first by every Node under Wine: goes around what Wine lacks, and fetches the browser from Linux. */
+/** Every Node under Wine loads this first. It works around gaps in Wine, and uses the browser of Linux. */
 const children = require('node:child_process');
 const { EventEmitter } = require('node:events');
 const module_ = require('node:module');
 const net = require('node:net');
 
-// Wine fails connections that ask for it.
+// Under Wine a connection with keep-alive fails.
 net.Socket.prototype.setKeepAlive = function () {
   return this;
 };
 
-/** The last byte from a browser that has ended in good order. */
+/** The last byte that is received if the browser has ended normally. */
 const IN_ORDER = 1;
 
-/** On a busy computer Wine seldom, and for no reason that it names, starts no program. */
+/** On a busy computer Wine sometimes fails to start a program, without naming a reason. */
 const tryTwice =
   start =>
   (...given) => {
@@ -32,7 +32,7 @@ children.spawn = (program, args, options) =>
     : spawn(program, args, options);
 module_.syncBuiltinESMExports();
 
-/** Looks to the client like the process of a browser. */
+/** Returns an object that looks to the client like a browser's process. The browser itself runs on Linux. */
 function borrowBrowser(args) {
   const pipe = net.connect(Number(process.env.VELMORA_LENT_BROWSER), '127.0.0.1');
   pipe.on('error', () => {}).write(`${JSON.stringify(args)}\n`);

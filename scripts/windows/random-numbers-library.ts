@@ -10,14 +10,14 @@ export function randomNumbersLibrary(): Uint8Array {
   const longs = (at: number, ...values: number[]) =>
     values.forEach((value, index) => void file.writeUInt32LE(value, at + 4 * index));
 
-  // The old header, which only says where the new one begins.
+  // The old DOS header, of which only the offset of the new header matters.
   text(0, 'MZ');
   longs(60, 64);
   // A library for 64-bit processors, with one section.
   text(64, 'PE');
   shorts(68, 0x8664, 1);
   shorts(84, 240, 0x2022);
-  // Sizes, addresses and the least version of Windows.
+  // Sizes, addresses and the minimum version of Windows.
   shorts(88, 0x20b);
   longs(96, 512);
   longs(112, 0x70000000, 1, 4096, 512);

@@ -61,7 +61,7 @@ function wineEnvironment(folder: string): NodeJS.ProcessEnv {
     LC_ALL: LOCALE,
     WINEPREFIX: folder,
     WINEDEBUG: '-all',
-    // Else it asks whether to install .NET and a browser.
+    // Otherwise Wine asks whether to install .NET and a browser.
     WINEDLLOVERRIDES: 'mscoree=;mshtml=',
   };
 }
@@ -79,7 +79,7 @@ async function installWindows(): Promise<void> {
   await rename(beside, prefix);
 }
 
-/** Windows removes no file that is open, so tests leave some. */
+/** Removes the files that earlier tests have left: Windows can't remove a file that is open. */
 async function emptyTemp(): Promise<void> {
   const temp = join(prefix, 'drive_c/users', userInfo().username, 'Temp');
   await rm(temp, { recursive: true, force: true });
@@ -96,7 +96,7 @@ async function fetchNode(): Promise<void> {
   await rm(join(home, 'package'), { recursive: true });
 }
 
-/** What git knows, with all changes that aren't committed. */
+/** Copies the files of the checkout as they are, with changes that aren't committed, but without what git ignores. */
 async function copyProject(): Promise<void> {
   await mkdir(project, { recursive: true });
   for (const name of await readdir(project)) {
@@ -111,7 +111,7 @@ async function copyProject(): Promise<void> {
   }
 }
 
-/** Done here, and noted as scripts/run.mjs notes it, since there is no npm for Windows. */
+/** Installs the packages from Linux, since there is no npm under Wine. Leaves the same note as scripts/run.mjs. */
 async function installPackages(): Promise<void> {
   const lock = await readFile(join(project, 'package-lock.json'), 'utf8');
   const installed = join(project, 'node_modules/.velmora-lock.json');
@@ -123,7 +123,7 @@ async function installPackages(): Promise<void> {
 }
 
 async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> {
-  // Node can't print into a pipe of Linux: it writes a file, which is followed.
+  // Under Wine Node can't write into a pipe of Linux. It writes into a file, which is read as it grows.
   const printed = join(home, 'output.txt');
   const output = openSync(printed, 'w');
   const child = spawn(WINE, [node, ...args], {
@@ -131,7 +131,7 @@ async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> 
     env: {
       ...wineEnvironment(prefix),
       NODE_OPTIONS: `--require ${onDriveZ(preload)}`,
-      // Any program that exists: preload.cjs starts another.
+      // The client doesn't get to start this program: preload.cjs gives it the browser of Linux instead.
       VELMORA_BROWSER: onDriveZ(WINE),
       ...env,
     },

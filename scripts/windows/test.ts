@@ -23,7 +23,7 @@ if (name && !Object.hasOwn(RUNS, name)) {
 
 ensureBrowser();
 const windows = await prepareWindows();
-// What runs under Wine would go on without us.
+// Programs under Wine would go on when this script is ended.
 for (const signal of ['SIGINT', 'SIGTERM']) {
   process.once(signal, () => {
     windows.end();

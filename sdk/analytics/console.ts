@@ -1,4 +1,4 @@
-/** The package's lines in the page's developer console, for whoever looks for a missing record. */
+/** Logs each step to the browser's console, to find out why a record is missing. */
 import type { Fields } from './records';
 
 class StatsConsole {
@@ -6,6 +6,7 @@ class StatsConsole {
   readonly logsCache: Fields[] = [];
   private isOn = false;
 
+  /** Turns these lines on or off; `debug` in the settings turns them on. */
   switch(isOn: boolean): void {
     this.isOn = isOn;
   }
@@ -29,6 +30,7 @@ class StatsConsole {
     this.logsCache.length = 0;
   }
 
+  /** Lists the records in `logsCache`, whether the lines are on or off. */
   groupRecords(): void {
     console.log('_QM_RECORDS_GROUP_');
     console.group('已打点位');
@@ -38,6 +40,7 @@ class StatsConsole {
     console.groupEnd();
   }
 
+  /** Shows the records in `logsCache` as a table. */
   tableRecords(): void {
     console.log('_QM_RECORDS_TABLE_');
     console.table(this.logsCache, ['name', 'lnc', 'pageUUID']);
@@ -50,7 +53,7 @@ class StatsConsole {
 
 export const statsConsole = new StatsConsole();
 
-/** Counting events may fail in every way, and the page goes on as if nothing had happened. */
+/** Runs `work` and logs what it throws, so that an error in this package never reaches the page. */
 export function attempt(failure: string, work: () => void): void {
   try {
     work();

@@ -12,11 +12,11 @@ import type { StatsConfig } from './settings';
 interface Tracked {
   name: string;
   params: Fields;
-  /** Ties it to a tester's run. */
+  /** Ties the record to the steps that are reported to a tester; empty if no tester's run is on. */
   gid: string;
 }
 
-/** Where what pages tell and what rules find become records. */
+/** Makes records of the events that a page reports itself and of those that the project's rules match. */
 export class StatsCore {
   readonly config: StatsConfig = { debug: true, buildInTraking: true };
   readonly dataPoolManager = new DataPoolManager();
@@ -38,7 +38,7 @@ export class StatsCore {
     });
   }
 
-  /** Fills in what the page's browser tells, and fetches the project's rules. */
+  /** Sets the common fields that come from the browser, and fetches the project's rules. */
   init(): void {
     const { family, version, screenWidth, screenHeight, networkType, browser } =
       this.platform.getSystemInfo();
@@ -51,7 +51,7 @@ export class StatsCore {
       av: browser,
     });
     if (this.config.zpID) void this.composer.update();
-    // A page that is followed by itself may get another collector along with its rules.
+    // On a page with `__bd_zpID` the published rules may name another collector, so `composer` opens the gate later.
     if (!isAutomatic()) this.gate.init();
   }
 

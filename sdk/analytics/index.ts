@@ -1,7 +1,7 @@
 /**
  * Counts what pages are used for: `tracker` sees what happens on a page, `rules` make records of it, `platform` sends
- * them, and `testing` shows each step to testers. There is one instance a page: it starts by itself where the page names
- * its project in `__bd_zpID`, and else when the page calls `config` and `init`.
+ * them, and `testing` shows each step to testers. Each page has one instance. It starts by itself if the page names its
+ * project in `__bd_zpID`, otherwise when the page calls `config` and `init`.
  */
 import { createCore } from '../page/core';
 import { NEWER } from '../page/edition';

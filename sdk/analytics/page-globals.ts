@@ -2,19 +2,19 @@ import type { StatsEnv, StatsHosts } from './settings';
 
 /** How a page, the app around it and testers' scripts speak with this package. */
 interface PageGlobals {
-  /** A page that names its project here is followed without a line of its own. */
+  /** The page's analytics project. If it is set, counting starts without a call of `config` and `init`. */
   __bd_zpID?: string;
   __bd_env?: StatsEnv;
   __bd_hosts?: Partial<StatsHosts>;
   /** For the testers' script. */
   __vis__zpid?: string;
   visionTimer?: number;
-  /** The app calls them when the page comes back and when it goes. */
+  /** Called by the app when the page is shown again, and when it is hidden. */
   fePageResume?: (...values: unknown[]) => unknown;
   fePagePause?: (...values: unknown[]) => unknown;
 }
 
 export const page = globalThis as PageGlobals;
 
-/** True where the page names its project in a global: its calls of `config` and `init` count for nothing. */
+/** True if the page names its project in `__bd_zpID`. Its own calls of `config` and `init` are then ignored. */
 export const isAutomatic = (): boolean => Boolean(page.__bd_zpID);

@@ -1,6 +1,6 @@
 import { attempt } from './console';
 
-/** Holds work back until something is there, and then does it in the order in which it came. */
+/** Queues handlers until `init` is called, then runs them in order. Handlers that come later run at once. */
 export class ReadyGate {
   private isOpen = false;
   private waiting: (() => void)[] = [];

@@ -1,10 +1,10 @@
-/** What the service learns: one flat record an event, made of common fields and the event's own. */
+/** The fields of a record. Each event makes one flat record of the common fields and its own. */
 export type Fields = Record<string, unknown>;
 
-/** What a record is about; rules with "view" fire once an element, those with "vision" each time it comes into sight. */
+/** The kind of event. A "view" rule fires once for each element, a "vision" rule whenever it enters or leaves sight. */
 export type ActType = 'clk' | 'view' | 'vision' | '';
 
-/** In the order in which they are sent. What stays empty is left out. */
+/** The fields of all records with their defaults, in the order in which they are sent. Empty fields are left out. */
 export const commonFields = (): Fields => ({
   paid: '-1',
   un: '',

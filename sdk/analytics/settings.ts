@@ -4,36 +4,36 @@ import { page } from './page-globals';
 export type StatsEnv = 'development' | 'production' | 'gray';
 
 export interface StatsConfig {
-  /** The analytics project: names the rules and goes into every record. */
+  /** The id of the analytics project. It selects the rules, and goes into every record. */
   zpID?: string;
   env?: StatsEnv;
   /** Where records go; by default the collector's address for `env`. */
   logUrl?: string;
-  /** Writes to the page's console what happens, and keeps every record for a look at it. */
+  /** Logs each step to the console, and keeps all records for `statsConsole.tableRecords()`. */
   debug?: boolean;
-  /** Names the product. */
+  /** The product's name, which goes into every record. */
   plat?: string;
   /** The host with the project's rules, and with the switch that masks telephone numbers. */
   ruleDomain?: string;
-  /** Send from the page also where the app around it could. */
+  /** Sends records from the page itself, even if the app around it could send them. */
   logH5Flag?: boolean;
-  /** Hold records until the app has said whether it sends them; milliseconds, 1000 at most. */
+  /** How long records are held until the app has said whether it sends them. Milliseconds, at most 1000. */
   waitNativeCbkTimeout?: number;
-  /** The app has put the client's id into the user agent. */
+  /** Takes the client's id from the user agent, where some apps put it. */
   cuidFromUA?: boolean;
-  /** Records of the page being shown and hidden. */
+  /** Also records when the page is shown and hidden. On by default. */
   buildInTraking?: boolean;
-  /** Ask for no rules. */
+  /** Doesn't fetch the project's rules. */
   useLocalRules?: boolean;
 }
 
-/** The hosts of the service. One that isn't named is the page's own. */
+/** The hosts of the service. For a host that isn't named, the page's own is used. */
 export interface StatsHosts {
   /** Takes records. */
   collector: string;
   /** Has the rules and the switch for masking, unless `ruleDomain` names another. */
   configuration: string;
-  /** Follows a tester's run. */
+  /** The tracking platform, on which testers follow their runs. */
   tracking: string;
   /** Has the script with which testers see a page's events. */
   testing: string;

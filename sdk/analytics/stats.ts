@@ -12,27 +12,27 @@ import { PageTracker } from './tracker/page-tracker';
 import { within } from './within';
 
 const VERSION = '0.1.30';
-const LONGEST_WAIT = 1000;
+const LONGEST_WAIT_MS = 1000;
 
-/** Only this package fills them in. */
+/** Fields that only this package fills in: `global` ignores values for them. */
 const OWN_FIELDS = new Set(
   'i idfa imei oaid name t paid fr s sdkVersion ip pageUUID zpID act sdkType conVersion sz'.split(' '),
 );
 
-/** Pages are written without types too, and a text would count as a field for each letter. */
+/** A page without types may pass a text, which would be spread into one field for each letter. */
 function asRecord(value: object): Fields {
   if (!isRecord(value)) throw new TypeError('not a record');
   return value;
 }
 
-/** What pages call. None of it throws: a page is never the worse for being counted. */
+/** The functions for pages. None of them throws, so that counting never disturbs a page. */
 export class qelStats {
   private readonly sm: StatsCore;
-  /** For testers, who may bind a page to a run of theirs. */
+  /** Starts and ends testers' runs, in which every event of the page can be followed. */
   readonly qa: QaTestTool;
   private readonly $page: PageTracker;
   private cfg: StatsConfig = {};
-  /** Records from before `config`. */
+  /** Calls of `track` from before `config`, which sends them. */
   private trackCbk: { name: string; params: Fields }[] = [];
 
   constructor(channel: NativeChannel) {
@@ -41,6 +41,7 @@ export class qelStats {
     this.$page = new PageTracker(this.sm, this.qa);
   }
 
+  /** Sets the project and other options. Ignored if the page names its project in `__bd_zpID`. */
   config(config: StatsConfig, isForced = false): void {
     if (isAutomatic() && !isForced) {
       statsConsole.log('config配置失效，采用无感接入方式，读取配置');
@@ -54,19 +55,20 @@ export class qelStats {
     });
   }
 
-  /** For pages that name their project in a global: the rest of their settings. */
+  /** Sets further options on a page that names its project in `__bd_zpID`. Ignored on other pages. */
   configAuto(config: StatsConfig): void {
     if (isAutomatic()) this.config(config, true);
     else statsConsole.log('configAuto失效');
   }
 
+  /** Starts counting; call `config` first. Ignored if the page names its project in `__bd_zpID`, which starts it. */
   init(isForced = false): void {
     if (isAutomatic() && !isForced) {
       statsConsole.log('sdk原初始化方式失效，采用无感接入方式进行初始化');
       return;
     }
     statsConsole.log('全埋点SDK初始化');
-    // Pages go on to set common fields after this call, and the first record is to have them.
+    // Deferred, because pages set common fields right after this call, and the first record needs them.
     void Promise.resolve().then(() => attempt('qm SDK init error', () => this.sm.init()));
     attempt('init error ', () => {
       this.$page.init();
@@ -77,7 +79,7 @@ export class qelStats {
     this.qa.init().catch(error => statsConsole.error('init error ', error));
   }
 
-  /** Fields that every record gets. */
+  /** Adds these fields to every record from now on. */
   async global(given: object): Promise<void> {
     statsConsole.log('设置全局参数', given);
     attempt('_global error ', () => {
@@ -90,19 +92,22 @@ export class qelStats {
     });
   }
 
+  /** Sets the client's id in all records from now on, and by default stores it for later visits. */
   setCuid(id: string, isStored = true): void {
     this.identify('i', 'cuid', id, isStored);
   }
 
+  /** Returns the client's id that is stored in this browser. */
   getCuid(): string | null {
     return this.sm.platform.getStore('cuid');
   }
 
-  /** Tells whose records these are. */
+  /** Sets the student's id in all records from now on, and by default stores it for later visits. */
   login(uid: string | number = '-1', isStored = true): void {
     this.identify('paid', 'uid', uid, isStored);
   }
 
+  /** Sends a record with this name and these fields. Records from before `config` are sent once it is called. */
   track(name: string, given?: object | null): void {
     attempt('track error ', () => {
       const params = asRecord(given ?? {});
@@ -116,7 +121,7 @@ export class qelStats {
     });
   }
 
-  /** For pages that change their route without loading anew. */
+  /** Records that a page is shown. For pages that change their route without loading: `route` is the new one. */
   pageShow(route?: string): void {
     attempt('pageShow error ', () => {
       this.$page.parseUrl(route);
@@ -124,14 +129,15 @@ export class qelStats {
     });
   }
 
+  /** Records that a page is hidden: by default the one that was shown last. */
   pageHide(route?: string): void {
     attempt('pageHide error ', () => {
-      // Without a route it is the page that was shown.
       if (route !== undefined) this.$page.parseUrl(route);
       this.$page.onHide();
     });
   }
 
+  /** Counts elements as new that were already seen. Call it after a change of route. */
   clearCache(): void {
     statsConsole.log('切换路由清除展现缓存');
     this.$page.clearViewCache();
@@ -143,6 +149,7 @@ export class qelStats {
     this.sm.stop();
   }
 
+  /** Sends the records that `stop` has held back, and later ones at once. */
   start(): void {
     statsConsole.log('启动日志发送');
     attempt('start error', () => this.sm.start());
@@ -154,7 +161,7 @@ export class qelStats {
   }
 
   private configure(config: StatsConfig): void {
-    // The project's rules may have named another collector meanwhile.
+    // Keeps the collector that the project's rules may have named already.
     const known = isAutomatic() ? this.sm.config.logUrl : undefined;
     const logUrl = config.logUrl || known || collectorFor(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
@@ -172,7 +179,7 @@ export class qelStats {
     statsConsole.log('wait Native Cbk');
     this.stop();
     const answer = this.sm.platform.native.canLogWithApp();
-    void within(answer, Math.min(limit, LONGEST_WAIT), false).then(() => this.start());
+    void within(answer, Math.min(limit, LONGEST_WAIT_MS), false).then(() => this.start());
   }
 
   private identify(field: 'i' | 'paid', key: 'cuid' | 'uid', id: string | number, isStored: boolean): void {

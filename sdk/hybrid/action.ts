@@ -1,26 +1,29 @@
 /**
- * The forms that actions have: each names the action, and what has to be there before it is sent. What is missing goes to
- * the page's error log, and the call ends. Pages without types may call with nothing at all.
+ * Builds the functions that send an action to the app. Each has the action's name, and checks for its arguments: if one
+ * fails, its text is logged as an error and nothing is sent. Pages without types may omit every argument.
  */
 import type { Data, Handler } from '../native/reply';
 import { createHybridCallback, hybrid, reportNobody } from './transport';
 
+/** What the call of an action returns: `undefined`, or `false` from some actions if an argument is missing. */
 type Outcome = false | undefined;
 
 interface Check {
   passes(data: Data | undefined, handler: Handler | undefined): unknown;
   text: string;
-  /** What the caller gets where it fails. */
+  /** What the call returns if this check fails. */
   outcome: Outcome;
 }
 
-/** A record with these members, and whatever else the app understands. */
+/** A record that needs these members. All others are sent to the app, too. */
 export type With<Name extends string, Value = string> = Data & Record<Name, Value>;
 
+/** The data of an action, with one function for each outcome. */
 export interface Choice<Of extends Data = Data> {
   data: Of;
+  /** Called with the app's reply. */
   success?: Handler;
-  /** The app doesn't know the action. */
+  /** Called instead if the app doesn't know the action. */
   notFound?: Handler;
 }
 
@@ -55,26 +58,26 @@ export function sendChecked(
   return undefined;
 }
 
-/** An action that always says the same. */
-export const order = (action: string, data?: Data) => (): void => send(action, { ...data });
+/** An action without arguments: it always sends the same data. */
+export const fixedAction = (action: string, data?: Data) => (): void => send(action, { ...data });
 
-export const tell =
+export const actionWithData =
   <Of extends Data | undefined = Data | undefined>(action: string, ...checks: Check[]) =>
   (data: Of): Outcome =>
     sendChecked(action, checks, data);
 
-export const ask =
+export const actionWithReply =
   <Of extends Data | undefined = Data>(action: string, ...checks: Check[]) =>
   (data: Of, handler?: Handler): Outcome =>
     sendChecked(action, checks, data, handler);
 
-/** A question: there is nothing to say but who wants to know. */
-export const hear =
+/** An action that sends no data and only asks for a reply. */
+export const actionForReply =
   (action: string, ...checks: Check[]) =>
   (handler: Handler): Outcome =>
     sendChecked(action, checks, {}, handler);
 
-export const choose =
+export const actionWithOutcomes =
   <Of extends Data = Data>(action: string, ...checks: Check[]) =>
   (choice: Choice<Of>): Outcome =>
     sendChecked(action, checks, choice?.data, createHybridCallback(choice?.success, choice?.notFound));

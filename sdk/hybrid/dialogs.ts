@@ -1,20 +1,32 @@
-/** Dialogs, sharing, payment, and people to write to. */
+/** Actions for dialogs, sharing, payment, comments and chats. */
 import type { Data, Handler } from '../native/reply';
-import { ask, check, has, hasData, hasHandler, hear, order, sendChecked, tell, type With } from './action';
+import {
+  actionForReply,
+  actionWithData,
+  actionWithReply,
+  check,
+  fixedAction,
+  has,
+  hasData,
+  hasHandler,
+  sendChecked,
+  type With,
+} from './action';
 
 const NO_CALLBACK = 'callback is not function';
 
-export const toast = tell<With<'text'>>('toast', has('text', 'toast text is undefined', false));
+export const toast = actionWithData<With<'text'>>('toast', has('text', 'toast text is undefined', false));
 
 export interface DialogOptions {
   description?: string;
-  /** The text of a single button. */
+  /** The text of the only button. If it is set, the dialog has no negative and no positive button. */
   neutralText?: string;
   negativeText?: string;
   positiveText?: string;
   cancelOutside?: unknown;
 }
 
+/** Shows a dialog of the app. `handler` is called with the app's reply. */
 export function showDialog(options: DialogOptions, handler?: Handler): void {
   const { description, neutralText, negativeText, positiveText, cancelOutside } = options ?? {};
   const buttons = neutralText ? { neutralText } : { negativeText, positiveText };
@@ -32,7 +44,7 @@ export function reLoginDialog(data: With<'needCallBack', 0 | 1>, handler?: Handl
   sendChecked('reLoginDialog', checks, data, handler ?? doNothing);
 }
 
-/** Apps tell `is_share` by its text. */
+/** Shares what `data` describes. `is_share` counts only as the text "true": apps don't know the boolean. */
 export function share(data: Data, handler?: Handler): void {
   const isShare = data?.is_share === 'true';
   if (data && !data.is_cache && !isShare) data.is_share = 'false';
@@ -45,22 +57,22 @@ export const showCalendar = (data: Data = {}, handler?: Handler) =>
 export const interceptSaveAddress = (data: Data = {}) =>
   sendChecked('afterSaveAddressAction', [hasData('parameter is undefined!', false)], data);
 
-export const commentReply = ask<With<'atNickname'>>(
+export const commentReply = actionWithReply<With<'atNickname'>>(
   'commentReply',
   has('atNickname', 'atNickname is undefined'),
   hasHandler(NO_CALLBACK),
 );
-export const teacherCommentDetail = tell<With<'url' | 'msgId'>>(
+export const teacherCommentDetail = actionWithData<With<'url' | 'msgId'>>(
   'teacherMessageDetail',
   check(data => data?.url && data.msgId, 'url or msgId is undefined'),
 );
-export const chatWithRobot = tell<With<'url' | 'fr'>>(
+export const chatWithRobot = actionWithData<With<'url' | 'fr'>>(
   'openRobotChat',
   has('url', 'chat url is undefined', false),
   has('fr', 'chat fr is undefined', false),
 );
 
-export const commonPay = ask(
+export const commonPay = actionWithReply(
   'liveCommonFePayPay',
   hasData('options is undefined', false),
   hasHandler(NO_CALLBACK, false),
@@ -69,7 +81,7 @@ export const rechargeCoin = (coins: { studyCoin: unknown }) =>
   sendChecked('liveFePayRecharge', [has('studyCoin', 'studyCoin is undefined', false)], {
     studyCoin: coins?.studyCoin,
   });
-/** `ablePayZero`: the course may cost nothing. */
+/** Opens the page for paying. `ablePayZero`: the course may cost nothing. */
 export const redirectToPayPage = (options: { useFePayUrl: unknown; ablePayZero?: unknown }) =>
   sendChecked(
     options?.ablePayZero ? 'payLiveCourse' : 'payLiveCourseWith',
@@ -77,12 +89,15 @@ export const redirectToPayPage = (options: { useFePayUrl: unknown; ablePayZero?:
     { useFePayUrl: options?.useFePayUrl },
   );
 
-export const showRealNameAlert = hear('liveShowRealNameAlert', hasHandler(NO_CALLBACK, false));
-export const saveUserInformation = ask(
+export const showRealNameAlert = actionForReply('liveShowRealNameAlert', hasHandler(NO_CALLBACK, false));
+export const saveUserInformation = actionWithReply(
   'liveSavePhoneToContact',
   hasData('liveSavePhoneToContact data is required', false),
 );
-export const gotoBindPhone = hear('goBindPhone', hasHandler(NO_CALLBACK));
-export const callPhoneKeyboard = tell<With<'phone'>>('dial', has('phone', 'phone is undefined'));
-export const photoQuestion = order('openCamera');
-export const photoUpload = ask<Data | undefined>('cameraUpload', hasHandler('callback is not a function'));
+export const gotoBindPhone = actionForReply('goBindPhone', hasHandler(NO_CALLBACK));
+export const callPhoneKeyboard = actionWithData<With<'phone'>>('dial', has('phone', 'phone is undefined'));
+export const photoQuestion = fixedAction('openCamera');
+export const photoUpload = actionWithReply<Data | undefined>(
+  'cameraUpload',
+  hasHandler('callback is not a function'),
+);

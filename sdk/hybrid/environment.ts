@@ -12,9 +12,15 @@ function versionAfter(label: string): string {
 }
 
 export const checkSystem = { isAndroid, isIPhone, isIPad };
+/** True on every phone and tablet, in its browser, too. */
 export const checkIsInApp = (): boolean => isMobile;
+/** "iphone", "ipad", "android", or "windows" for everything else. */
 export const getSystemInformation = (): string => systemName;
+/** The name of the app or client around the page, such as "velmora"; "unknow" in a plain browser. */
 export const getProductionName = (): string => production.replace('_', '');
+/** True in the service's apps and in the client. */
 export const isInOwnApp = (): boolean => production !== UNKNOWN_PRODUCT;
+/** The build number of the app or client, such as "273". Empty in a plain browser. */
 export const getVersionCode = (): string => versionAfter('vc');
+/** The version of the app or client, such as "6.7.0". Empty if it isn't known. */
 export const getVersionCodeName = (): string => versionAfter('vcname');

@@ -1,4 +1,4 @@
-/** What the app tells the page, under the names that the app gives it. */
+/** Events that the app sends to the page, under the app's own names. */
 import { Events } from '../../src/vocabulary/emitter';
 import { isIPad, isIPhone, isMobile } from '../native/device';
 import { page } from '../native/page';
@@ -42,7 +42,7 @@ export const HybridEventBus = {
     events.on(name, handler);
     console.log('listen:', name, events);
   },
-  /** False when nobody listens. */
+  /** Calls the listeners of this event. Returns false if there are none. */
   trigger(name: string, ...data: unknown[]): false | undefined {
     console.log('trigger:', name, events);
     return events.emit(name, ...data) ? undefined : false;
@@ -78,11 +78,11 @@ export const listenPageEnter = listenTo(customKeySet.PAGE_ENTER);
 export const listenPageLeave = listenTo(customKeySet.PAGE_LEAVE);
 export const listenPageDestory = listenTo(customKeySet.PAGE_DESTORY);
 
-/** What passes the client's events on to the bus: one for each name, however many listen. */
+/** Listeners that pass the client's events on to the bus: one for each event name, however many handlers it has. */
 const forwarders = new Map<string, Listener>();
 const client = () => page.DacetClient as EventSource | undefined;
 
-/** `isLocal`: the page tells the event itself. */
+/** Calls `handler` at each event of this name. With `isLocal` only the page itself triggers it, not the app. */
 export function on(name: string, handler: Listener, isLocal = false): void {
   if (!name || typeof handler !== 'function') return;
   HybridEventBus.listen(name, handler);
@@ -95,7 +95,7 @@ export function on(name: string, handler: Listener, isLocal = false): void {
   }
 }
 
-/** On a phone the app then finds nobody under that name, whoever else listens. */
+/** Removes a handler of `on`. On a phone the app's events of this name then no longer reach other handlers either. */
 export function off(name: string, handler: Listener, isLocal = false): void {
   if (!name || typeof handler !== 'function') return;
   HybridEventBus.remove(name, handler);
@@ -107,7 +107,10 @@ export function off(name: string, handler: Listener, isLocal = false): void {
   client()?.removeEventListener(name, forward);
 }
 
-/** Apps tell in their own words that a page is seen again, covered or left. iPhones and iPads tell some of it twice. */
+/**
+ * Translates the app's messages that the page is shown again, covered or closed; other events keep their names. iPhones
+ * and iPads send two messages for some of them.
+ */
 function eventOf(action: string): string | undefined {
   const isApple = isIPhone || isIPad;
   switch (action) {
@@ -128,7 +131,7 @@ function eventOf(action: string): string | undefined {
 
 interface NativeCallback {
   (message: { action_type?: string; data?: unknown }): void;
-  /** False where it stays in its place and asks this one. */
+  /** False on a dispatcher that can't be replaced and calls later ones itself. It must not be called back. */
   writable?: false;
 }
 const earlier = page.NATIVE_CALLBACK as NativeCallback | undefined;

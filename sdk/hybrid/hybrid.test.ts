@@ -12,7 +12,7 @@ test.for([
   [ON_ANDROID, 'android', 'velmora', '300', '', true],
   ['Mozilla/5.0 (iPad) Q_ELAPP_vc/1', 'ipad', 'unknow', '', '', true],
   ['Mozilla/5.0 (Windows NT 10.0) Chrome/120.0', 'windows', 'unknow', '', '', false],
-] as const)('%s is known for what it is', async ([userAgent, system, product, code, name, hasTransport]) => {
+] as const)('the user agent "%s" is read', async ([userAgent, system, product, code, name, hasTransport]) => {
   const { sdk } = await showPage(load, { userAgent });
   expect(sdk.getSystemInformation()).toBe(system);
   expect([sdk.getProductionName(), sdk.getVersionCode(), sdk.getVersionCodeName()]).toEqual([
@@ -26,7 +26,7 @@ test.for([
 test.for([
   ['nothing', undefined],
   ['null', null],
-] as const)('pages without types may call every action with %s', async ([, nothing]) => {
+] as const)('no action throws when a page calls it with %s', async ([, nothing]) => {
   const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
   const failing = Object.entries(sdk).flatMap(([name, action]) => {
     try {
@@ -43,32 +43,32 @@ test.for([
 const doNothing = () => {};
 
 test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, data: object][]]>([
-  ['the page tells its key', sdk => sdk.toast({ text: 'a' }), ['toast', { text: 'a' }]],
+  ["each action has the key of the page's frame", sdk => sdk.toast({ text: 'a' }), ['toast', { text: 'a' }]],
   [
-    'a request has parameters',
+    'a request always has parameters',
     sdk => sdk.request({ type: 'post', url: '/a' }),
     ['httpRequst', { type: 'post', url: '/a', params: {} }],
   ],
   [
-    'memory has short names',
+    'setMemory uses short field names',
     sdk => sdk.setMemory({ key: 'a', value: 1 }),
     ['memData', { op: 'set', k: 'a', v: 1, g: undefined }],
   ],
-  ['a sign-in has kinds', sdk => sdk.login({ action: 'mall', data: { a: 1 } }), ['loginMall', {}]],
-  ['sharing is told by a text', sdk => sdk.share({ is_share: true }), ['share', { is_share: 'false' }]],
+  ['login has an action per kind', sdk => sdk.login({ action: 'mall', data: { a: 1 } }), ['loginMall', {}]],
+  ['share sends is_share as text', sdk => sdk.share({ is_share: true }), ['share', { is_share: 'false' }]],
   [
-    'a sign-in that nobody waits for',
+    'a sign-in without a callback',
     sdk => sdk.reLoginDialog({ needCallBack: 0 }),
     ['reLoginDialog', { needCallBack: 0 }],
   ],
-  ['a page without data', sdk => sdk.commonLog(null as never), ['nlog', {}]],
-  ['a film of no kind', sdk => sdk.playVideo({ type: 'other' }), ['playVideo', { type: 'other' }]],
+  ['a log entry without data', sdk => sdk.commonLog(null as never), ['nlog', {}]],
+  ['a video of an unknown type', sdk => sdk.playVideo({ type: 'other' }), ['playVideo', { type: 'other' }]],
   [
     'a dialog with one button',
     sdk => sdk.showDialog({ description: 'a', neutralText: 'b', positiveText: 'c' }),
     ['showDialog', { description: 'a', neutralText: 'b', cancelOutside: undefined }],
   ],
-])('%s', async ([, call, ...expected]) => {
+])('an action is sent correctly: %s', async ([, call, ...expected]) => {
   const { sdk, asked, globals } = await showPage(load, { userAgent: IN_CLIENT });
   call(sdk);
   const key = { hybrid_sdk_framekey: globals.hybrid_sdk_framekey };
@@ -78,7 +78,7 @@ test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, 
   expect(report).not.toHaveBeenCalled();
 });
 
-test('the way back is told without the key, and leaves the page only for the value true', async () => {
+test('goBack sends no frame key, and leaves the page only if exit is exactly true', async () => {
   const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
   sdk.goBack({ exit: 'true' as never });
   expect(asked).toEqual([['webCacheFinishPage', { finishPage: 0 }], ['closeWebCacheVc']]);
@@ -93,14 +93,14 @@ test.for<[text: string, outcome: false | undefined, call: (sdk: Sdk) => unknown]
   ['calendarWeb data is required', false, sdk => sdk.showCalendar(null as never)],
   ['srcName is undefined', undefined, sdk => sdk.playAudio({ data: { srcName: '   ' } })],
   ['loginForResult callback is not a function', false, sdk => sdk.login({ action: 'for-result' })],
-])('"%s" is said, and nothing is sent', async ([text, outcome, call]) => {
+])('an invalid call logs "%s" and sends nothing', async ([text, outcome, call]) => {
   const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
   expect(call(sdk)).toBe(outcome);
   expect(report).toHaveBeenCalledExactlyOnceWith(text);
   expect(asked).toEqual([]);
 });
 
-test('where nobody takes an action that is said', async () => {
+test('an action logs an error if neither an app nor a page around this one takes it', async () => {
   for (const userAgent of [IN_CLIENT, 'Chrome']) {
     const { sdk } = await showPage(load, { userAgent, isRelayed: false });
     sdk.exitH5();
@@ -117,7 +117,7 @@ test('where nobody takes an action that is said', async () => {
   expect(report).toHaveBeenCalledTimes(3);
 });
 
-test('a phone answers by the name in the address, and a sound goes on answering until another interrupts it', async () => {
+test('on Android, answers come by the callback name in the address, and a sound keeps its callback until interrupted', async () => {
   const { sdk, frames, globals } = await showPage(load, { userAgent: ON_ANDROID });
   const heard: string[] = [];
   const play = (name: string) =>
@@ -144,7 +144,7 @@ test.for([
   ['liveVcDidDisappeared', ON_ANDROID, ['end']],
   ['nativeExit', ON_ANDROID, ['exit with ""']],
   [undefined, ON_ANDROID, []],
-] as const)('"%s" from %s', async ([action_type, userAgent, expected]) => {
+] as const)('the event "%s" from "%s" calls %j', async ([action_type, userAgent, expected]) => {
   const { sdk, globals } = await showPage(load, { userAgent });
   const heard: string[] = [];
   sdk.listenPageEnter(() => heard.push('enter'));
@@ -154,7 +154,7 @@ test.for([
   expect(heard).toEqual(expected);
 });
 
-test('in the client an event reaches each of its listeners once, and the last one to go takes the forwarder along', async () => {
+test('in the client, an event calls each listener once, and the last listener to go removes the forwarder', async () => {
   const listeners = new Set<(data: unknown) => void>();
   const { sdk, globals } = await showPage(load, { userAgent: IN_CLIENT });
   globals.DacetClient = {
@@ -178,7 +178,7 @@ test.for([
   ['?qelhost=1', 'https://host/a//b', 'qelhost://b'],
   ['?qelhost=0', 'https://host/a', 'https://host/a'],
   ['', 'https://host/a', 'https://host/a'],
-] as const)('in a page with "%s" %s is %s', async ([search, url, expected]) => {
+] as const)('transformCacheUrl with the query "%s" turns %s into %s', async ([search, url, expected]) => {
   const { sdk } = await showPage(load, { userAgent: ON_ANDROID, search });
   expect(sdk.transformCacheUrl(url)).toBe(expected);
 });

@@ -1,4 +1,7 @@
-/** One page for the apps on phones, the client and a plain browser: what it asks of the app around it, by name. */
+/**
+ * Functions by which a page asks something of the app around it, so that the same page works in the apps on phones, in
+ * the client and in a plain browser.
+ */
 import { cacheUrl, wantsCache } from '../native/cache-url';
 
 export { HybridStatus } from '../native/reply';
@@ -12,7 +15,7 @@ export { createHybridCallback, hybrid } from './transport';
 
 const VERSION = '1.0.0';
 
-/** The address in the scheme of the app's cache, where the page's own address asks for it by `qelhost=1`. */
+/** Returns the address in the scheme of the app's cache if the page's own address has `qelhost=1`, else unchanged. */
 export function transformCacheUrl(url: string): string {
   const isCached = wantsCache(location.search);
   console.log('version: ', VERSION);

@@ -2,28 +2,28 @@
 import { page } from '../native/page';
 import { type Data, type Handler, HybridStatus } from '../native/reply';
 import {
-  ask,
+  actionWithData,
+  actionWithOutcomes,
+  actionWithReply,
   type Choice,
   check,
-  choose,
+  fixedAction,
   hasData,
-  order,
   send,
   sendChecked,
-  tell,
   type With,
 } from './action';
 import { createHybridCallback } from './transport';
 
-export const startRecord = tell('TKEvaluatingRecordStart');
-export const endRecord = tell('TKEvaluatingRecordEnd');
-export const pauseAudioQel = order('QelPausePlayAudio');
-export const stopAudioQel = order('QelStopPlayAudio');
+export const startRecord = actionWithData('TKEvaluatingRecordStart');
+export const endRecord = actionWithData('TKEvaluatingRecordEnd');
+export const pauseAudioQel = fixedAction('QelPausePlayAudio');
+export const stopAudioQel = fixedAction('QelStopPlayAudio');
 
 // biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
 type Reply = any;
 
-/** A handler that says after each reply whether more may come. */
+/** A handler for several replies. `hear` returns whether more may come; after the last the page global is deleted. */
 function lasting(hear: (reply: Reply, name?: string) => boolean): Handler {
   let isAwaited = false;
   const handler: Handler = (reply, name) => {
@@ -35,7 +35,7 @@ function lasting(hear: (reply: Reply, name?: string) => boolean): Handler {
   return handler;
 }
 
-/** Replies 1 and 2 are followed by others, 3 and 4 are the last. */
+/** Plays a sound. `handler` gets each reply: after the codes 1 and 2 others follow, 3 and 4 are the last. */
 export function playAudioQel(data?: Data, handler?: Handler): void {
   let isAwaited = false;
   const hear = lasting(reply => {
@@ -51,14 +51,17 @@ export function playAudioQel(data?: Data, handler?: Handler): void {
 
 export interface AudioRequest {
   data: With<'srcName'>;
+  /** Called when the sound begins. */
   success?: Handler;
   error?: Handler;
+  /** Called when the sound has ended. */
   complete?: Handler;
   notFound?: Handler;
+  /** Called when another sound has interrupted this one. */
   interrupt?: Handler;
 }
 
-/** The page's sounds that play now, by the names under which their replies come. */
+/** The page's sounds that play now, each by the name of the page global that gets its replies. */
 const playing: string[] = [];
 
 export function playAudio(request: AudioRequest): void {
@@ -84,7 +87,7 @@ export function playAudio(request: AudioRequest): void {
   sendChecked('playAudio', [namesSound], data, isHeard ? hear : undefined);
 }
 
-/** Answers whether the sound has more to tell. One that begins interrupts the one before it. */
+/** Returns whether more replies may come for a sound. A sound that begins interrupts the one before it. */
 function followSound(code: number | undefined, name = ''): boolean {
   if (code === HybridStatus.SUCCESS) {
     playing.push(name);
@@ -112,6 +115,6 @@ const PLAYERS: Readonly<Record<string, string>> = {
 export const playVideo = (data: Data) =>
   sendChecked(PLAYERS[String(data?.type)] ?? 'playVideo', [hasData('param is undefined!', false)], data);
 
-export const exerciseFinish = choose('webExerciseFinish');
-export const liveCourseAnswerResult = ask('liveCourseAnswerResult');
-export const submitTestSuccess = tell('submitTestSuccess');
+export const exerciseFinish = actionWithOutcomes('webExerciseFinish');
+export const liveCourseAnswerResult = actionWithReply('liveCourseAnswerResult');
+export const submitTestSuccess = actionWithData('submitTestSuccess');

@@ -1,15 +1,27 @@
-/** Pages, windows, classrooms, and the ways back. */
+/** Actions that open and leave pages, windows and classrooms. */
 import { isMobile, UNKNOWN_PRODUCT } from '../native/device';
 import { page } from '../native/page';
 import { parentAction } from '../native/parent-relay';
 import type { Data, Handler } from '../native/reply';
-import { ask, type Choice, check, choose, has, order, send, sendChecked, tell, type With } from './action';
+import {
+  actionWithData,
+  actionWithOutcomes,
+  actionWithReply,
+  type Choice,
+  check,
+  fixedAction,
+  has,
+  send,
+  sendChecked,
+  type With,
+} from './action';
 import { production } from './environment';
 import { createHybridCallback, hybrid, reportNobody } from './transport';
 
-export const exitH5 = order('webExit');
+export const exitH5 = fixedAction('webExit');
+/** Sends an action of the app by its name, for actions that have no function here. */
 export const gotoPage = (step: { action: string; data?: Data }): void => send(step?.action, step?.data);
-export const navigate = choose<With<'url'>>(
+export const navigate = actionWithOutcomes<With<'url'>>(
   'openAppRuoterPage',
   has('url', 'navigate api data.url is  undefined'),
 );
@@ -24,7 +36,7 @@ export function openWxApp(choice: Choice<With<'userName' | 'path'>>): void {
   sendChecked('liveOpenWxApplet', [names], data, createHybridCallback(success, notFound));
 }
 
-export const liveOpenApp = choose<With<'packageName'>>(
+export const liveOpenApp = actionWithOutcomes<With<'packageName'>>(
   'liveOpenApp',
   has('packageName', 'packageName is required!'),
 );
@@ -32,19 +44,22 @@ export const commonJumpPage = (page: { url: string }) =>
   sendChecked('APPJumpProtocol', [has('protocolString', 'protocol is undefined')], {
     protocolString: page?.url,
   });
-export const openWebPage = tell('liveOpenWebPage');
-export const closeWebPage = tell('liveExitWebPage');
+export const openWebPage = actionWithData('liveOpenWebPage');
+export const closeWebPage = actionWithData('liveExitWebPage');
 
 export interface WindowOptions {
   url: string;
   dialogTitle?: string;
   dialogSubTitle?: string;
+  /** The text of the dialog's left button. */
   positiveText?: string;
+  /** The text of the dialog's right button. */
   negativeText?: string;
   dialogCloseBtn?: unknown;
   hideNav?: unknown;
 }
 
+/** Opens `url` in a new window of the app. */
 export function openWindow(options: WindowOptions, handler?: Handler) {
   const { url, dialogTitle, dialogSubTitle, dialogCloseBtn, hideNav, positiveText, negativeText } =
     options ?? {};
@@ -60,42 +75,48 @@ export function openWindow(options: WindowOptions, handler?: Handler) {
   return sendChecked('openWindow', [has('url', 'url is required', false)], data, handler);
 }
 
-export const openLiveWindow = ask<With<'url'>>('openLiveWindow', has('url', 'url is required', false));
+export const openLiveWindow = actionWithReply<With<'url'>>(
+  'openLiveWindow',
+  has('url', 'url is required', false),
+);
 
 const REFRESH_ORDERS = 'javascript:void(window.orderListPageRefresh && window.orderListPageRefresh())';
-/** The app runs `evalStr` in this page when the order's window has closed. */
+/** Opens an order in a window. When that has closed, the app runs the script `evalStr` in this page. */
 export const openOrderWindow = (order: { url: string; evalStr?: string }) =>
   sendChecked('openOrderWindow', [has('url', 'openOrderWindow url is not function')], {
     url: order?.url,
     evalStr: order?.evalStr ?? REFRESH_ORDERS,
   });
 
-export const openCustomerService = tell('openOnlineService');
-export const openCachelist = order('openCachelist');
-export const openSalelist = order('openSalelist');
-export const pageLoadingComplete = order('pageLoadingComplete');
-export const setInputPositionOnFocus = order('setSoftInputResize');
-/** Apps know it so: 1 is what can't be clicked. */
-export const disableClickWholeH5Page = order('canClickableWholeH5Page', { clickable: 1 });
-export const ableClickWholeH5Page = order('canClickableWholeH5Page', { clickable: 0 });
-export const disableWebScroll = order('disableWebScroll', { isDisable: 1 });
-export const ableWebScroll = order('disableWebScroll', { isDisable: 0 });
-export const hideTitleBar = order('commonHideTitleBar', { is_hide: 1 });
-export const showTitleBar = order('commonHideTitleBar', { is_hide: 0 });
-export const editBarTitle = tell<With<'title'>>('commonUpdateBarTitle', has('title', 'title is undefined'));
+export const openCustomerService = actionWithData('openOnlineService');
+export const openCachelist = fixedAction('openCachelist');
+export const openSalelist = fixedAction('openSalelist');
+export const pageLoadingComplete = fixedAction('pageLoadingComplete');
+export const setInputPositionOnFocus = fixedAction('setSoftInputResize');
+/** In the apps `clickable` has the opposite meaning: 1 stops clicks. */
+export const disableClickWholeH5Page = fixedAction('canClickableWholeH5Page', { clickable: 1 });
+export const ableClickWholeH5Page = fixedAction('canClickableWholeH5Page', { clickable: 0 });
+export const disableWebScroll = fixedAction('disableWebScroll', { isDisable: 1 });
+export const ableWebScroll = fixedAction('disableWebScroll', { isDisable: 0 });
+export const hideTitleBar = fixedAction('commonHideTitleBar', { is_hide: 1 });
+export const showTitleBar = fixedAction('commonHideTitleBar', { is_hide: 0 });
+export const editBarTitle = actionWithData<With<'title'>>(
+  'commonUpdateBarTitle',
+  has('title', 'title is undefined'),
+);
 export const disableBack = (handler?: Handler): void =>
   send('webCacheForbidBack', { forbidBack: true }, handler);
 export const ableBack = (handler?: Handler): void =>
   send('webCacheForbidBack', { forbidBack: false }, handler);
 
-/** On the way back the client is told without the page's key. */
+/** Sends the actions that leave a page. Unlike all others they reach the client without the page's key. */
 function leave(...steps: [action: string, data?: Data][]): void {
   const entry = isMobile ? hybrid : production === UNKNOWN_PRODUCT ? undefined : parentAction();
   if (!entry) reportNobody();
   for (const step of steps) entry?.(...step);
 }
 
-/** `exit` closes the page itself, too; `noteach` is for pages outside a lesson. */
+/** Goes back. `exit` closes the page itself, too; `noteach` is for pages outside a lesson. */
 export function goBack(way?: { exit?: boolean; noteach?: unknown }): void {
   const { exit, noteach } = way ?? {};
   const data = { finishPage: exit === true ? 1 : 0 };
@@ -103,6 +124,7 @@ export function goBack(way?: { exit?: boolean; noteach?: unknown }): void {
   else leave(['webCacheFinishPage', data], ['closeWebCacheVc']);
 }
 
+/** Sets whether going back also closes the page itself, as `exit` does in `goBack`. Doesn't go back yet. */
 export const setBackMode = (finishesPage?: unknown): void =>
   leave(['webCacheFinishPage', { finishPage: finishesPage ? 1 : 0 }]);
 
@@ -116,6 +138,8 @@ const roomBy =
     else if (client) client.invokeMethod(method, url);
     else console.log('there no define dacet');
   };
+/** Enters the live classroom at `url`: on a phone this page navigates there, in the client a classroom opens. */
 export const enterLiveRoom = roomBy('GoClassRoom');
+/** Opens the recorded lesson at `url`, in the same way as `enterLiveRoom`. */
 export const enterPlayBackRoom = roomBy('GoVideoShow');
-export const enterTest = tell('enterModiTest');
+export const enterTest = actionWithData('enterModiTest');

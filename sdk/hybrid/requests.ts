@@ -1,16 +1,16 @@
-/** The student, the app's requests and logs, what it stores, and what the device has. */
+/** Actions that send requests and logs through the app, store values in it, or ask about the student and the device. */
 import type { Data, Handler } from '../native/reply';
 import {
-  ask,
+  actionForReply,
+  actionWithData,
+  actionWithOutcomes,
+  actionWithReply,
   check,
-  choose,
   has,
   hasData,
   hasHandler,
-  hear,
   send,
   sendChecked,
-  tell,
   type With,
 } from './action';
 
@@ -22,16 +22,16 @@ export function getCommonParameters(handler: Handler): false | undefined {
   return sendChecked('common', [hasHandler(NO_CALLBACK, false)], {}, handler);
 }
 
-const updateScore = choose('scoreUpdate');
+const updateScore = actionWithOutcomes('scoreUpdate');
 export const scoreUpdate = (handlers: { success?: Handler; notFound?: Handler } = {}) =>
   updateScore({ ...handlers, data: {} });
 
-export const commonLog = tell('nlog');
-export const liveNlog = tell('liveNlog');
-export const runtimeLog = tell('logReport');
-export const requestDataFromNative = tell('requestDataFromNative');
+export const commonLog = actionWithData('nlog');
+export const liveNlog = actionWithData('liveNlog');
+export const runtimeLog = actionWithData('logReport');
+export const requestDataFromNative = actionWithData('requestDataFromNative');
 
-/** Is sent without content too. */
+/** Writes `content` to the app's log. Without content an error is logged, but the action is still sent. */
 export function appConsoleLog(data?: With<'content', unknown>): void {
   if (!data?.content) console.error('content is undefined');
   send('logcat', data);
@@ -43,6 +43,7 @@ export interface HttpRequest extends Data {
   params?: Data;
 }
 
+/** Sends a request through the app. Only POST is supported. `handler` is called with the app's reply. */
 export function request(options: HttpRequest, handler?: Handler): void {
   const checks = [
     has('type', 'http type is required'),
@@ -53,7 +54,10 @@ export function request(options: HttpRequest, handler?: Handler): void {
   sendChecked('httpRequst', checks, options, handler);
 }
 
-export const timeSync = ask<Data | undefined>('TimeSynchronization', hasHandler(NO_CALLBACK, false));
+export const timeSync = actionWithReply<Data | undefined>(
+  'TimeSynchronization',
+  hasHandler(NO_CALLBACK, false),
+);
 
 export interface StoredValue extends Data {
   saveKey: string;
@@ -64,46 +68,55 @@ const namesStoredValue = [
   has('saveType', 'saveType is required'),
   check(data => data?.saveType === '1' || data?.saveType === '2', 'saveType must be 1 or 2'),
 ];
-export const setStorage = tell<StoredValue>('storage', ...namesStoredValue);
-export const getStorage = ask<StoredValue>('getStorageValue', ...namesStoredValue);
+export const setStorage = actionWithData<StoredValue>('storage', ...namesStoredValue);
+export const getStorage = actionWithReply<StoredValue>('getStorageValue', ...namesStoredValue);
 
 interface MemoryKey {
   key: string;
-  /** Seen by the app's other pages. */
+  /** Whether the app's other pages see the value, too. */
   global?: unknown;
 }
 const hasKey = has('k', 'key is undefined');
+/** Stores `value` in the app's memory under `key`. */
 export const setMemory = (entry: MemoryKey & { value: unknown }) =>
   sendChecked('memData', [hasKey], { op: 'set', k: entry?.key, v: entry?.value, g: entry?.global });
+/** Asks the app for the value that `setMemory` has stored under `key`. */
 export function getMemory(entry: MemoryKey, handler: Handler) {
   const data = { op: 'get', k: entry?.key, g: entry?.global };
   return sendChecked('memData', [hasKey, hasHandler(NO_CALLBACK, false)], data, handler);
 }
 
-export const download = ask<With<'url' | 'type'>>(
+export const download = actionWithReply<With<'url' | 'type'>>(
   'downloadMedia',
   hasData('data is undefined', false),
   has('url', 'url is undefined', false),
   has('type', 'type is undefined', false),
 );
-export const copyToClipboard = tell<With<'content'>>(
+export const copyToClipboard = actionWithData<With<'content'>>(
   'copyToClipboard',
   has('content', 'content is undefined', false),
 );
 
-export const isWifi = hear('isWIFI', hasHandler(NO_CALLBACK, false));
-export const getSelectGrade = hear('getSelectGrade', hasHandler('callback is not a function'));
-export const getLocation = hear('getLocation', hasHandler('callback is not a function', false));
-export const getUserinfo = hear('getuserinfo', hasHandler('getuserinfo callback is not a function', false));
-export const checkIsLogin = hear('is_login', hasHandler('checkIsLogin callback is not a function', false));
+export const isWifi = actionForReply('isWIFI', hasHandler(NO_CALLBACK, false));
+export const getSelectGrade = actionForReply('getSelectGrade', hasHandler('callback is not a function'));
+export const getLocation = actionForReply('getLocation', hasHandler('callback is not a function', false));
+export const getUserinfo = actionForReply(
+  'getuserinfo',
+  hasHandler('getuserinfo callback is not a function', false),
+);
+export const checkIsLogin = actionForReply(
+  'is_login',
+  hasHandler('checkIsLogin callback is not a function', false),
+);
 
 export interface LoginRequest {
-  /** "mall", "for-result", or the app's own name of it. */
+  /** "mall", "for-result", or the name of another sign-in action of the app. */
   action?: string;
   data?: Data;
   callback?: Handler;
 }
 
+/** Asks the app to sign the student in. `callback` is called with the app's reply; "for-result" requires it. */
 export function login(request?: LoginRequest): false | undefined {
   const { action = 'login', data, callback } = request ?? {};
   if (action === 'mall') return sendChecked('loginMall', [], {}, callback);

@@ -7,7 +7,7 @@ import { production } from './environment';
 
 export const reportNobody = () => console.error('hybrid is undefined');
 
-/** Sends a named action to whoever shows the page; missing in a plain browser. */
+/** Sends an action to the app around the page by its name. Undefined in a plain browser. */
 export const hybrid: Transport | undefined = chooseTransport();
 
 function chooseTransport(): Transport | undefined {
@@ -20,7 +20,10 @@ function relay(...[action, ...call]: Parameters<Transport>): void {
   if (!askParent(action, ...readCall(...call))) reportNobody();
 }
 
-/** Nothing where neither is a function: then no reply is asked for. */
+/**
+ * Makes one handler of two: `notFound` gets the reply if the app doesn't know the action, `success` any other.
+ * Undefined if neither is a function; then no reply is asked for.
+ */
 export function createHybridCallback(success?: Handler, notFound?: Handler): Handler | undefined {
   if (typeof success !== 'function' && typeof notFound !== 'function') return undefined;
   return reply => {

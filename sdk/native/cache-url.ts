@@ -1,4 +1,4 @@
-/** Apps keep pages on the device: these find them there by another scheme, which the page's own query asks for. */
+/** Apps cache pages on the device, under the scheme `qelhost`. A page asks for them by `qelhost=1` in its own query. */
 export function wantsCache(search: string): boolean {
   const pairs = search.slice(1).split('&');
   return pairs.map(pair => pair.split('=')).find(([name]) => name === 'qelhost')?.[1] === '1';

@@ -1,21 +1,24 @@
 import { isLocalOrigin, page, uniqueId } from './page';
 import { type Handler, readCall, type Transport } from './reply';
 
-/** The app has seen the address by then. */
+/** How long a hidden frame stays in the page; the app has seen its address by then. Milliseconds. */
 const FRAME_TIME = 3000;
 
 export interface FrameSettings {
   /** The page global by which the app answers. */
   nameReply(action: string, id: string, count: number): string;
-  /** What a development server has answered, whose page is in the frame; otherwise the handler gets the load event. */
+  /** Reads a development server's reply from the page in the frame. Without it the handler gets the load event. */
   readAnswer?(frame: HTMLIFrameElement): unknown;
 }
 
 const LOCAL_ACTIONS = '/hybridaction/';
-/** Many development servers answer an address that they don't know with the page itself, which must not ask again. */
+/**
+ * True in a copy of the page that a development server has sent in answer to an action: many do so for unknown
+ * addresses. Such a copy must not send actions, otherwise it would load itself without end.
+ */
 const isAnswer = isLocalOrigin && location.pathname.startsWith(LOCAL_ACTIONS);
 
-/** Tells the app by addresses that no server has: it sees a hidden frame ask for them. */
+/** Sends actions as addresses that a hidden frame loads. No server has them: the app intercepts the request. */
 export function frameTransport({ nameReply, readAnswer }: FrameSettings): Transport {
   const scheme = isLocalOrigin ? LOCAL_ACTIONS : 'pemrahybrid://';
   let replies = 0;
@@ -30,7 +33,7 @@ export function frameTransport({ nameReply, readAnswer }: FrameSettings): Transp
       address += `&__callback__=${name}`;
       if (isLocalOrigin) {
         frame.onload = event => {
-          // The page in the frame may have played the app, and answered by that name.
+          // Skipped if the page in the frame has played the app and already called this function.
           if (page[name] === answer) answer(readAnswer ? readAnswer(frame) : event);
         };
       }

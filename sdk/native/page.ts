@@ -1,7 +1,7 @@
 /** The page's globals by name: the app around a page calls them, and so do other copies of these packages. */
 export const page = globalThis as unknown as Record<string, unknown>;
 
-/** True for whoever develops a page: he serves it himself, and plays the app, whose own servers have names. */
+/** True if the page comes from its author's own computer, whose server then plays the app. */
 export const isLocalOrigin = typeof location !== 'undefined' && /localhost|127.0.0.1/.test(location.origin);
 
 /** Empty where a server renders the page. */

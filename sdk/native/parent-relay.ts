@@ -7,18 +7,18 @@ type PluginAction = (action: string, data?: Data, handler?: Handler) => unknown;
 const PAGE_KEY = 'hybrid_sdk_framekey';
 page[PAGE_KEY] = `${Date.now()}${uniqueId()}`;
 
-/** In the client a page asks the page around it, which has this function or none. */
+/** The function by which the page around this one takes actions in the client. Undefined if it has none. */
 export function parentAction(): PluginAction | undefined {
   try {
     const { h5PluginAction } = parent as { h5PluginAction?: unknown };
     return typeof h5PluginAction === 'function' ? (h5PluginAction as PluginAction) : undefined;
   } catch {
-    // It comes from elsewhere.
+    // The page around this one is from another origin.
     return undefined;
   }
 }
 
-/** Whether there was somebody to ask. The caller's record gets the page's key. */
+/** Sends an action to the page around this one, and returns false if that takes none. Adds the page's key to `data`. */
 export function askParent(action: string, data: Data = {}, handler?: Handler): boolean {
   const ask = parentAction();
   if (!ask) return false;

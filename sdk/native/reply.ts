@@ -12,7 +12,10 @@ export const HybridStatus = {
 // biome-ignore lint/suspicious/noExplicitAny: with "unknown" an author's own interfaces would be refused
 export type Data = Record<string, any>;
 
-/** A handler gets the reply. One with `remove` may be called many times; `remove` decides when its page global is deleted. */
+/**
+ * Gets the app's reply. A handler that has a `remove` may be called many times: `remove` then decides when its page
+ * global is deleted.
+ */
 export interface Handler {
   // biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
   (reply: any, ...more: any[]): unknown;
@@ -22,8 +25,8 @@ export interface Handler {
 export type Transport = (action: string, data?: Data | Handler, handler?: Handler) => void;
 
 /**
- * A function in the place of the data is the handler, and the data are empty. Pages without types give null where they have
- * no data.
+ * Callers without data may pass the handler in its place: the data are then an empty record. Pages without types may
+ * also pass null.
  */
 export function readCall<Options extends object>(
   data?: Options | Handler | null,

@@ -9,7 +9,7 @@ const sdk = createPageSdk(OLDER);
 
 const router = new RouteSwitcher({
   bridge: sdk.jsBridgeInfo,
-  // The router itself says what a refusal means.
+  // The router reads the status itself, so a response with an error status must not reject.
   get: url => http({ url }).catch(error => error.response ?? Promise.reject(error)),
   core_openWindow: sdk.openWindow,
   core_openUrl: sdk.openUrl,

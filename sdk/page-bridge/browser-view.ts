@@ -12,8 +12,9 @@ export type BridgeBrowserViewState = keyof typeof BridgeBrowserViewState;
 const BOUNDING_LOG = '[FE_更新BV区域]:';
 
 /**
- * One view of the client's window. It is made at once, and an operation that comes before its answer names no view yet.
- * What the host answers is handed on: `errNo` is 0 where it went well.
+ * A view in the client's window. The constructor asks the client to make it; wait until `status` is `Loaded` before
+ * you call a method, which can't name the view earlier. Methods resolve to the client's answer: its `errNo` is 0 on
+ * success.
  */
 export class BridgeBrowserView {
   id: number | undefined = -1;
@@ -30,6 +31,7 @@ export class BridgeBrowserView {
     reported(this.create(options));
   }
 
+  /** `Init` until the client has made the view, then `Loaded`, and `Destroy` after `destory`. */
   get status(): BridgeBrowserViewState {
     return this.state;
   }
@@ -39,7 +41,7 @@ export class BridgeBrowserView {
   get bwName(): string | undefined {
     return this.window.bwName;
   }
-  /** Changes once the host has answered, as `url` does. */
+  /** The view's rectangle. A new value can be read only after the client has answered; the same holds for `url`. */
   get bounding(): ViewBounding | undefined {
     return this.place;
   }
@@ -53,6 +55,7 @@ export class BridgeBrowserView {
     reported(this.updateURL(url));
   }
 
+  /** Asks the client to make the view. The constructor does this already. */
   async create(options: ViewRequest): Promise<void> {
     const answer = await this.views.createBrowserView(options);
     if (!answer.data) throw new Error(`the view "${options.name}" was not made: ${answer.errMsg}`);
@@ -67,13 +70,14 @@ export class BridgeBrowserView {
     log('[FE_创建BV]:', answer);
   }
 
+  /** Closes the view. */
   async destory() {
     const answer = log('[FE_销毁BV]:', await this.views.destroyBrowserView(this.identifier));
     this.state = 'Destroy';
     return answer;
   }
 
-  /** Whole numbers only: anything else asks for nothing. */
+  /** Moves and resizes the view. Takes whole numbers only: with others it sends nothing and resolves to undefined. */
   async updateBounding(rect: ViewBounding) {
     if (!Object.values(rect).every(Number.isInteger)) {
       console.log(`${BOUNDING_LOG}${JSON.stringify(rect)}_区域值不符合规范，区域值必须为正整数`);
@@ -84,6 +88,7 @@ export class BridgeBrowserView {
     return log(BOUNDING_LOG, answer);
   }
 
+  /** Opens another page in the view. */
   async updateURL(url: string) {
     const answer = await this.views.updateBrowserView({ ...this.identifier, url });
     this.address = url;
@@ -98,11 +103,12 @@ export class BridgeBrowserView {
     return log('[FE_隐藏BV]:', await this.setStatus('hide'));
   }
 
+  /** Puts the view above the other views of its window. */
   async setTop() {
     return log('[FE_置顶BV]:', await this.views.setTopBrowserView(this.name ?? ''));
   }
 
-  /** The answer's `insertedKey` takes the style sheet out again. */
+  /** Adds a style sheet to the view's page. `removeInsertedCss` takes the answer's `insertedKey` to remove it. */
   async inesertCss(cssCode: string) {
     return this.views.insertCssToBrowserView({ ...this.identifier, cssCode });
   }
@@ -111,7 +117,7 @@ export class BridgeBrowserView {
     return this.views.removeBrowserViewInsertedCss({ ...this.identifier, key });
   }
 
-  /** What the script results in stays there. */
+  /** Runs a script in the view's page. The answer doesn't hold the script's result. */
   async executeJavaScript(code: string) {
     return this.views.executeJavaScript({ ...this.identifier, code });
   }
@@ -135,7 +141,7 @@ function log<Answer>(what: string, answer: Answer): Answer {
   return answer;
 }
 
-/** For what nobody waits for: a failure leaves a line. */
+/** Logs the failure of work that nobody awaits, so that it is no unhandled rejection. */
 function reported(work: Promise<unknown>): void {
   work.catch(error => console.error('[BridgeBrowserView]', error));
 }

@@ -2,13 +2,13 @@
 import type { DacetClientApi, EV2Client } from '../../src/bridge/page/api';
 
 export type HostV1 = DacetClientApi;
-/** In a frame it is a copy, which is without the operations that the object has through its class. */
+/** `EV2Client`. In a frame it is a copy without the methods of its class, so `close` may be missing. */
 export type HostV2 = Omit<EV2Client, 'close'> & Partial<Pick<EV2Client, 'close'>>;
 
 export interface JSBridageObject {
-  /** `DacetClient`, the host object of the first generation; none outside the client. */
+  /** `DacetClient`, the host object of the first generation. Undefined outside the client. */
   apiV1?: HostV1;
-  /** `EV2Client`, that of a classroom's pages. */
+  /** `EV2Client`, the host object of a classroom's pages. Undefined elsewhere. */
   apiV2?: HostV2;
 }
 
@@ -20,6 +20,7 @@ export interface HostPage {
 
 const LOG = '[JSBridage]';
 
+/** Finds the host objects of `page`, by default of the page in which this runs. */
 export function createJSBridage(page: HostPage = globalThis as unknown as HostPage): JSBridageObject {
   // A view of the client lies in a frame too, but is a page of its own: there `parent` is the page itself.
   const isFrame = page.parent !== page;
@@ -31,7 +32,7 @@ export function createJSBridage(page: HostPage = globalThis as unknown as HostPa
     const { DacetClient: apiV1, EV2Client: host } = parent;
     return { apiV1, apiV2: host && { ...host, invokeEmitOn: createParentEmitRelay(parent) } };
   } catch (error) {
-    // The page around this one comes from elsewhere.
+    // The page around this one is from another origin.
     console.log(LOG, 'JSBridage:', error);
     return own;
   }
@@ -39,7 +40,7 @@ export function createJSBridage(page: HostPage = globalThis as unknown as HostPa
 
 type EventBus = HostV2['invokeEmitOn'];
 
-/** The event bus of the page around this one, as it stands at each call. */
+/** Passes calls on to the event bus of the page around this one, which is looked up anew at each call. */
 function createParentEmitRelay(parent: HostPage): EventBus {
   const relay: Pick<EventBus, 'on' | 'emit'> = {
     on(eventName, handler) {

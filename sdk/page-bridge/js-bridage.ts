@@ -1,4 +1,4 @@
 import { createJSBridage } from './host-objects';
 
-/** Made as the package loads: a host object that comes later is not seen. */
+/** The client's host objects. They are looked up once, as the package loads: later ones aren't found. */
 export const JSBridage = createJSBridage();

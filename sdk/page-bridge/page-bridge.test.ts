@@ -11,7 +11,7 @@ function made(answer: object) {
   return { view: new BridgeBrowserView({ name: 'a', url: 'b' }, hostWith({ bvManager })), update };
 }
 
-test('a frame has the host objects of the page around it, and speaks through its event bus', () => {
+test('a frame uses the host objects and the event bus of the page around it', () => {
   const bus = { on: vi.fn(), emit: vi.fn() };
   const around = { EV2Client: hostWith({ invokeEmitOn: bus, __apiVersion__: '2.6' }) } as unknown as HostPage;
   const { apiV2 } = createJSBridage({ parent: around });
@@ -20,7 +20,7 @@ test('a frame has the host objects of the page around it, and speaks through its
   expect(bus.emit).toHaveBeenCalledExactlyOnceWith('ask', 1, 'room');
 });
 
-test('a frame that may not look around has its own', () => {
+test('a frame that may not access the page around it uses its own host objects', () => {
   const own = hostWith({});
   const stranger = new Proxy({} as HostPage, {
     get() {
@@ -30,7 +30,7 @@ test('a frame that may not look around has its own', () => {
   expect(createJSBridage({ parent: stranger, EV2Client: own }).apiV2).toBe(own);
 });
 
-test('a view changes when the host has answered, and half pixels are never asked for', async () => {
+test("a view's address changes only after the host has answered, and half pixels are never sent", async () => {
   const { view, update } = made({ errNo: 0, data: { id: 3, name: 'a', url: 'b', bounding: place } });
   await vi.waitFor(() => expect(view.status).toBe('Loaded'));
   view.url = 'c';
@@ -44,7 +44,7 @@ test('a view changes when the host has answered, and half pixels are never asked
   ]);
 });
 
-test('a view that is not made leaves a line, and no rejection that nobody can catch', async () => {
+test('a view that cannot be created logs an error, and causes no unhandled rejection', async () => {
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
   const { view } = made({ errNo: 1, errMsg: 'bv name 重复！' });
   await vi.waitFor(() => expect(String(report.mock.calls[0]?.[1])).toContain('重复'));

@@ -22,18 +22,24 @@ export function createActions(edition: Edition, core: Core) {
       const whole = complete(options ?? ({} as Options)) as Data;
       return call(action, edition.prepare[action]?.(whole) ?? whole, answer);
     };
-  /** A question: there is nothing to say but who wants to know. */
+  /** An action that sends no data and only asks for an answer. */
   const hear = (action: string) => (answer?: Handler) => call(action, undefined, answer);
 
+  /** Opens the page at `pageUrl` in a new window of the app. */
   const openWindow = act<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);
+  /** Opens a page that the app knows by its key: `pageKey` is, for example, "qel://course/page/detail?id=3". */
   const openUrl = act<WindowOptions & { pageKey?: string }>('core_openUrl', classNames.ofAddress);
+  /** Goes back. With `backWindow: 1` the page's window closes. */
   const goBack = act<Data & { backWindow?: number }>('core_exit', options => ({ backWindow: 0, ...options }));
   const share = act<Shared>('core_share');
   const login = act('core_login');
   const showDialog = act<Data & { title?: string }>('core_showDialog');
   const getCommonParameters = hear('core_commonData');
 
-  /** The handlers hear of the window's buttons, for as long as the page is there. */
+  /**
+   * Sets the title, the look and the buttons of the page's window. `shareCallBack` and `dialogCallback` are called
+   * each time that the share button or the back button is pressed.
+   */
   function windowConfig(...given: [options?: WindowConfig | Handler, answer?: Handler]) {
     const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, answer] = readCall(...given);
     return outcomeOf(answer, settle => {
@@ -50,7 +56,7 @@ export function createActions(edition: Edition, core: Core) {
     });
   }
 
-  /** What the question before leaving does in the older edition, where the page says nothing else. */
+  /** The older edition's default for `dialogCallback`: closes the window after the question before leaving. */
   const leaveWindow = edition.keepsWindowOpen ? () => void goBack({ backWindow: 1 }) : undefined;
 
   function openBrowser(...given: [options?: Data | Handler, answer?: Handler]) {
@@ -59,6 +65,7 @@ export function createActions(edition: Edition, core: Core) {
       : postMessageHybrid('core_openBrowser', given[0]);
   }
 
+  /** Starts a payment in the app. In the older edition it rejects with code 404 if the app's bridge is too old. */
   function commonPay(...given: [options?: Data | Handler, answer?: Handler]): Promise<Outcome['value']> {
     const [options, answer] = readCall(...given);
     const canPay = !edition.checksPayment || (jsBridgeInfo.jsBridge_vcnum ?? 0) >= 210;
@@ -100,7 +107,7 @@ export function createActions(edition: Edition, core: Core) {
   };
 }
 
-/** Which of the window's buttons an answer tells of. */
+/** The window's button that was pressed, according to an answer. Undefined if the answer is about something else. */
 function buttonOf(data: Answer['data']): 'share' | 'back' | undefined {
   if (typeof data?.result === 'number' && data.result >= 0) return 'share';
   return data?.res ? 'back' : undefined;

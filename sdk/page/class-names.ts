@@ -1,10 +1,10 @@
-/** Apps show a page in a class of their own; whoever opens one may say in which. */
+/** Apps show each page in one of their own classes. A page that opens another may choose the class. */
 import { page } from '../native/page';
 import type { Data } from '../native/reply';
 import type { Core } from './core';
 import type { Edition } from './edition';
 
-/** What `classType` counts. */
+/** The classes of the app, by the numbers in `classType`. */
 const CLASS_NAMES = [
   '',
   'WebViewController',

@@ -1,4 +1,7 @@
-/** The way to the app around the page: messages where it takes them, else addresses or the page around this one. */
+/**
+ * Sends actions to the app around the page: as messages if the app takes them, otherwise as addresses of a hidden
+ * frame or, in the client, through the page around this one.
+ */
 import { frameTransport } from '../native/frame-transport';
 import { isLocalOrigin, page } from '../native/page';
 import { askParent } from '../native/parent-relay';
@@ -17,7 +20,7 @@ interface JsBridge {
   param(message: object): string;
 }
 
-/** Answers of it come again under its own name, when one of the window's buttons is pressed. */
+/** This action gets further answers, under its own name, each time that one of the window's buttons is pressed. */
 const WINDOW_CONFIG = 'core_windowConfig';
 
 export type Core = ReturnType<typeof createCore>;
@@ -82,12 +85,12 @@ export function createCore(edition: Edition) {
       iframeHybrid(action, params, asAnswer(answer));
       return undefined;
     }
-    // Some apps answer by the action's name.
+    // Some apps answer by calling a page global with the action's name.
     if (answer) page[action] = answer;
     return bridge.invoke(action, params, answer);
   }
 
-  /** Sends an action and judges its answer, which `answer` gets as well. */
+  /** Sends an action. The promise resolves or rejects as `judge` reads the answer; `answer` gets the same value. */
   function call(action: string, ...given: [params?: Data | Handler, answer?: Handler]): Result {
     const isCore = action.startsWith('core_');
     const [params, answer] = readCall(...given);
@@ -105,7 +108,7 @@ export function createCore(edition: Edition) {
     });
   }
 
-  /** Ends the waiting for an answer under this key or name. */
+  /** Stops waiting for the answer under this key or name. */
   function removeCallback(key: string): void {
     if (Reflect.deleteProperty(page, key)) delete bridge.callbackPool[key];
   }
@@ -121,7 +124,7 @@ const param = (message: object): string => {
   }
 };
 
-/** Gives a wrapper the `remove` of the page's own handler, so both are called equally often. */
+/** Gives a wrapper the `remove` of the page's handler, so that it stays registered as long as the handler would. */
 function sameLife(own: Handler | undefined, wrapper: Handler): Handler {
   if (own?.remove) wrapper.remove = name => own.remove?.(name);
   return wrapper;

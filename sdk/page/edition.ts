@@ -1,6 +1,6 @@
 /**
- * Pages were written for two editions of this SDK, and rely on what each of them does. All that differs stands here; the
- * rest is one code.
+ * Pages were written for two editions of this SDK, and rely on how each of them behaves. All differences are listed
+ * here; the rest of the code is shared.
  */
 import { isMobile, productAmong, UNKNOWN_PRODUCT } from '../native/device';
 import { userAgent } from '../native/page';
@@ -10,32 +10,35 @@ import { MINIMUM_VERSIONS } from './minimum-versions';
 
 export interface Edition {
   isInApp: boolean;
-  /** Where the page is neither in an app nor in the client, actions go nowhere. */
+  /** If the page is neither in an app nor in the client, actions are dropped. */
   isInClient: boolean;
-  /** Each step is told on the console. */
+  /** Each step is logged to the console. */
   isTalkative: boolean;
   completeInfo(info: BridgeInfo): BridgeInfo;
-  /** Whether the app takes messages: `wanted` is a version, or the name of what is to be called. */
+  /**
+   * Whether the app takes messages and is new enough. `wanted` is the lowest version of its bridge in the older
+   * edition, and the name of a function of this SDK in the newer one.
+   */
   canUseCommon(info: BridgeInfo, wanted?: number | string): boolean;
 
-  /** Another copy on the page has asked before: its answers still come. */
+  /** Shares `__jsBridge` with an earlier copy of the SDK on the page, which thus still gets its answers. */
   keepsBridge: boolean;
-  /** Any action may be answered again and again; otherwise only where the answer function has a `remove`. */
+  /** True: every answer function stays registered, so the app can answer again. False: only those with a `remove`. */
   keepsAnswers: boolean;
-  /** Sent where the caller gives nothing. */
+  /** The parameters that are sent if the caller gives none. */
   noParams: Data | undefined;
   /** An answer's `errcode` becomes its `code`. */
   movesErrcode: boolean;
-  /** What comes back by other ways than messages is the data of a good answer, not the answer. */
+  /** An answer that doesn't come as a message is only the data of a good answer, and is wrapped into one. */
   wrapsOthers: boolean;
-  /** An action that finds no page around this one that could take it fails; otherwise it is never answered. */
+  /** True: in the client an action fails if the page around this one takes none. False: it is then never answered. */
   needsParent: boolean;
-  /** `hybrid` gives a result, and its answers are judged; otherwise they come as the app gives them. */
+  /** True: `hybrid` returns a promise, and `judge` reads the answers. False: no promise, and answers come unchanged. */
   judgesHybrid: boolean;
-  /** Calls go on to the `NATIVE_CALLBACK` that was there before, where nobody listens here. */
+  /** Events without a listener here are passed on to the `NATIVE_CALLBACK` that the page had before. */
   chainsNativeCallback: boolean;
 
-  /** What is sent, made of what the caller gives. */
+  /** Functions that complete the caller's options before they are sent, by action. */
   prepare: Readonly<Record<string, (options: Data) => Data>>;
   /** The app's page class for windows that name none. */
   defaultClassNames(info: BridgeInfo): Data | undefined;
@@ -45,9 +48,9 @@ export interface Edition {
   recordsRequests: boolean;
   /** Payment needs a bridge of version 210. */
   checksPayment: boolean;
-  /** How a sound goes stands in the answer's data, whatever its code; only that it isn't found is told by that code. */
+  /** A sound's state is read from the answer's `data`, whatever its `code`; only "not found" is read from `code`. */
   keepsSoundData: boolean;
-  /** A window's buttons leave the asynchronous result open. */
+  /** A pressed button doesn't settle the promise of `windowConfig`. */
   keepsWindowOpen: boolean;
 }
 
@@ -63,10 +66,10 @@ const SHARE = {
   ...{ fileExtension: '', style: 0, shotScreen: 0, channelArray: [0, 1, 2, 3, 4], directChannel: -1 },
 };
 
-/** What the apps are known to read; they may know more. */
+/** Options of a window that the apps are known to read; others are sent, too. */
 export type WindowLook = Data & Partial<typeof WINDOW>;
 export type Shared = Data & Partial<typeof SHARE>;
-/** What "share" hands on, and what is asked before "back" leaves. In which form is between the page and its app. */
+/** What the share button shares, and the question before the back button leaves. The app defines the form of both. */
 export type WindowButtons = Partial<
   Record<'shareBtnBgImg' | 'shareData' | 'backShowDialog' | 'dialogData', Data[string]>
 >;
@@ -144,7 +147,7 @@ export const NEWER: Edition = {
   keepsWindowOpen: false,
 };
 
-/** A developer asks for it in the page's storage, which strangers' frames may not have. */
+/** Page authors turn tracing on by `localStorage.hsclog`. Frames of other sites may have no access to the storage. */
 function isTraced(): boolean {
   try {
     return localStorage.getItem('hsclog') === '1';

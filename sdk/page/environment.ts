@@ -36,7 +36,7 @@ interface PostBox {
   postMessage(text: string): void;
 }
 
-/** Where the app takes messages, if it does. */
+/** The object that takes messages for the app. Undefined if the app takes none. */
 export function appPostBox(): PostBox | undefined {
   const { webkit, QELJSBridge } = page as {
     QELJSBridge?: PostBox;
@@ -52,7 +52,7 @@ interface App {
   classNames: { ios: string; android?: string };
 }
 
-/** The apps for phones, by the name of the check that each has. */
+/** The apps for phones, by the name of their check in `terminalCheck`. */
 const APPS = {
   isInVelmora: {
     token: 'velmora_vc',

@@ -1,4 +1,4 @@
-/** Requests of a page that no app sends for it. */
+/** Requests that the page sends itself, without an app. */
 import { parsed } from '../../src/vocabulary/parsed';
 import { recordOf } from '../native/record-of';
 
@@ -19,7 +19,10 @@ export interface HttpResponse {
   data: any;
 }
 
-/** Rejects where the network or the server refuses; the error then has the `response`, if there was one. */
+/**
+ * Sends a request from the page itself. Rejects if the server can't be reached, or if it answers with an error status.
+ * In the second case the error has the answer as `response`.
+ */
 export async function http(request: HttpRequest): Promise<HttpResponse> {
   const { method = 'get', url, baseURL, data, withCredentials } = request;
   const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joined(baseURL, url) : url;
@@ -44,7 +47,8 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
 
 const joined = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
 /**
- * False for what goes as it is: forms, files and streams. Those of another frame have other classes of the same names.
+ * False for data that are sent unchanged: forms, files and streams. Compares the names of the classes, because objects
+ * from another frame aren't instances of this frame's classes.
  */
 const isRecord = (data: object) =>
   !/ (FormData|Blob|File|URLSearchParams|ArrayBuffer|ReadableStream)\]$/.test(

@@ -12,6 +12,10 @@ interface BridgeCall {
 
 const sdk = createPageSdk(NEWER);
 
+/**
+ * Opens a page of the service: in an app in a new window, elsewhere in place of this page. `answer` gets the app's
+ * answer. Outside the apps `fallback` is called instead, if it is given.
+ */
 export const pageTo = createPageTo({
   isInApp: NEWER.isInApp,
   knowsPages: (sdk.jsBridgeInfo.jsBridge_vcnum ?? 0) >= (sdk.terminalCheck.isAndroid() ? 210 : 230),
@@ -19,6 +23,7 @@ export const pageTo = createPageTo({
   core_openUrl: sdk.openUrl,
 });
 
+/** Sends any action by its name, like `hybrid`. */
 export const bridge = ({ action, params, callback }: BridgeCall) => sdk.hybrid(action, params, callback);
 export const {
   ActionType,

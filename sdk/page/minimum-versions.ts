@@ -1,4 +1,4 @@
-/** From which version of the app's bridge on each export can be used. */
+/** The lowest version of the app's bridge with which each export works. */
 import { isAndroid } from '../native/device';
 
 const FIRST = 210;

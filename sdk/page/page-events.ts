@@ -1,4 +1,4 @@
-/** What the app tells of the page's life. Copies of this SDK on one page share their listeners. */
+/** Events that the app sends about the page. Copies of this SDK on one page share their listeners. */
 import { page } from '../native/page';
 import type { Core } from './core';
 import type { Edition } from './edition';
@@ -29,11 +29,11 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
     lists[type].push(listener);
   }
 
-  /** False when nobody listens. */
+  /** Calls the listeners of this type. Returns false if there are none. */
   function trigger(type: string, ...values: unknown[]): false | undefined {
     const listeners = lists[type];
     if (!listeners?.length) return false;
-    // One may remove itself or others meanwhile.
+    // A listener may remove itself or others while the list is run through.
     for (const listener of [...listeners]) if (listeners.includes(listener)) listener(...values);
     return undefined;
   }
@@ -46,6 +46,7 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
     return undefined;
   }
 
+  /** Calls `listener` at each event of this type that the app sends, until `remove` of the result is called. */
   function onNativeCallback(type: string, listener: Listener = () => {}) {
     if (!edition.chainsNativeCallback) extraTypes().push(type);
     listen(type, listener);
@@ -64,13 +65,13 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
     onPageDestroy: on(ActionType.PageDestroy),
     onPagePullFresh: (listener?: Listener) => ({
       ...onNativeCallback(ActionType.PagePullFresh, listener),
-      /** The app takes its sign of loading away. */
+      /** Tells the app to hide its sign of loading. */
       pullRefreshFinish: () => void postMessageHybrid('pullRefreshFinish'),
     }),
   };
 }
 
-/** What the older edition hears of beside its own types. */
+/** Types of events that pages have asked the older edition for, beside those in `ActionType`. */
 function extraTypes(): string[] {
   page.extroActionTypePool ??= [];
   return page.extroActionTypePool as string[];
@@ -87,7 +88,7 @@ function installNativeCallback(
       if (known.includes(type) || extras.includes(type)) trigger(type, data);
       else console.log(`unknown action_type: ${type}`);
     };
-    // A newer copy on the page doesn't let itself be replaced.
+    // If a newer copy is on the page, its dispatcher stays in place and calls this one.
     Reflect.set(page, 'NATIVE_CALLBACK', dispatch);
     return;
   }
@@ -95,7 +96,7 @@ function installNativeCallback(
   let later: NativeCallback | undefined;
   let passedOn: NativeMessage | undefined;
   const dispatch: NativeCallback = message => {
-    // A later dispatcher may ask this one in turn.
+    // A later dispatcher may call this one with the same message again.
     if (trigger(message.action_type, message.data) !== false || message === passedOn) return;
     passedOn = message;
     if (earlier?.writable !== false) earlier?.(message);
@@ -104,7 +105,7 @@ function installNativeCallback(
   };
   dispatch.writable = false;
   Reflect.defineProperty(page, 'callbackList', { value: page.callbackList, writable: false });
-  // Modules fail where they write to a read-only name, and other SDKs write to this one as they load.
+  // Other SDKs assign `NATIVE_CALLBACK` as they load. With a read-only property that would throw in a module.
   Reflect.defineProperty(page, 'NATIVE_CALLBACK', {
     get: () => dispatch,
     set: (next: NativeCallback | undefined) => {

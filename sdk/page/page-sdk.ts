@@ -8,7 +8,10 @@ import { ActionType, createPageEvents } from './page-events';
 import { createRequests } from './requests';
 import { createSound } from './sound';
 
-/** Apps cover a page that loads; one that forgets to say that it is there is shown after this time. Milliseconds. */
+/**
+ * Apps cover a page until it calls `removeNativeLoading`. The SDK does so after this time, in case the page forgets.
+ * Milliseconds.
+ */
 const LOADING_TIME = 3000;
 
 export function createPageSdk(edition: Edition) {
@@ -19,7 +22,7 @@ export function createPageSdk(edition: Edition) {
   const { listen, trigger, remove, ...listeners } = createPageEvents(edition, core);
   const audio = createSound(edition, core);
 
-  /** By its name an action goes the way of messages, or that of addresses. */
+  /** Sends any action by its name: those that begin with `core_` as messages, others by `iframeHybrid`. */
   function hybrid(action: string, params?: Data | Handler, answer?: Handler) {
     if (edition.judgesHybrid) return call(action, params, answer);
     const send = action.startsWith('core_') ? postMessageHybrid : iframeHybrid;

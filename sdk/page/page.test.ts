@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest';
 import { IN_CLIENT, ON_ANDROID, showPage, WITH_MESSAGES } from '../../test/support/shown-page';
 
-/** Both open other pages, each in its own way. */
+/** What both editions have in common: all but `pageTo`, which differs between them. */
 type Either = Omit<typeof import('../older-page'), 'pageTo'>;
 const older = (): Promise<Either> => import('../older-page');
 const newer = () => import('.');
@@ -28,7 +28,7 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
     ['good', { code: 1, data: { a: 1 } }],
     ['good', { code: 1, data: { a: 1 }, ...key }],
   ],
-])('what the answer %j means', async ([answer, ...expected]) => {
+])('the answer %j gives %j in older pages and %j in newer ones', async ([answer, ...expected]) => {
   for (const [place, load] of [older, newer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const hear = vi.fn();
@@ -40,7 +40,7 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
   }
 });
 
-test('who has nothing to say gives the answer function alone; a second answer reaches older pages only', async () => {
+test('an action without parameters can take just a callback; only older pages pass on a second answer', async () => {
   for (const [load, times] of [
     [older, 2],
     [newer, 1],
@@ -54,7 +54,7 @@ test('who has nothing to say gives the answer function alone; a second answer re
   }
 });
 
-test('in the client both ask the page around them, whose reply is the answer or its data', async () => {
+test("in the client, older pages read the parent page's reply as an answer, and newer ones as its data", async () => {
   for (const [load, expected] of [
     [older, ['bad', { code: 404 }]],
     [newer, ['good', { code: 404 }]],
@@ -67,7 +67,7 @@ test('in the client both ask the page around them, whose reply is the answer or 
   }
 });
 
-test('where no page takes actions a call of the older edition fails, and the newer one waits for ever', async () => {
+test('if no page around takes actions, a call throws in the older edition and never ends in the newer one', async () => {
   const first = await showPage(older, { userAgent: IN_CLIENT, isRelayed: false });
   expect(() => first.sdk.hybrid('a')).toThrow('h5PluginAction');
   const { sdk } = await showPage(newer, { userAgent: IN_CLIENT, isRelayed: false });
@@ -91,9 +91,9 @@ test.for([
 test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
   ['ends', { code: 200, data: { code: 202 } }, ['complete'], ['complete']],
   ['is missing', { code: 404, data: { code: 404 } }, ['error', 'notFound'], ['error', 'notFound']],
-  ['ends, in an answer without a code', { data: { code: 202 } }, ['complete'], ['error']],
-  ['is missing without a word', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
-])('a sound that %s', async ([, answer, ...expected]) => {
+  ['ends, with an answer that has no code', { data: { code: 202 } }, ['complete'], ['error']],
+  ['is missing, with an answer that has no data', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
+])('handlers that are called for a sound that %s', async ([, answer, ...expected]) => {
   for (const [place, load] of [older, newer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const heard: string[] = [];
@@ -106,7 +106,7 @@ test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
   }
 });
 
-test('the buttons of a window reach the page as often as they are pressed', async () => {
+test('the share button of a window calls the page each time it is pressed', async () => {
   for (const load of [older, newer]) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const shareCallBack = vi.fn();
@@ -119,14 +119,14 @@ test('the buttons of a window reach the page as often as they are pressed', asyn
   }
 });
 
-test('the question before leaving ends the window where an older page says nothing else', async () => {
+test('in an older page, a confirmed question before leaving closes the window by default', async () => {
   const { sdk, messages, globals } = await showPage(older, { userAgent: WITH_MESSAGES });
   void sdk.windowConfig({});
   globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { res: 1 } });
   expect(messages[1]).toMatchObject({ action: 'core_exit', param: { backWindow: 1 } });
 });
 
-test('a new window is told in which class it opens', async () => {
+test('openWindow names the native class in which the new window opens', async () => {
   const first = await showPage(older, { userAgent: WITH_MESSAGES });
   void first.sdk.openWindow();
   void first.sdk.openWindow({ businessData: { classType: { ios: 1 }, a: 2 } });
@@ -145,13 +145,13 @@ test('a new window is told in which class it opens', async () => {
   ]);
 });
 
-test('older pages pay only where the app can', async () => {
+test('in the client, commonPay of older pages fails without asking the page around', async () => {
   const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
   expect(await settled(sdk.commonPay({}))).toEqual(['bad', { code: 404, errcode: 404 }]);
   expect(asked).toEqual([]);
 });
 
-test('a newer copy hands on what nobody hears here, and a listener that goes costs the next one nothing', async () => {
+test('NATIVE_CALLBACK passes unknown events on to other copies, and a listener that removes itself skips no other', async () => {
   const [earlier, later] = [vi.fn(), vi.fn()];
   const { sdk, globals } = await showPage(
     () => {
@@ -196,7 +196,7 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
   expect(hear).toHaveBeenCalledOnce();
 });
 
-test('a failure that an answer function hears of is no unhandled one', async () => {
+test('a failure that is passed to a callback causes no unhandled rejection', async () => {
   const hear = vi.fn();
   const old = await showPage(older, { userAgent: IN_CLIENT });
   void old.sdk.commonPay({}, hear);
@@ -207,7 +207,7 @@ test('a failure that an answer function hears of is no unhandled one', async () 
   expect(hear.mock.calls.map(([{ code }]) => code)).toEqual([404, 404, 404]);
 });
 
-test('requests that the app sends leave their record', async () => {
+test('requests that the app sends are recorded in __nativeProxyRequests__', async () => {
   const { sdk, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
   const request = sdk.core_request({ type: 'POST', url: 'https://host/a?b=%20c', params: { d: 1 } });
   globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { errorTips: 'no network' } });

@@ -1,4 +1,4 @@
-/** Requests that the app sends for the page leave a record in the page, for consoles that developers open there. */
+/** Records requests that the app sends for the page, for the consoles that developers open within the page. */
 import { page } from '../native/page';
 import { recordOf } from '../native/record-of';
 import type { Data } from '../native/reply';
@@ -33,7 +33,7 @@ const clock = () => {
   return timeOrigin ? timeOrigin + performance.now() : Date.now();
 };
 
-/** Answers what is to be called with the request's end. */
+/** Records that a request begins. Call the returned function with the answer to record its end. */
 export function recordRequest(key: string | undefined, request: AppRequest): (value: Data) => void {
   const { type = '', url = '', headers, params } = request;
   const startTime = clock();

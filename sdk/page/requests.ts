@@ -1,4 +1,4 @@
-/** Requests to the service: inside an app it sends them, else the page does. */
+/** Requests to the service. Inside an app the app sends them, elsewhere the page itself. */
 import { page } from '../native/page';
 import { type Data, type Handler, readCall } from '../native/reply';
 import type { Core } from './core';
@@ -7,7 +7,7 @@ import { type HttpResponse, http } from './http';
 import { type AppRequest, recordRequest } from './request-record';
 
 export interface RequestOptions {
-  /** The method. */
+  /** The HTTP method. */
   type?: string;
   url: string;
   baseUrl?: string;
@@ -22,6 +22,7 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
     edition.isInApp && (!edition.recordsRequests || edition.canUseCommon(jsBridgeInfo, 'request'));
   if (edition.recordsRequests) page.__nativeProxyRequests__ ??= {};
 
+  /** Sends a request through the app. Rejects if the app doesn't know the action. */
   function core_request(...given: [options?: AppRequest | Handler, answer?: Handler]) {
     const [options = {}, answer] = readCall(...given);
     const prepared = edition.prepare.core_httpRequest?.(options as Data) ?? { ...options };
@@ -38,7 +39,7 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
     return http(edition.recordsRequests ? { ...request, baseURL: baseUrl, withCredentials: true } : request);
   }
 
-  /** `read` makes the result of what the page itself is answered. */
+  /** Makes a request function. Where the page itself sends the request, `read` turns the response into the result. */
   const requestAs =
     <Value>(read: (response: HttpResponse) => Value) =>
     (options: RequestOptions, answer?: Handler): Promise<Value | Data> => {
@@ -49,8 +50,12 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
         return value;
       });
     };
+  /**
+   * Sends a request to the service, and resolves to the answer. Inside an app the app sends it. Elsewhere the page does
+   * so itself, and the answer then has `env: 'web'`, the `status` and the body as `data`.
+   */
   const request = requestAs((response): WebResult => ({ env: 'web', errorTips: '', ...response }));
-  /** The answer's body alone. */
+  /** Like `request`, but where the page itself sends the request, it resolves to the response's body alone. */
   const pureRequest = requestAs<unknown>(({ data }) => data);
 
   return { core_request, request, pureRequest };

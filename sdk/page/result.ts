@@ -1,9 +1,9 @@
 import type { Data, Handler } from '../native/reply';
 
-/** An answer as the app gives it, under one of two names for its code. */
+/** An answer as the app gives it. Apps put its code into `code` or into `errcode`. */
 export interface Answer {
   callbackKey?: string;
-  /** The key again, for those who get the answer. */
+  /** The same key, left in the answer for the page. */
   __callbackKey__?: string;
   code?: number;
   errcode?: number;
@@ -17,7 +17,7 @@ export interface Outcome {
   value: any;
 }
 
-/** What an answer means: an app that doesn't know the action says 404, and a refusal stands in the data. */
+/** Tells success from failure. 404: the app doesn't know the action. `callResult: false` in the data: a refusal. */
 export function judge(answer: Answer | undefined): Outcome {
   const { code, errcode, data } = answer ?? {};
   const isMissing = code === 404 || errcode === 404;
@@ -29,8 +29,9 @@ export function judge(answer: Answer | undefined): Outcome {
 }
 
 /**
- * The promise of an action, which `ask` settles, or which fails with it. The page's answer function hears the same, as often
- * as `ask` tells it; a failure that it heard of is no error of the page, so nobody has to look at the promise too.
+ * The promise of an action. `ask` settles it; if `ask` throws, it rejects. The page's own function `answer` is called
+ * with the same value, each time that `ask` settles. A page that passes `answer` needn't handle the promise: a
+ * rejection then is no unhandled one.
  */
 export function outcomeOf(
   answer: Handler | undefined,
@@ -57,7 +58,7 @@ function withKey(data: unknown, __callbackKey__: string | undefined): unknown {
   return isRecord && __callbackKey__ ? { ...data, __callbackKey__ } : data;
 }
 
-/** An action on its way, with what was asked. */
+/** The promise of an action, with the arguments of the call. */
 export type Result = Promise<Outcome['value']> & {
   _action_name: string;
   _action_params: Data | undefined;

@@ -5,16 +5,21 @@ import { type Answer, judge } from './result';
 
 export interface SoundRequest {
   data?: Data & Partial<typeof DEFAULTS> & { srcName?: string };
+  /** Called when the sound begins. */
   success?: Handler;
+  /** Called in every other case, also before `notFound`. */
   error?: Handler;
+  /** Called when the sound has ended. */
   complete?: Handler;
+  /** Called if the sound, or the action itself, isn't known to the app. */
   notFound?: Handler;
+  /** Called when another sound has interrupted this one. */
   interrupt?: Handler;
 }
 
 const DEFAULTS = { playStatus: 1, url: '', loop: 0, interrupt: 1 };
 
-/** The app tells again and again how a sound goes. */
+/** Plays a sound. The app reports each change of its state, so the handlers may be called many times. */
 export const createSound =
   (edition: Edition, { postMessageHybrid }: Core) =>
   ({ data, success, error, complete, notFound, interrupt }: SoundRequest): void => {

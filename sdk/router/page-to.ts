@@ -1,4 +1,4 @@
-/** Opens a page of the service: in an app as a window of its own, elsewhere in the place of this one. */
+/** Opens a page of the service: in an app in a new window, elsewhere in place of this page. */
 import type { Handler } from '../native/reply';
 import { MAIN_ORIGIN, PAGES } from './settings';
 import { pageKey, pagePath, type Target, type Windows } from './target';
@@ -6,13 +6,13 @@ import { pageKey, pagePath, type Target, type Windows } from './target';
 export interface Destination extends Target {
   origin?: string;
   pathPrefix?: string;
-  /** In the place of module, page and params. */
+  /** The page's address or key (`qel://course/page/detail`), instead of `module`, `page` and `params`. */
   url?: string;
 }
 
 interface Surroundings extends Windows {
   isInApp: boolean;
-  /** The app has the pages' addresses itself. */
+  /** The app knows the service's pages by their keys, and has the addresses itself. */
   knowsPages: boolean;
 }
 

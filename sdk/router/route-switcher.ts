@@ -3,8 +3,8 @@ import type { Handler } from '../native/reply';
 import { MAIN_HOST, PAGES, PLATFORM, ROUTE_TABLES } from './settings';
 import { pageKey, pagePath, type Target, type Windows } from './target';
 
-const BETWEEN_FETCHES = 60_000;
-/** A table may be as old as this when it comes from a cache on the way. Milliseconds. */
+const BETWEEN_FETCHES_MS = 60_000;
+/** The table's address changes after this time, so that no cache on the way answers with an older one. Milliseconds. */
 const FRESHNESS = 100_000;
 
 export interface RouteTarget extends Target {
@@ -22,7 +22,7 @@ export class RouteSwitcher {
   isRouteConfigReturned = false;
   routeMap: unknown;
   readonly initTimestamp = Date.now();
-  /** Apps before version 210 don't know the pages: they are given addresses. */
+  /** True for apps before version 210: they don't know the service's pages by keys, and get addresses instead. */
   readonly isParsingUrlByOwn: boolean;
 
   constructor(private readonly needs: Needs) {
@@ -31,7 +31,10 @@ export class RouteSwitcher {
     this.isParsingUrlByOwn = (needs.bridge.jsBridge_vcnum ?? 210) < 210;
   }
 
-  /** The app may keep what it is given: for pages that it knows, the caller's own record goes to it. */
+  /**
+   * Opens a page of the service. An app that knows pages by keys gets `to` itself, which is changed for that: the app
+   * may keep the caller's record.
+   */
   readonly pageTo = (to: RouteTarget, answer?: Handler): Promise<unknown> => {
     if (this.isParsingUrlByOwn) {
       const { module: _module, page: _page, params: _params, prefix: _prefix, ...options } = to;
@@ -49,7 +52,7 @@ export class RouteSwitcher {
     return pagePath(to, prefix);
   }
 
-  /** Now and every minute, for as long as the page is there. */
+  /** Fetches the table of routes now, and then every minute for as long as the page is open. */
   pollingRoutesConfig(configUrl: string | null): void {
     if (!configUrl) {
       console.log('no address: the route table can not be fetched');
@@ -58,10 +61,10 @@ export class RouteSwitcher {
     const fetchTable = () =>
       this.storeRoutesMap(configUrl).catch(error => console.error('the route table did not come', error));
     void fetchTable();
-    setInterval(fetchTable, BETWEEN_FETCHES);
+    setInterval(fetchTable, BETWEEN_FETCHES_MS);
   }
 
-  /** Where it fails the table stays as it was. */
+  /** Fetches the table of routes and stores it. If that fails, the last table is kept. */
   async storeRoutesMap(url: string): Promise<void> {
     const { status, data } = await this.needs.get(url);
     if (/^[45]/.test(String(status))) {

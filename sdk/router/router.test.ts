@@ -29,7 +29,7 @@ test.for<[to: Record<string, unknown>, userAgent: string, expected: unknown]>([
   [{ url: 'https://host/x.html' }, 'Chrome', 'https://host/x.html'],
   [{ url: 'https://host/x.html' }, WITH_MESSAGES, { pageUrl: 'https://host/x.html' }],
   [{ url: KEY }, WITH_MESSAGES, { pageKey: KEY }],
-])('%j with %s', async ([to, userAgent, expected]) => {
+])('pageTo(%j) of newer pages, in "%s", opens %j', async ([to, userAgent, expected]) => {
   const { sdk, messages } = await showPage(newer, { userAgent });
   void sdk.pageTo(to);
   const [message] = messages;
@@ -37,7 +37,7 @@ test.for<[to: Record<string, unknown>, userAgent: string, expected: unknown]>([
   else expect(message.param).toMatchObject(expected as object);
 });
 
-test('the table of routes is looked for where the page comes from, and a failure leaves the last one', async () => {
+test("the route table is loaded for the page's own environment, and a failed load keeps the last one", async () => {
   const { globals } = await showPage(older, { userAgent: ON_ANDROID });
   const router = globals.__router__;
   expect(router.getRouteConfUrl()).toMatch(/\/route\/online\/h5\.json\?t=\d+$/);

@@ -1,5 +1,5 @@
 /// <reference types="vite/client" />
-/** Where the pages of the service's modules lie; the build is told. */
+/** The host of the service's pages. The build takes it from the environment. */
 const { VITE_ONLINE_HOST = 'https://www.velmora.example' } = import.meta.env;
 export const { host: MAIN_HOST, origin: MAIN_ORIGIN } = new URL(VITE_ONLINE_HOST);
 export const PAGES = '/static/hy/';

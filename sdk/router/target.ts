@@ -4,7 +4,7 @@ import type { Data, Handler } from '../native/reply';
 export interface Target extends Data {
   module?: string;
   page?: string;
-  /** Stands behind the address as it is: "?lesson=3". */
+  /** The query, which is appended to the address unchanged: "?lesson=3". */
   params?: string;
 }
 
@@ -13,7 +13,7 @@ export interface Windows {
   core_openUrl(options: Data, answer?: Handler): Promise<unknown>;
 }
 
-/** An app knows pages by keys, and has the address itself. */
+/** The key by which an app knows a page; the app has the address itself. */
 export const pageKey = ({ module, page, params = '' }: Target) => `qel://${module}/page/${page}${params}`;
 export const pagePath = ({ module, page, params = '' }: Target, folder: string) =>
   `${folder}${module}/${page}.html${params}`;

@@ -7,7 +7,7 @@ import { ClassServer } from './class-server';
 import { type Faults, NO_FAULTS } from './faults';
 import { lessons } from './lessons';
 
-/** What the teacher's desk and tests may ask, all at once if they like. */
+/** What the teacher's desk and tests can do to a class. The members can be combined. */
 export interface TeacherAction {
   /** Live-room id of the class that `send`, `play` and `stop` are for. */
   room?: number;
@@ -17,14 +17,17 @@ export interface TeacherAction {
   play?: string | ScriptedSignal[];
   speed?: number;
   stop?: true;
-  /** Those not named end. */
+  /** Faults that aren't named end. */
   faults?: Partial<Faults>;
-  /** Milliseconds for which students who enter from now on are let in. */
+  /** How long the signature of students who enter from now on is valid. Milliseconds. */
   signLifetime?: number;
-  /** Cuts all lines; leaves them open but dead; moves the class to the other data centre; asks all to connect anew. */
+  /** Cuts all lines. */
   drop?: true;
+  /** Leaves all lines open, but dead. */
   freeze?: true;
+  /** Moves the class to the other data centre. */
   move?: true;
+  /** Asks all students to connect anew. */
   trouble?: true;
 }
 
@@ -53,7 +56,7 @@ export class ClassPeer implements Peer {
       path: /^\/lcs\/([01])\/(\w+)$/,
       answer: (request, match) => this.server.answer(Number(match![1]), match![2]!, request),
     },
-    // What the client tells about its class: how well it was connected, and which signals the in-house tests compare.
+    // The client's reports about its class: how well it was connected, and the signals that the in-house tests compare.
     { method: 'POST', path: '/kalvor/v2/scs', answer: () => ({ body: { errNo: 0 } }) },
     { method: 'POST', path: '/ulmo-interact/api/intermessage', answer: () => ({ body: { errNo: 0 } }) },
   ];

@@ -8,7 +8,7 @@ export type ClassChannel = 'NORMAL' | 'NOTE';
 export interface ScriptedSignal {
   /** Seconds from the start. */
   at: number;
-  /** NOTE when absent: shown when the teacher's picture has come to the moment at which the signal was made. */
+  /** By default NOTE: shown when the teacher's video has come to the moment at which the signal was made. */
   channel?: ClassChannel;
   signal: ClassSignal;
 }
@@ -57,7 +57,7 @@ export class ClassRoom {
     for (const tell of this.listeners) tell(channel, stream.length);
   }
 
-  /** Ends the lesson that was playing. */
+  /** Sends the script's signals at their times. A lesson that was playing ends. */
   play(script: readonly ScriptedSignal[], { speed = 1 }: PlayOptions = {}): void {
     const ordered = [...script].sort((a, b) => a.at - b.at);
     const start = this.clock.now();

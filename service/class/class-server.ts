@@ -10,7 +10,7 @@ import { type StudentLine, streamOf } from './student-line';
 
 const HOUR = 3_600_000;
 
-/** How often the client looks after its line, in milliseconds. */
+/** The intervals and limits by which the client checks its line, in milliseconds. */
 const RHYTHM = {
   pingInterval: 5000,
   checkInterval: 15_000,
@@ -25,7 +25,7 @@ const RHYTHM = {
 /** All classes that are held just now, and the servers that students reach them on. */
 export class ClassServer {
   readonly faults: Faults = { ...NO_FAULTS };
-  /** How long a student may stay with one signature, in milliseconds. */
+  /** How long the signature with which a student connects is valid. Milliseconds. */
   signLifetime = 12 * HOUR;
   readonly rhythm = { ...RHYTHM };
   private readonly rooms = new Map<number, ClassRoom>();
@@ -37,7 +37,7 @@ export class ClassServer {
   constructor(private readonly clock: Pick<Clock, 'now' | 'after'> = computerTime) {
     const centre = (tag: string, offset: number) =>
       new DataCentre(tag, offset, sign => this.roomOf(sign), this.faults, clock);
-    // Clients know for how far they were when this service last ran.
+    // Clients remember versions from an earlier run of this service, so each run counts from a higher number: the time.
     const begun = Math.floor(clock.now() / 1000);
     this.centres = [centre('ALI-north', begun), centre('TX-south', begun + 5000)];
   }
@@ -53,7 +53,7 @@ export class ClassServer {
     await Promise.all(this.centres.map(centre => centre.close()));
   }
 
-  /** A class is there as soon as somebody asks for it. */
+  /** The class with this id. It is created when it is asked for the first time. */
   room(liveRoomId: number | string): ClassRoom {
     const id = Number(liveRoomId);
     const room = this.rooms.get(id) ?? new ClassRoom(id, this.clock);
@@ -61,7 +61,7 @@ export class ClassServer {
     return room;
   }
 
-  /** The leave to connect that a student gets with the data of his class. */
+  /** The addresses and the signature with which a student connects. He gets them with the data of his class. */
   lcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
     const room = this.room(liveRoomId);
     if (Number(lessonId)) room.lessonId = Number(lessonId);
@@ -72,22 +72,22 @@ export class ClassServer {
     return this.centres.reduce((sum, { lines }) => sum + lines.size, 0);
   }
 
-  /** Cuts all lines, as a network that goes away. */
+  /** Cuts the connections of all students, as when the network fails. */
   drop(): void {
     for (const centre of this.centres) centre.drop();
   }
 
-  /** Lines that a router has forgotten: no side hears of it. New ones work. */
+  /** Makes all lines dead without closing them, as when a router forgets them: neither side notices. New lines work. */
   freeze(): void {
     for (const line of this.lines) line.freeze();
   }
 
-  /** Students find out by themselves that the class is now at the other data centre. */
+  /** Moves the class to the other data centre without telling the students: they have to find out by themselves. */
   move(): void {
     this.here = 1 - this.here;
   }
 
-  /** Asks everybody to connect anew. */
+  /** Asks all students' clients to connect again. */
   tellTrouble(): void {
     for (const line of this.lines) line.tellTrouble();
   }
@@ -171,7 +171,7 @@ export class ClassServer {
     };
   }
 
-  /** One piece of courseware an answer, so that students have to ask for the others. */
+  /** Answers with the signals of a single piece of courseware, so that students have to ask again for the others. */
   private signalsOf({ streamid, container_ids, pull_id }: Record<string, unknown>) {
     const { notes } = this.byStream(streamid);
     const [wanted, ...next_ids] = container_ids as string[];
@@ -181,7 +181,7 @@ export class ClassServer {
     return { errNo: 0, data: { msg_list, max_signal_id: notes.length, ...more } };
   }
 
-  /** The same servers again, or those to which the class has moved. */
+  /** Tells a student the servers of his class: the same as before, or others if the class has moved. */
   private whereTo({ token }: { token: string }) {
     const room = this.signs.get(token);
     return room ? { err_no: 0, data: JSON.stringify(this.signFor(room)) } : { err_no: 1 };

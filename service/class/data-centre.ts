@@ -30,7 +30,7 @@ export class DataCentre {
   }
 
   async start(): Promise<void> {
-    // The certificate proves nothing to anyone: it lets the client's secure attempts succeed on this machine.
+    // The certificate is no proof of anything. It only lets the client's secure connections succeed on this machine.
     const secure = createSecureServer({ key: file('key.pem'), cert: file('certificate.pem') });
     this.servers = [createServer(), secure];
     for (const server of this.servers) {

@@ -10,17 +10,17 @@ export interface Faults {
   twice: boolean;
   /** Numbered signals overtake each other. */
   shuffled: boolean;
-  /** Among the signals of a list lies what is none. */
+  /** Lists of signals also hold entries that are no signals. */
   littered: boolean;
-  /** Signals aren't pushed: who doesn't ask learns nothing. */
+  /** Signals aren't pushed: students only get them when they ask. */
   unpushed: boolean;
-  /** Numbered signals are pushed, but whoever asks for them hears that there is nothing new. */
+  /** Numbered signals are pushed, but requests for them are answered with an empty list. */
   unaware: boolean;
   /** The next frame is cut off half-way, and the line with it. */
   half: boolean;
   /** A network that lets no sockets through: HTTP is all there is. */
   socketless: boolean;
-  /** No signature is good enough. */
+  /** Every signature is refused. */
   refused: boolean;
   /** Requests over HTTP are answered with an error, with nonsense or not at all. */
   http: '' | 'error' | 'nonsense' | 'silent';

@@ -13,7 +13,7 @@ export const SIGNAL = {
   praise: 30003,
   /** Hands may be raised: {on}. */
   handsUp: 30004,
-  /** Something is to be seen over the lesson: an `OverlaySignal`. */
+  /** Shows an overlay over the lesson: an `OverlaySignal`. */
   overlay: 30005,
   /** Each student learns how his answer was: {interactId, solution}. */
   result: 30006,

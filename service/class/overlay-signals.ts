@@ -1,8 +1,8 @@
-/** What the teacher has the students see over the lesson: for each overlay a signal with the record that it brings. */
+/** The data of the signals by which a teacher shows an overlay over the lesson: which one, and what it shows. */
 import type { AiUIInjectMessage } from '../../pages/overlays/ai/vocabulary';
 import type { CommonUIApi } from '../../pages/room/overlays/overlay-api';
 
-/** Overlays that need more than a record of the teacher's: the page adds it. */
+/** The overlays that a signal can open. What an overlay needs beside the teacher's record, the page adds. */
 type Opened =
   | 'enhancedFeedback'
   | 'resultFeedback'
@@ -103,7 +103,7 @@ export const overlaySignals = {
 } as const satisfies Record<string, OverlaySignal>;
 export type OverlayName = keyof typeof overlaySignals;
 
-/** The same for an AI class, whose page hands them on as they are. */
+/** The same for an AI class, whose page passes these records to the overlays unchanged. */
 export const aiOverlaySignals = {
   答对了: {
     type: 'EnhancedFeedback',

@@ -1,19 +1,19 @@
 import type { ClassSignal } from '../../src/vocabulary';
 import type { ClassRoom } from './class-room';
 
-/** Answers hold no more than this; the rest has to be asked for. */
+/** The most signals in one answer. Students have to ask for the rest. */
 const PAGE = 50;
 
-/** How one data centre counts a class's messages. Each counts from a place of its own. */
+/** The versions that one data centre gives to a class's messages. Each data centre counts from an offset of its own. */
 export class MessageStream {
   constructor(private readonly offset: number) {}
 
-  /** 1 is the beginning everywhere. */
+  /** The version after `count` messages. Before the first message it is 1 in every data centre. */
   versionAt(count: number): number {
     return count === 0 ? 1 : this.offset + count + 1;
   }
 
-  /** What came after a version; `end`: how many messages the student has then. */
+  /** The messages after a version. `end` is the number of messages that the student then has. */
   after({ messages }: ClassRoom, version: unknown) {
     const start = Math.max(0, Number(version) - 1 - this.offset);
     const msg_list = messages.slice(start, start + PAGE);
@@ -27,7 +27,7 @@ export function noteEntry(signal: ClassSignal, signal_id: number) {
   return { signal_id, msg_data: JSON.stringify({ ...signal, data: JSON.stringify(signal.data ?? {}) }) };
 }
 
-/** The numbered signals after one. */
+/** The numbered signals after the one with this id. */
 export function notesAfter({ notes }: ClassRoom, id: unknown) {
   const start = Number(id) || 0;
   const page = notes.slice(start, start + PAGE);

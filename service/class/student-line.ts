@@ -12,7 +12,7 @@ interface Pull {
 
 /** One student's socket, as the class server sees it. */
 export class StudentLine {
-  /** Messages that this student has been given. */
+  /** How many messages this student has been given. */
   private given = 0;
   private heldBack: object | undefined;
   private isFrozen = false;
@@ -32,7 +32,7 @@ export class StudentLine {
     socket.on('error', () => this.leave());
   }
 
-  /** As when the network goes: no word, the line is dead. */
+  /** Cuts the line without a closing frame, as when the network fails. */
   drop(): void {
     this.wire.destroy();
   }
@@ -73,7 +73,7 @@ export class StudentLine {
     else this.pushMessage(count);
   }
 
-  /** Who has all the others, or soon will, gets the message itself, everybody else a hint to ask. */
+  /** Sends the message itself to a student who has all earlier ones, or soon will. Others get a hint to ask for it. */
   private pushMessage(count: number): void {
     if (this.given === count - 1 || this.faults.overtaken) {
       this.given = count;
@@ -121,7 +121,7 @@ export class StudentLine {
 
 function withLitter(frame: { msg_list?: unknown[] }): object {
   if (!frame.msg_list) return frame;
-  // The last number can't be counted on from.
+  // The last entry's number is so large that adding 1 doesn't change it.
   return { ...frame, msg_list: [null, 'null', 7, { signal_id: 2 ** 53 }, ...frame.msg_list] };
 }
 

@@ -7,12 +7,12 @@ const FIRST_SIGNALS = { pages: 31_000, choice: 31_100, drag: 31_200 } as const;
 export type CoursewareName = keyof typeof FIRST_SIGNALS;
 export const coursewareNames = Object.keys(FIRST_SIGNALS) as CoursewareName[];
 
-/** The pages stay open for the whole lesson; questions come and go. */
+/** The service's type number of each package. `pages` stays open for the whole lesson; questions come and go. */
 export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 114, drag: 115 };
-/** The AI classroom has a kind of its own for what stays open. */
+/** The same for the AI classroom, which has another type for a package that stays open. */
 export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };
 
-/** A package's questions, where they are packages of their own, are of the kind that belongs to its kind. */
+/** The type of a package's questions where each question is a package of its own. */
 export const resourceType = (name: CoursewareName): number => sourceTypes[name] + 20;
 
 /** The number of the signal with which a teacher starts, changes, feeds or ends this package. */

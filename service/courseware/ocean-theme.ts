@@ -56,7 +56,7 @@ const diver = animation({ size: [224, 174], rate: 15, frames: [0, 60] }, [
   actor({ mood: 'cheering', with: MASK, wings: repeated([0, 40], { until: 60, step: 10 }), scale: 62 }),
 ]);
 
-/** By the kinds under which the service lists them. */
+/** The theme's packages, by the types under which the service lists them. */
 export const oceanTheme: Readonly<Record<number, Files>> = {
   [sourceNameNoMap.THEME_ROOM]: {
     'config.json': JSON.stringify({ feedback: { right: 'right' }, praise: { flower: 'praise' } }),
@@ -87,7 +87,7 @@ export const oceanTheme: Readonly<Record<number, Files>> = {
   },
 };
 
-/** Themes keep the pictures of an animation beside it. */
+/** An animation as files of a theme, which keeps the animation's pictures in a folder beside it. */
 function inFolder(name: string, film: Film): Files {
   const files: Files = {};
   const assets = film.assets.map(asset => {

@@ -15,7 +15,7 @@ const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.me
 
 type Files = Record<string, string | Buffer>;
 
-/** All that the signals of a live class may open. */
+/** The packages of a live class: all courseware that its signals may open. */
 export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
   const theme = themeOf(liveRoomId) ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([
@@ -26,8 +26,8 @@ export async function liveCourseware(origin: string, liveRoomId: string): Promis
 }
 
 /**
- * Of an AI class. The teacher's signals come along, since nobody is there to send them; questions are packages of their
- * own, half of which come before the class and the others when they are asked.
+ * The packages of an AI class. They include the teacher's recorded signals, because no teacher is there to send them.
+ * Each question is a package of its own: half of them are fetched before the class, the others when they are asked.
  */
 export async function aiCourseware(origin: string) {
   const { signals, questions } = packedQuestions(aiLesson);

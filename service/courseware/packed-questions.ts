@@ -3,7 +3,7 @@ import { type CoursewareName, coursewareNames, resourceType, signalNumber } from
 import type { LessonSignal } from './lesson';
 
 export interface PackedQuestion {
-  /** The number under which a signal names its package. */
+  /** The number by which a signal names the question's package. */
   tid: number;
   /** Seconds from the start of the lesson. */
   at: number;
@@ -11,7 +11,7 @@ export interface PackedQuestion {
   question: unknown;
 }
 
-/** The same signals, each naming the package that has its question. */
+/** Takes the questions out of a lesson's signals: each signal names the package of its question instead. */
 export function packedQuestions(lesson: LessonSignal[]) {
   const questions: PackedQuestion[] = [];
   const signals = lesson.map(step => {

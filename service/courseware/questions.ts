@@ -22,7 +22,7 @@ export interface DragQuestion {
 export type Opening<Question> = {
   interactId: number;
   question?: Question;
-  /** In place of the question: the package that has it. */
+  /** The number of the package that has the question, instead of `question`. */
   tid?: number;
 };
 

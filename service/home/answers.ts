@@ -3,14 +3,17 @@ import { ask } from './service';
 
 interface Answer<T> {
   data: Ref<T | undefined>;
-  /** Why there is nothing newer; "" when all is well. */
+  /** Why the last attempt to load the data failed; "" if it succeeded. */
   fault: Ref<string>;
   load(): Promise<void>;
 }
 
 const answers = new Map<string, Answer<unknown>>();
 
-/** What the service has answered stays until something newer comes, while the student looks around or is offline. */
+/**
+ * The service's answer at `path`, loaded anew at each call. Until then, or without a network, the last answer stays:
+ * pages that the student comes back to aren't empty.
+ */
 export function useAnswer<T>(path: string): Answer<T> {
   const known = answers.get(path) as Answer<T> | undefined;
   const answer = known ?? makeAnswer<T>(path);
@@ -19,7 +22,7 @@ export function useAnswer<T>(path: string): Answer<T> {
   return answer;
 }
 
-/** The next student begins with nothing. */
+/** For a sign-out: the next student must not see these answers. */
 export const forgetAnswers = () => answers.clear();
 
 function makeAnswer<T>(path: string): Answer<T> {

@@ -6,7 +6,7 @@ import type { Lesson } from '../week';
 
 const { apiV1: dacet } = JSBridage;
 
-/** What the client has of a lesson: `status` is a number of its own list. */
+/** A lesson in the client's list of downloads. `STATES` in `download-states.ts` explains `status`. */
 export interface DownloadedLesson {
   id: string;
   lessonName?: string;
@@ -23,13 +23,16 @@ export interface DownloadNews {
   total?: number;
 }
 
-/** Ready objects in one kind of page, classes in the other. */
+/** These members are ready objects in an isolated page, and classes in others. */
 const made = (name: 'FileManager' | 'LectureDownloadManager') =>
   dacet?.openContextBridge ? dacet[name] : dacet && new dacet[name]();
 let files: ReturnType<typeof made>;
 let lessons: ReturnType<typeof made>;
 
-/** What the desktop's own frame may take of the screen. On a small one the usual window is nearly as wide as that. */
+/**
+ * How much of the screen the desktop's own frame may take from a maximised window. Pixels. The width must be small: on
+ * a small screen the usual window is nearly as wide as a maximised one.
+ */
 const FRAME = { width: 4, height: 60 };
 
 export const client = {
@@ -42,7 +45,7 @@ export const client = {
     dacet?.invokeMethod('GetCourseInfo', JSON.stringify({ lessonId, courseId }));
     dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
-  /** The page of the lesson finds its record in the storage that it shares with this one. */
+  /** Opens a lesson of former years. Its page reads the lesson's record from the storage that both pages share. */
   playOlderLesson({ url, page, extInfo }: OlderLesson) {
     localStorage.setItem('current_playback_cache', JSON.stringify({ ...extInfo, path: url }));
     const { lessonId, courseId, title: lessonName, uid } = extInfo;
@@ -50,12 +53,12 @@ export const client = {
     const query = new URLSearchParams(Object.entries(facts).map(([name, value]) => [name, String(value)]));
     dacet?.invokeMethod('GoClassRoom', `${location.origin}${page}?${query}`);
   },
-  /** The client's own room for lessons on the disk. */
+  /** Opens the client's own room for downloaded lessons. */
   playDownloadedLesson({ id, extInfo: { uid } }: RecordedLesson) {
     const url = 'file:///common_resource/mix-room-local/room.html';
     dacet?.invokeMethod('GoClassRoom', JSON.stringify({ offline: true, url, uid, id }));
   },
-  /** A class has ended. Answers a function that ends the listening. */
+  /** Calls `listener` when a class has ended. Returns a function that removes the listener. */
   onReturn(listener: () => void) {
     dacet?.addEventListener('OnExitVideoShow', listener);
     return () => dacet?.removeEventListener('OnExitVideoShow', listener);
@@ -63,7 +66,7 @@ export const client = {
 
   minimise: () => dacet?.invokeMethod('Mini'),
   maximise: () => dacet?.invokeMethod('Max'),
-  /** The desktop maximises windows too, and tells nobody but the page, by its size. */
+  /** Compares sizes, because the desktop can maximise the window, too, and then only the page's size tells it. */
   onMaximised: (listener: (isMaximised: boolean) => void) =>
     addEventListener('resize', () =>
       listener(
@@ -72,7 +75,7 @@ export const client = {
     ),
   quit: () => dacet?.invokeMethod('ExitStudentInfo'),
 
-  /** The client's version, once it knows. */
+  /** Asks the client for its version. */
   version: () =>
     new Promise<string>(resolve => {
       dacet?.addEventListener('RetGetAppInfo', ({ appVersion }: { appVersion?: string }) =>
@@ -92,14 +95,17 @@ export const client = {
     }),
   download(lesson: RecordedLesson | OlderLesson, listener: (news: DownloadNews) => void) {
     lessons ??= made('LectureDownloadManager');
-    // The record is data of the page's framework, which can't travel.
+    // A plain copy: the record is a reactive object of Vue, which can't be sent to the client.
     lessons?.startDownload(JSON.parse(JSON.stringify(lesson)), listener);
   },
   pauseDownload(id: string, listener: () => void) {
     lessons ??= made('LectureDownloadManager');
     lessons?.stopDownload(id, listener);
   },
-  /** The student chooses a folder. Told when the file is there; what goes wrong the client says itself. */
+  /**
+   * Saves a lesson's notes in a folder that the student chooses, then calls `whenSaved`. If something goes wrong, the
+   * client itself tells the student.
+   */
   saveNotes({ notes }: RecordedLesson | OlderLesson, whenSaved: () => void) {
     lessons ??= made('LectureDownloadManager');
     lessons?.downloadNotes({ ...notes }, ({ type }: DownloadNews) => type === 'done' && whenSaved());

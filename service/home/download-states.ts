@@ -13,7 +13,7 @@ export interface LessonDownload {
   fault: string;
 }
 
-/** The client's numbers. */
+/** The states by the client's number for them. */
 const STATES: Record<number, DownloadState> = {
   1: 'going',
   2: 'waiting',
@@ -32,9 +32,9 @@ const FAULTS: Record<number, string> = {
 
 /** Kept while the student looks at other pages. */
 const downloads = reactive(new Map<string, LessonDownload>());
-/** Those that the student has started on this page: the client tells how they go on. */
+/** Lessons whose download the student has started on this page. The client reports how these go on. */
 const followed = new Set<string>();
-/** Brothers and sisters share a computer, and each has lessons of his own. */
+/** The uid of the student whose downloads these are: brothers and sisters may share a computer. */
 let student = '';
 const READ_AGAIN = 2000;
 let reading: ReturnType<typeof setTimeout> | undefined;
@@ -48,7 +48,7 @@ function change(id: string, news: Partial<LessonDownload>): void {
   downloads.set(id, { ...downloadOf(id), ...news });
 }
 
-/** What the client has from earlier, also what it has been fetching since before this page was loaded. */
+/** Reads the client's list of downloads, which has earlier ones and those that began before this page was loaded. */
 export async function readDownloads(uid: string): Promise<void> {
   clearTimeout(reading);
   if (uid !== student) {
@@ -81,7 +81,7 @@ function hear(id: string, { type, code, errmsg, current, total }: DownloadNews):
 
 export function pauseDownload(id: string): void {
   const isWaiting = downloadOf(id).state === 'waiting';
-  // A lesson that waits for its turn is told of only when the turn comes.
+  // For a lesson that still waits for its turn, the client reports the pause only when the turn comes.
   followed.add(id);
   change(id, { state: isWaiting ? 'paused' : 'pausing' });
   client.pauseDownload(id, () => change(id, { state: 'paused' }));
@@ -90,7 +90,7 @@ export function pauseDownload(id: string): void {
 export async function removeDownload(uid: string, id: string): Promise<void> {
   await client.removeDownload(uid, id);
   downloads.delete(id);
-  // A folder that can't be written keeps it.
+  // Reads the list again, because a lesson stays there if its folder can't be written.
   followed.delete(id);
   await readDownloads(uid);
 }

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 const ask = vi.fn(async (..._: unknown[]) => {});
 vi.mock('./service', () => ({ ask }));
 
-test("brothers and sisters at one computer don't lose each other's answers to the same question", async () => {
+test("sending one student's practice answers keeps those of another student at the same computer", async () => {
   const answerOf = (uid: string) => ({ uid, practice: 'p1', tid: 4101, value: 1 });
   const storage = new Map([['practice-answers', JSON.stringify(['1', '2'].map(answerOf))]]);
   vi.stubGlobal('localStorage', {

@@ -10,10 +10,10 @@ export interface KeptAnswer extends PracticeAnswer {
   uid: string;
 }
 
-/** Those that the service doesn't have yet. */
+/** Answers that the service doesn't have yet. */
 export const waiting = ref<KeptAnswer[]>(JSON.parse(localStorage.getItem(STORED) ?? '[]'));
 
-/** Whoever is signed in. */
+/** The uid of the student who is signed in. */
 let student = '';
 let isSending = false;
 
@@ -29,7 +29,7 @@ export function handIn(answer: KeptAnswer): void {
   void sendAnswers(answer.uid);
 }
 
-/** Goes on until the service has all answers of this student, or another one is here. */
+/** Sends this student's answers until the service has them all, or until another student signs in. */
 export async function sendAnswers(uid: string): Promise<void> {
   student = uid;
   if (isSending) return;

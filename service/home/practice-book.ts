@@ -31,10 +31,10 @@ interface Session {
   isBusy: boolean;
 }
 
-/** So often each package is asked for before the child is. */
+/** How often each package is tried before the child is asked to try again. */
 const ATTEMPTS = 3;
 const PAUSE_MS = 1500;
-/** The client asks a host that has gone silent again for minutes; the child hears of it sooner. */
+/** After this time the child is told that the network is slow. The client itself retries a silent host for minutes. */
 const SLOW_MS = 8000;
 const PREPARING = '正在准备练习…';
 
@@ -82,7 +82,7 @@ export function prepare(mine: Session): Promise<void> {
   });
 }
 
-/** One thing at a time; a failure is told to the child. */
+/** Does nothing if other work of this practice is still running. A failure is shown to the child. */
 async function alone(mine: Session, work: () => Promise<void>): Promise<void> {
   if (mine.isBusy) return;
   mine.isBusy = true;

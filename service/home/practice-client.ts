@@ -6,7 +6,7 @@ import type { PracticeBook, PracticeQuestionPackages } from './practice-book';
 
 const { apiV1: dacet } = JSBridage;
 const GAME = 'COCOS';
-/** A game that has not taken a question by then won't. */
+/** A game that hasn't opened a question by then is closed. */
 const OPENING_LIMIT_MS = 20_000;
 
 const CLOSING_LIMIT_MS = 3000;
@@ -25,7 +25,7 @@ async function call(method: string, request?: unknown): Promise<unknown> {
 }
 
 let isOutdated = false;
-// The client takes one version of the game in each of its runs, and ends the book when another one comes.
+// The client opens only one version of the game until it is restarted, and ends the practice when another one comes.
 dacet?.BeforeClassBvManager._event.on('main', 'EXIT_ALL_BIZ', () => {
   isOutdated = true;
 });
@@ -37,7 +37,7 @@ export const book = {
     return isOutdated;
   },
 
-  /** The game itself. */
+  /** Fetches the packages of the game itself. */
   async fetchPrograms({ programs }: PracticeBook) {
     isOutdated = false;
     return (await call('exerciseBookProgramList', { data: programs })) === true;
@@ -53,7 +53,7 @@ export const book = {
     const opening = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
     const answer = (await Promise.race([opening, after(OPENING_LIMIT_MS)])) as OpenAnswer;
     if (answer?.data?.result === IOpenCocosResultType.SUCCESS) {
-      // Else keys would press what the game covers.
+      // Otherwise the keyboard would still operate the page below the game.
       void dacet?.BeforeClassBvManager.setBVFocus(GAME);
       return true;
     }
@@ -61,7 +61,7 @@ export const book = {
     return false;
   },
 
-  /** The game says good-bye; one that doesn't goes all the same. */
+  /** Asks the game to close, and closes it even if it doesn't answer. */
   async close(): Promise<void> {
     await Promise.race([call('closeAllExerciseBook'), after(CLOSING_LIMIT_MS)]);
     await this.takeAway();
@@ -74,7 +74,7 @@ export const book = {
     if (game) await views?.closeBVByID(game.id);
   },
 
-  /** The game's page has died. */
+  /** Calls `listener` when the game's page has died. */
   onLost(listener: () => void) {
     dacet?.BeforeClassBvManager.afterTopBVClose((news: unknown) => {
       const [view] = Array.isArray(news) ? news : [];
@@ -82,7 +82,7 @@ export const book = {
     });
   },
 
-  /** What the game asks of this page, by the actions' names. */
+  /** Registers the actions that the game can ask of this page, by their names. */
   serveGame(actions: Record<string, PageAction>) {
     for (const [name, action] of Object.entries(actions)) ActionRegister.registerAction(name, action);
     Object.assign(globalThis, { h5PluginAction: ActionRegister.callbackEmitter });

@@ -1,4 +1,4 @@
-/** The service's answers carry errNo 0, or a text that a student can read. */
+/** An error with a text for the student. An answer of the service has such a text if its `errNo` isn't 0. */
 class ServiceError extends Error {}
 
 const ANSWER_LIMIT_MS = 8000;
@@ -7,7 +7,7 @@ const CUT_OFF = '网络好像断开了，请检查后再试';
 const SILENT = '服务好久没有回应，请稍后再试';
 const BROKEN = '服务暂时出了点问题，请稍后再试';
 
-/** Fails with a sentence for the student, whatever happens to the request. */
+/** Sends a request to the service. Whatever goes wrong, it rejects with a message that can be shown to the student. */
 export async function ask<T>(path: string, body?: unknown, limit = ANSWER_LIMIT_MS): Promise<T> {
   const { errNo, errMsg, data } = await answerOf(path, body, limit);
   if (errNo !== 0) throw new ServiceError(errMsg || BROKEN);
@@ -26,7 +26,7 @@ async function answerOf(path: string, body: unknown, limit: number) {
     return await response.json();
   } catch (error) {
     if (signal.aborted) throw new ServiceError(SILENT);
-    // What can be read and is no answer comes from something between the student and the service.
+    // A response that is no JSON comes from something between the student and the service, such as a proxy.
     throw new ServiceError(error instanceof SyntaxError ? BROKEN : CUT_OFF);
   }
 }

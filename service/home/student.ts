@@ -9,23 +9,23 @@ export interface Student {
   name: string;
 }
 
-/** Nothing before the service has said who is signed in; null when nobody is. */
+/** The student who is signed in. Undefined until the service has answered, null if nobody is signed in. */
 const student = ref<Student | null>();
-/** Why the service has not said so. */
+/** Why the service couldn't be asked who is signed in; otherwise empty. */
 const fault = ref('');
 
 export function useStudent() {
   return { student, fault, restore, signIn, signOut };
 }
 
-/** The client's page without a network greets the student by it, and shows his lessons. */
+/** Stores who is signed in, for the client's offline page: it greets the student and shows his lessons. */
 const remember = (now: Student | null) =>
   localStorage.setItem(
     'win_student_userInfo',
     JSON.stringify({ isLogin: now !== null, uid: now?.uid, uname: now?.name }),
   );
 
-/** After a reload the service still knows the student; the client is told again and knows what to ignore. */
+/** Asks the service who is signed in, as after a reload. The client is told again; it ignores what it knows already. */
 async function restore(): Promise<void> {
   fault.value = '';
   try {
@@ -46,7 +46,7 @@ async function signIn(tel: string, code: string): Promise<void> {
 }
 
 async function signOut(): Promise<void> {
-  // The client forgets the session, whether the service has heard of it or not.
+  // The student is signed out here even if the request to the service fails.
   await ask('signout', {}, 3000).catch(() => {});
   remember(null);
   client.signOut();

@@ -1,4 +1,4 @@
-/** What a Chinese keyboard or a copied number brings along: full-width digits, blanks, hyphens, the country's code. */
+/** Cleans a typed or copied number, which may have full-width digits, blanks, hyphens and the country's code. */
 export const digitsOf = (text: string): string => text.normalize('NFKC').replace(/\D/g, '');
 
 export function telOf(text: string): string {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { weekOf } from '../week';
 import { daysAround, stateOf } from './week-days';
 
-test('every day of a year has a lesson to enter and the three days after it in sight', () => {
+test('on every day of a year there is a lesson to enter, and the next three days are shown', () => {
   for (let day = 0; day < 365; day++) {
     const now = new Date(2026, 0, 1 + day, (day * 7) % 24, 3).getTime();
     const lessons = weekOf(new Date(now), 'http://service');
@@ -14,7 +14,7 @@ test('every day of a year has a lesson to enter and the three days after it in s
   }
 });
 
-test('the week begins on Monday, and on Sunday the next one is in sight', () => {
+test('the week starts on Monday, and on Sunday the next three days are shown, too', () => {
   const names = (day: number) => daysAround(new Date(2026, 5, day, 12).getTime(), []).map(({ name }) => name);
   expect(names(1)).toEqual(['周一', '周二', '周三', '周四', '周五', '周六', '周日']);
   expect(names(7)).toEqual(['周四', '周五', '周六', '周日', '下周一', '下周二', '下周三']);

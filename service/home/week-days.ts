@@ -15,10 +15,13 @@ export type LessonState = 'over' | 'open' | 'soon' | 'later';
 
 export const midnightOf = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
-/** Of seven days, so many lie before today at most: on Sunday one wants to see Monday. */
+/** How many of the seven days may lie before today. Few enough that on Sunday the next Monday is in sight. */
 const MOST_PAST_DAYS = 3;
 
-/** The week from Monday on; in its second half the days move along with today. Other lessons belong to no day. */
+/**
+ * Seven days with their lessons. Until Thursday these are the days of the current week; from Friday on the range moves
+ * along with today. Lessons on other days are left out.
+ */
 export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
   const today = midnightOf(now);
   const sinceMonday = (new Date(today).getDay() + 6) % 7;

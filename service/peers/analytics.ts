@@ -1,4 +1,7 @@
-/** What counts events on pages: rules, masking, collectors, the testers' platform; and a page that is followed by itself. */
+/**
+ * The hosts that count events on pages: rules, masking, collector, the testers' platform. Also a page with the
+ * analytics package, which starts by itself there.
+ */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -9,11 +12,11 @@ import { courseRules } from './courses-page/rules';
 type Host = 'index' | 'rules' | 'switch' | 'collector' | 'tracking';
 
 export const analytics = {
-  /** Whether telephone numbers leave pages scrambled. */
+  /** 0: pages send telephone numbers as they are; otherwise masked. */
   state: 0,
   /** The edition of the rules. */
   md5: 'first',
-  /** What the tester wants to see; the platform refuses a run for a code that it doesn't know. */
+  /** The events that a tester's run tests. The platform refuses a run with an unknown connect code. */
   points: [{ point_name: 'course_clicked' }] as { point_name: string }[],
   faults: {} as Partial<Record<Host, Misbehaviour>>,
 };

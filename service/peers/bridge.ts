@@ -1,11 +1,11 @@
-/** For work on the page bridge: a page that calls every method, and what the client sends on behalf of pages. */
+/** For work on the page bridge: serves a page that calls every method, and takes what the client then sends for it. */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { zipOf } from '../zip';
 
-/** Written in TypeScript, so that they are held to the types of the client's own host object. */
+/** A script of these pages, written in TypeScript so that its calls are checked against the host object's types. */
 const script = (name: string): Route => ({
   method: 'GET',
   path: `/bridge-page/${name}.js`,
@@ -29,7 +29,7 @@ const file = (name: string, type: string): Route => ({
   }),
 });
 
-/** Answers what it was sent; of files the length. */
+/** Answers with the fields that it was sent; for a file with its length. */
 async function echo(request: ServiceRequest): Promise<ServiceAnswer> {
   const fields = Object.entries(await request.form());
   const data = Object.fromEntries(

@@ -83,7 +83,7 @@ const paper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
   subjectInfomation: { examid: 'exam-1' },
 });
 
-/** By the names that the class page gives them. */
+/** The answers to the class page's requests, by the requests' names. */
 const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: string[] }) => unknown> = {
   getClassExamInfo: () =>
     classExam.isHandedIn ? { ...paper(SUBJECT, 0), testResult: testResult() } : paper(SUBJECT, 1),

@@ -10,14 +10,14 @@ import { addPackageFile, answerPackageFile } from './package-files';
 
 const FILM = fileURLToPath(new URL('../offline/film/', import.meta.url));
 const PLAYLIST = readFileSync(`${FILM}index.m3u8`, 'utf8');
-/** On this disk under an ending of their own: ".ts" is what programs end in here. */
+/** The film's segments. Here they end in ".mpegts" instead of ".ts", which would be taken for TypeScript. */
 const SEGMENT_FILES = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));
 const NOTES = '1. 先读题，再动笔。\n2. 写完检查一遍。\n3. 不懂的地方，记下来问老师。\n';
 const SMALL_GROUP_LESSON = 2;
 const UI_CONFIG = 9;
 const ROOM_THEME = 11;
 
-/** One film for all: the courseware fills its left side, the teacher its upper right corner. */
+/** All lessons have the same film: the courseware fills its left side, the teacher its upper right corner. */
 const PICTURE = {
   scissorInfo: JSON.stringify({ lecture_rect: '0,0,960,720', teacher_rect: '960,0,320,240' }),
   courseware: {
@@ -31,7 +31,7 @@ const PICTURE = {
 let size = 0;
 const sides: Record<number, { path: string; digest: string }> = {};
 
-/** Segments and packages lie where the content network has all its files, with its faults. */
+/** Hands segments and packages to the peer `package-files`, so that the faults of the content network hold for them. */
 async function publish(): Promise<void> {
   size = 0;
   for (const name of SEGMENT_FILES) {
@@ -53,7 +53,7 @@ const sideOf = (sourceType: number, origin: string) => ({
 const WEEK = 7 * 24 * 60 * 60 * 1000;
 const inSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
 
-/** Everything that the client needs to fetch the lesson. */
+/** The student's past lessons, each with everything that the client needs to download it. */
 function lessonsOf(uid: string, { origin }: ServiceRequest) {
   const now = Date.now();
   return weekOf(new Date(now), origin)
@@ -118,7 +118,7 @@ export const peer: Peer = {
       answer: () => ({ headers: { 'content-type': 'text/plain; charset=utf-8' }, body: NOTES }),
     },
     {
-      // Segment lines are whole addresses, as content networks hand them out.
+      // The playlist names its segments by absolute URLs, as those of content networks do.
       method: 'GET',
       path: /^\/films\/(\d+\.m3u8)$/,
       answer(request, match) {

@@ -12,7 +12,7 @@ const SIGN_IN_CODE = '2468';
 let isHeld = false;
 let waiting: (() => void)[] = [];
 
-/** While it is held, the home page does not begin to load; whoever asked gets it when it is let go. */
+/** Holds back the answers to all requests for the home page, until it is called with false. */
 export function holdHomePage(on: boolean): void {
   isHeld = on;
   if (on) return;
@@ -45,7 +45,7 @@ export function signedIn(request: ServiceRequest) {
   return tel ? studentOf(tel) : null;
 }
 
-/** The answer's data, or that nobody is signed in. */
+/** Answers with the data of `answer`, or with an error if nobody is signed in. */
 export const forStudent =
   (answer: (uid: string, request: ServiceRequest) => unknown) =>
   async (request: ServiceRequest): Promise<ServiceAnswer> => {

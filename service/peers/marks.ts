@@ -23,7 +23,7 @@ const about = (path: string, answer: (query: URLSearchParams) => unknown): Route
   answer: ({ query }) => (marks.fault ? FAULTS[marks.fault] : { body: { errNo: 0, data: answer(query) } }),
 });
 
-/** Tells what it was sent, beside the picture's new place. */
+/** Keeps a picture, and answers with its address and the other fields that were sent. */
 async function takePicture(request: ServiceRequest): Promise<ServiceAnswer> {
   const { image, ...fields } = await request.form();
   pictures.push(image as Buffer);

@@ -1,4 +1,4 @@
-/** Where the client's reports, logs and recordings go, and what tells it the time and whether it is online. */
+/** Takes the client's reports, logs and recordings, and answers when it checks its clock or whether it is online. */
 import { AwsV4Signer } from 'aws4fetch';
 import { MISBEHAVIOUR, type Misbehaviour } from '../misbehaviour';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
@@ -10,7 +10,7 @@ const credentials = {
 };
 
 type Collector = 'batch' | 'metric' | 'apm' | 'crash' | 'token' | 'record' | 'storage';
-/** How each answers; one that is not named here answers well. */
+/** How each collector fails. A collector that isn't named here answers normally. */
 type Behaviour = Partial<Record<Collector, Misbehaviour>>;
 let behaviour: Behaviour = {};
 
@@ -47,7 +47,7 @@ export const peer: Peer = {
     // Reachability and clock sites: any answer says "online", its Date header the time.
     { method: 'GET', path: '/', answer: () => ({ body: 'here' }) },
   ],
-  /** `{"batch": "hang"}`; an empty record makes all answer well again. */
+  /** Makes collectors fail, as in `{"batch": "hang"}`. With an empty record all of them answer normally again. */
   control: change => {
     behaviour = change as Behaviour;
   },

@@ -10,7 +10,7 @@ export const olderLessons = {
   fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
   /** The teacher of an older class that is held today asks something as the student comes in. */
   isAsking: false,
-  /** In every chat, again and again. */
+  /** The messages of every chat, which are repeated in turn. */
   said: ['老师好！', '我知道，是一半', '我画好了', '选 A', '原来是这样'],
 };
 
@@ -28,7 +28,7 @@ interface OlderFacts {
   title: string;
   /** The teacher has a place of his own beside the courseware. */
   isThree: 0 | 1;
-  /** The service's own page, where moments can be marked. */
+  /** Opens in a page of the service itself, where moments can be marked. */
   hasMarks?: true;
   /** Name and stage of each room in which it was recorded. */
   rooms?: [string, number][];
@@ -123,7 +123,7 @@ const COIN = [
   { pitch: 1319, seconds: 0.3 },
 ];
 
-/** What the older pages ask before they download. */
+/** A request that the older pages send before a download. */
 const told = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'GET',
   path,

@@ -13,7 +13,7 @@ export const packageFiles = {
   asked: new Map<string, number>(),
 };
 
-/** Answers where the file is, and what it must be. */
+/** Adds a file. Returns its path, its MD5 digest and its size in bytes. */
 export function addPackageFile(
   name: string,
   content: Buffer,
@@ -28,7 +28,7 @@ export function setFaults(faults: Record<string, FileFaults>): void {
   packageFiles.asked.clear();
 }
 
-/** The file, or whatever its network makes of it today. */
+/** Answers with the file, or with the faults that are set for it. */
 export function answerPackageFile(name: string, content: Buffer, request: ServiceRequest): ServiceAnswer {
   const earlier = packageFiles.asked.get(name) ?? 0;
   packageFiles.asked.set(name, earlier + 1);

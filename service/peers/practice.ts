@@ -20,13 +20,13 @@ const SOUNDS = {
 export const practiceRoom = {
   /** By student and practice: the first choice for each question. */
   answers: new Map<string, Map<number, number>>(),
-  /** Answers don't arrive. */
+  /** If true, the service doesn't accept the children's answers. */
   isDown: false,
 };
 
 function answersOf(uid: string, practice: string): Map<number, number> {
   const key = `${uid} ${practice}`;
-  // One has been done already, for everybody.
+  // The practice "p3" is done already, for every student.
   const before =
     practice === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
   const answers = practiceRoom.answers.get(key) ?? new Map(before);

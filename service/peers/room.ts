@@ -41,7 +41,7 @@ const overlayPage = () => builtFile(OVERLAYS, 'common-ui.html');
 const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
 const given = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
 
-/** For signed-in students, with the facts of the lesson that they name. */
+/** Answers only signed-in students. `answer` gets the facts of the lesson that the request names. */
 const inClass =
   (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) =>
   (request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> => {
@@ -77,7 +77,7 @@ function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: Service
   return given();
 }
 
-/** Right, wrong, or no answer at all. */
+/** The overlay that shows a student his result: right, wrong, or no answer at all. */
 function result(_facts: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
   const solution = Number(query.get('solution'));
   const answer = answers.handedIn.findLast(
@@ -101,7 +101,7 @@ function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer 
   return given({ pid, width: 484, height: 272, url: `${request.origin}/student/room/photos/${pid}` });
 }
 
-/** Testers enter by addresses that are new to every cache. */
+/** The addresses by which testers enter a room. Each is new, so that no cache knows it. */
 const testRoom: Route = {
   method: 'GET',
   path: /^\/static\/hy\/(mix-room-live|ai-room)\/enter-[0-9a-f]{8}-hycache\.html$/,

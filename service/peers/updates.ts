@@ -8,14 +8,14 @@ export interface InstallerOffer {
   forceUpdate?: number | string;
   vc?: number;
   content?: string;
-  /** Without one it is the address of the stand-in's own installer. */
+  /** By default the address of the stand-in's own installer. */
   url?: string;
 }
 
 export const updates = {
-  /** What every check is answered; nothing when there is no newer client. */
+  /** The newer client that every check is told of. Undefined if there is none. */
   offer: undefined as InstallerOffer | undefined,
-  /** The check is answered like this instead. */
+  /** If set, every check for updates gets this answer, whatever `offer` is. */
   checkFault: undefined as ServiceAnswer | undefined,
   reportFault: undefined as ServiceAnswer | undefined,
   fileFaults: {} as FileFaults,
@@ -47,7 +47,7 @@ export const peer: Peer = {
       answer: () => updates.reportFault ?? { body: { errNo: 0 } },
     },
     {
-      // The older pages ask elsewhere, and in their own words.
+      // The older pages check for updates at another address, with other field names.
       method: 'GET',
       path: '/nostrel/publish/checkappupdate',
       answer({ origin }) {

@@ -17,7 +17,7 @@ interface View {
   id: number;
   name: string;
 }
-/** What the student wants of the room; each answers whether it is so. */
+/** What the overlays ask of the room on the student's behalf. `jump` returns whether the lesson has jumped. */
 interface Wishes {
   jump(item: { startTime?: number; interactId?: number }): boolean;
   again(): void;
@@ -48,7 +48,7 @@ export function useAiOverlays(client: RoomClient | undefined, wishes: Wishes) {
     void client!.bvManager.executeJavaScript({ ...view, code });
   }
 
-  /** The view that stays; a new one where its page was lost. */
+  /** The view that stays. If it was lost, a new one is opened. */
   async function stayingView(): Promise<View> {
     const { data } = await client!.bvManager.getBrowserViewInfo({ name: STAYING });
     if (!data) staying = open(STAYING);
@@ -82,7 +82,7 @@ export function useAiOverlays(client: RoomClient | undefined, wishes: Wishes) {
     },
     async showMenu(params: object): Promise<void> {
       if (!client) return;
-      // The student's reset key leaves its view there, without a size.
+      // The catalogue's view may still be there, without a size: the student's reset key leaves it so.
       const { data } = await client.bvManager.getBrowserViewInfo({ name: CATALOGUE });
       const view = data ? { name: CATALOGUE, id: data.id } : await open(CATALOGUE, '#/menu');
       tell(view, { type: 'Menu', params });

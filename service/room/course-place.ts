@@ -6,12 +6,15 @@ import type { RoomClient } from './hosts';
 const { Bootstrap, Update, Close } = ContainerSignalType;
 const COURSEWARE = /^(courseContainer|CODE_\d+)$/;
 
-/** The student has to answer the room first. */
+/** True while the room asks a question, which the student has to answer first. */
 export const isRoomAsking = ref(false);
-/** While the room asks, it is clear where the lesson lies below it: a child who sees an empty board believes it lost. */
+/**
+ * True while the room asks with a lesson below it. The room is then transparent where the lesson is: a child who saw an
+ * empty board would think that the lesson is lost.
+ */
 export const isLessonBelow = ref(false);
 
-/** Courseware runs in views of its own, which lie on the board for as long as they are open. */
+/** Keeps the views of open courseware on the board of the room's page. */
 export function useCoursePlace(
   client: RoomClient | undefined,
   findBoard: () => HTMLElement | undefined,
@@ -35,21 +38,21 @@ export function useCoursePlace(
     if (wantAction !== Bootstrap && wantAction !== Update) return;
     open.add(name);
     place(name);
-    // What the teacher shows last lies on top; a reset may have brought the room there.
+    // The courseware that the teacher shows last must lie on top, even if a reset has brought the room's view there.
     if (status === ContainerPeriod.beforeSignal) void client?.bvManager.setTopBrowserView(name);
-    // Courseware that has loaded comes up by itself.
+    // Courseware comes to the front by itself when it has loaded: bring the room back over it.
     if (isRoomAsking.value) void client?.bvManager.setTopBrowserView('room');
   };
 
   const placeAll = () => open.forEach(place);
   const resize = new ResizeObserver(placeAll);
 
-  /** A live class goes on while its page loads anew, which hears nothing of what opens meanwhile. */
+  /** Finds courseware that is open already. A live class goes on while its page reloads and misses what opens. */
   async function findOpen({ bvManager }: RoomClient): Promise<void> {
     const { data: names } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
     for (const name of names?.values() ?? []) if (COURSEWARE.test(name)) open.add(name);
     placeAll();
-    // The page before may have been asking, in front of them.
+    // The page before the reload may have been asking, with the room in front of the courseware.
     if (!isRoomAsking.value) void bvManager.setBottomBrowserView('room');
   }
 

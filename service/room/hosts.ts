@@ -17,7 +17,7 @@ export interface RoomClient extends EV2Client {
 
 const { apiV1: olderClient, apiV2: given } = JSBridage;
 
-/** Pages of older classrooms have another host object. */
+/** Undefined in older classrooms, whose pages have another host object. */
 export const roomClient = given && (given as RoomClient);
 
 export function leaveRoom(): void {
@@ -25,7 +25,7 @@ export function leaveRoom(): void {
   else olderClient?.invokeMethod('ExitClassRoom');
 }
 
-/** What the lesson's courseware asks of the room's page, by the actions' names. */
+/** Serves the actions that the lesson's courseware can ask of the room's page, by their names. */
 export function serveCourseware(actions: Record<string, (asked: never) => unknown>): void {
   Object.assign(globalThis, {
     h5PluginAction: (action: string, asked: object) => actions[action]?.(asked as never),

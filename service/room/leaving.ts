@@ -2,16 +2,16 @@
 import { RoomViewEvent } from '../../pages/room/vocabulary/view-events';
 import { leaveRoom, type RoomClient, roomClient } from './hosts';
 
-/** A page that has died never tells that it is done, and nobody waits for it longer than this. Milliseconds. */
+/** How long to wait until all pages have tidied up: a page that has died never says so. Milliseconds. */
 const PATIENCE = 2000;
 
 export function leaveClass(): void {
   roomClient?.invokeEmitOn.emit(RoomViewEvent.classRoomBeforeDestroy, { autoClose: true, trigger: '' });
-  // An older classroom has no other pages.
+  // An older classroom (without `roomClient`) has no other pages to wait for.
   setTimeout(leaveRoom, roomClient ? PATIENCE : 0);
 }
 
-/** The lesson goes on in another room. */
+/** For a lesson that goes on in another room: calls `go` when the pages have tidied up. */
 export function changeRoom({ invokeEmitOn }: RoomClient, go: () => void): void {
   const goOnce = () => {
     clearTimeout(timer);

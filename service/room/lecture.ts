@@ -16,14 +16,14 @@ const COURSE_CONFIG = {
 const MEDIA_TICK = 1000;
 const RETRY_DELAY = 5000;
 const { ING, FAIL } = ISignalResourceInterceptStatus;
-/** Views that lie over the lesson: the loss of one is no fault of the courseware. */
+/** True if the lost view is an overlay, and thus not courseware. */
 const isOverlay = (lost: unknown) => /_\d+$|COMMON_UI/.test(String(Object(lost).name));
-/** The student sits in class. */
+/** The quality log's number for "the student has entered the room". */
 const ENTER_ROOM = 102;
 
 /**
- * Has the client run the services of the class until it is left. `prepare` is called in between: they are there, no
- * signal has come.
+ * Has the client run the services of the class until the student leaves. `prepare` is called when the services are
+ * there, but before the first signal comes.
  */
 export function useLecture(
   facts: RoomFacts,
@@ -47,7 +47,7 @@ export function useLecture(
     if (answer.errNo !== 0) throw new Error(String(answer.errMsg));
     prepare(client!);
     await invokeMethod.lectureStart({});
-    // What later questions need arrives while the class is busy with the first ones.
+    // Fetches what later questions need while the class is busy with the first ones.
     if (!isCoursewareLate) invokeMethod.startIdleDownload();
     markQuality('initParams', {
       uid: classmates[0]!.uid,
@@ -57,12 +57,12 @@ export function useLecture(
     markQuality('connect', { action: ENTER_ROOM });
   }
 
-  /** For the service's log of how well students are connected. */
+  /** Adds an entry to the service's log of how well students are connected. */
   function markQuality(point: string, data: object): void {
     void client?.invokeMethod.markPoint('LCS', { point, data });
   }
 
-  /** A question is held back while its package is on its way. */
+  /** Tells the student when courseware doesn't open, and when a question is held back until its package is there. */
   function hear({ event, data }: LectureUpdateMessage, reply: (message: LectureUpdateMessage) => void): void {
     if (event === 'CONTAINER_TIMEOUT' && !isOverlay(data)) tell('课件没有打开，老师会再试一次');
     if (event !== 'SIGNAL_RESOURCE_INTERCEPT') return;
@@ -78,10 +78,11 @@ export function useLecture(
     beforeDestroy?.add({
       name: 'lecture',
       type: 'end',
-      // Where the lesson only changes its room, the client keeps what the next one needs.
+      // If the lesson only moves to another room, the client keeps what the next room needs.
       fn: isOver => (isOver ? client.invokeMethod.lectureClose({}) : undefined),
     });
-    // Notes of the class are shown when the teacher's picture has come to the moment at which they were made.
+    // Tells the client the time of the teacher's video. Signals of the channel NOTE are shown when the video reaches
+    // the moment at which they were made.
     media = setInterval(() => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0), MEDIA_TICK);
     client.invokeMethod.lectureUpdate(hear as never);
     start(client).catch(error => {

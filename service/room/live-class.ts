@@ -26,7 +26,7 @@ export function useLiveClass(
 
   const known = new Set<unknown>();
   const hearChat = ({ id, uid, name, text }: Said) => {
-    // Who enters late is told what has been said, and may hear it from the connection too.
+    // A student who enters late gets the earlier messages with the lesson's facts, and may get them again as signals.
     if (known.has(id)) return;
     known.add(id);
     const from = uid === me ? 'me' : uid ? 'classmate' : 'teacher';
@@ -56,7 +56,7 @@ export function useLiveClass(
     }
   });
 
-  /** Everybody hears it, the student himself included, once the service has passed it on. Answers whether it has. */
+  /** Tells the whole class something through the service, this student too. Returns whether the service took it. */
   async function tellClass(what: object): Promise<boolean> {
     try {
       await ask('room/tell', { lessonId: facts.lessonId, ...what });

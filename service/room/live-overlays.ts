@@ -1,4 +1,7 @@
-/** What lies over a live lesson: the teacher's signals and the student's buttons open it, and it asks this page for help. */
+/**
+ * The overlays of a live lesson. The teacher's signals and the student's buttons open them. This page answers what
+ * they ask of the room, such as an upload or a sound.
+ */
 import { onMounted } from 'vue';
 import { startRoomLayer } from '../../pages/room/plugin';
 import { RoomBusEvent } from '../../pages/room/vocabulary/bus-events';
@@ -18,7 +21,10 @@ const SWITCHES = [
   { name: 'isNewLabelResult', status: ON },
   { name: 'AIAccompany', status: ON },
 ];
-/** A further one takes the place of the one before: a child has one camera, and reads one reminder at a time. */
+/**
+ * Overlays of which only one is open at a time, so that a new one replaces the one before: a child has one camera, and
+ * reads one reminder at a time.
+ */
 const ONE_AT_A_TIME: Partial<Record<OverlaySignal['open'], CommonUIType>> = {
   cameraUpload: 'CameraUpload',
   aiTipsShow: 'AiTips',
@@ -66,7 +72,7 @@ export function useLiveOverlays(
     else await overlays[open](params as never);
   }
 
-  /** The board as it is, for the picture that the student keeps. */
+  /** Draws the board as it is now, for the picture that the student can keep. */
   async function picture(): Promise<string> {
     const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
     const context = canvas.getContext('2d')!;
@@ -79,7 +85,7 @@ export function useLiveOverlays(
     return canvas.toDataURL('image/jpeg').split(',')[1]!;
   }
 
-  /** The courseware lies in views of its own. */
+  /** Reloads all courseware: every view that is neither the room nor an overlay. */
   async function reloadCourseware(): Promise<void> {
     const { data } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
     const courseware = [...(data?.values() ?? [])].filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
@@ -117,7 +123,7 @@ export function useLiveOverlays(
     }
   });
 
-  /** How his answer was, once the solution has been shown. */
+  /** Shows the student how his answer was, once the class has seen the solution. */
   async function tellResult({
     interactId,
     solution,

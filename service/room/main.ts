@@ -12,7 +12,7 @@ type Room = (facts: RoomFacts) => typeof LiveClass | typeof AiClass | typeof Old
 const room = (choose: Room) => () =>
   h(RoomPage, null, { default: (given: { facts: RoomFacts; tell: Tell }) => h(choose(given.facts), given) });
 
-/** By the last part of the address. */
+/** The pages, by the last part of the address. */
 const PAGES: Record<string, () => ReturnType<typeof h>> = {
   enter: () => h(EntrancePage),
   class: room(({ recording }) => (recording ? AiClass : LiveClass)),

@@ -1,12 +1,15 @@
 import { ref } from 'vue';
 
-/** Long enough to be read twice, and longer than the client takes to repeat what still holds. Milliseconds. */
+/**
+ * How long a notice is shown: long enough to be read twice, and longer than the client takes to repeat a notice that
+ * still holds. Milliseconds.
+ */
 const SHOW_TIME = 16_000;
 
-/** Tells the student something; an empty text takes the last word back. */
+/** Shows a notice to the student. An empty text removes the one that is shown. */
 export type Tell = (text: string) => void;
 
-/** A word to the student that goes by itself. */
+/** A notice to the student, which disappears by itself. */
 export function useNotice() {
   const notice = ref('');
   let end: ReturnType<typeof setTimeout> | undefined;

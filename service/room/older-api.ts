@@ -1,4 +1,4 @@
-/** What an older class page is to the client's widgets: its own way to the service, and values that it names globally. */
+/** What the client's widgets need of an older class page: its requests to the service, and its global values. */
 import {
   type AwaitedRequest,
   type ClassAnswer,

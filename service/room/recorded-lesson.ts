@@ -13,7 +13,7 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
   const furthestPlace = `${place}-furthest`;
   const stored = (key: string) => Number(localStorage.getItem(key)) || 0;
   const time = ref(stored(place));
-  /** What he has seen he may see again. */
+  /** How far the student has ever come, in seconds: up to there he may jump. */
   const furthest = ref(Math.max(time.value, stored(furthestPlace)));
   const isPaused = ref(false);
   const asked = ref<RecordedQuestion>();
@@ -22,7 +22,10 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
   const isOver = computed(() => time.value >= recording.seconds);
 
   let played: Promise<unknown> = Promise.resolve();
-  /** The client refuses an action during another one: a question that is closed while it loads would stay. */
+  /**
+   * Has the client play one action after the other. It refuses an action during another one, so that a question which
+   * is closed while it loads would stay open.
+   */
   function play(action: 'send' | 'close', { interactId }: RecordedQuestion): void {
     played = played.then(() => client?.aiSignalPlayer.playAction({ action, data: { interactId } }));
   }

@@ -6,7 +6,7 @@ const PAUSE = 2200;
 /** A warm voice's notes (Hz): each letter sounds like one of them. */
 const NOTES = [262, 294, 330, 349, 392];
 
-/** A voice without words, a short soft tone for each letter, and the sentence that it says. */
+/** Speaks one sentence after the other, with a short soft tone for each letter instead of words. */
 export function useVoice(sentences: () => string[]) {
   const sentence = ref('');
   const mouth = ref(0);

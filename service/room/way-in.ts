@@ -6,7 +6,7 @@ export interface Progress {
   sentence: string;
 }
 
-/** The courseware comes first, so that nobody waits for it in the middle of the lesson. */
+/** Fetches the courseware before the class opens, so that nobody waits for it in the middle of the lesson. */
 export async function prepareLesson(tell: (progress: Progress) => void): Promise<void> {
   if (!roomClient) return;
   const { href, origin, searchParams } = new URL(location.href);
@@ -23,7 +23,7 @@ export async function prepareLesson(tell: (progress: Progress) => void): Promise
 
 const name = 'room';
 
-/** The classroom is a view over the page that the client has opened. */
+/** Opens the classroom, as a view over the page that the client has opened. */
 export async function openClassroom({ isCoursewareLate = false } = {}): Promise<void> {
   const { href: url } = new URL(`class${location.search}${isCoursewareLate ? '&late=1' : ''}`, location.href);
   if (!roomClient) return location.replace(url);
@@ -35,7 +35,10 @@ export async function openClassroom({ isCoursewareLate = false } = {}): Promise<
   if (errNo !== 0) throw new Error('教室没能打开');
 }
 
-/** For a class that has begun without its courseware: at the same place of the lesson, now with all that is shown there. */
+/**
+ * Enters the same class again, for a student who has begun without the courseware. He comes back to the same place of
+ * the lesson, now with everything that is shown there.
+ */
 export function enterAgain(): void {
   void roomClient?.invokeMethod.goClassRoom(JSON.stringify({ enter: location.href, switchRoom: true }));
 }

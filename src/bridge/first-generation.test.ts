@@ -121,7 +121,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(await answered).toEqual(isRecord ? { ...(expected as object), fromid: home.id } : expected);
   });
 
-  test('maximising and restoring follow the window, not a flag that another window has set', async () => {
+  test('"Max" toggles by the state of its own window, not by the flag that another window has set', async () => {
     const client = builds[build]();
     appState.setState(STATE.HOME.IS_MAX, true);
     client.invokeMethod('Max');
@@ -140,7 +140,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(mark.mock.calls).toEqual([['v1', 'isPC']]);
   });
 
-  test('sign-in and going to class reach the client with the asking window', async () => {
+  test('"Login" and "GoClassRoom" are passed on with the id of the calling window', async () => {
     const client = builds[build]();
     client.invokeMethod('Login', '13800000000', 'u1', 'cookie');
     client.invokeMethod('GoClassRoom', '{"enter":"https://room"}');
@@ -152,7 +152,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(entryHandle).toHaveBeenCalledWith('GoClassRoomEntry', [home.id, '{"enter":"https://room"}']);
   });
 
-  test('the third kind of call answers a record, whatever becomes of it', async () => {
+  test('invokeMethodV3 always answers with a record, even if the method fails or does not exist', async () => {
     const { invokeMethodV3 } = builds[build]();
     writeFileSync(join(folder, 'a.txt'), 'text');
     const success = { errNo: 0, errMsg: 'success' };
@@ -168,7 +168,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(await invokeMethodV3('noSuchMethod')).toMatchObject({ errNo: -1, data: null });
   });
 
-  test('nonsense gets silence, and the next call works', async () => {
+  test('invalid calls are logged and not answered, and the next valid call works', async () => {
     const client = builds[build]();
     const errors = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
     const nonsense: unknown[] = [
@@ -201,9 +201,9 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
   });
 
   test.each([
-    ['a strange page', 'https://stranger.example/', true],
+    ['an untrusted page', 'https://stranger.example/', true],
     ['a frame within the home page', HOME, false],
-  ])('%s starts no program, reads no data and leaves a line', async (_, url, isMainFrame) => {
+  ])('%s cannot start a program, and its attempt is logged', async (_, url, isMainFrame) => {
     const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
     const client = builds[build]();
     home.page.url = url;
@@ -215,14 +215,14 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(() => readFileSync(started)).toThrow();
   });
 
-  test('signed out, a student leaves nothing behind for the page that is shown without a network', async () => {
+  test('signing out updates the data for the offline page, so that nothing of the student is left in it', async () => {
     builds[build]().invokeMethod('LogOut');
     await settled();
     expect(signIn.handleLogout).toHaveBeenCalledTimes(1);
     expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
   });
 
-  test('a strange page cannot sign the student out, send him to class or close his window', async () => {
+  test('an untrusted page cannot sign the student out, send him to class or close his window', async () => {
     const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
     const client = builds[build]();
     home.page.url = 'https://stranger.example/';
@@ -243,7 +243,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(home.isDestroyed).toBe(false);
   });
 
-  test('a page over the home page hears once that the window is hidden, also after a reload', () => {
+  test('a view over the home page gets one "hide" event when the window is hidden, also after a reload', () => {
     const view = viewOver(home);
     builds[build](view).currentWindow.on('hide', () => {});
     const heard = vi.fn();
@@ -263,7 +263,7 @@ function viewOver(window: FakeWindow): FakePage {
 const refusalsIn = (errors: MockInstance<typeof IpcLog.error>) =>
   errors.mock.calls.filter(([text]) => String(text).includes('不受信任'));
 
-test("a page file cannot take the place of the client's own entries", () => {
+test('a file stored by a page cannot replace an entry that the client itself has stored', () => {
   localData.set('appInfo', { uid: 'u1' });
   sharedClient().invokeMethod('FeStorageLocalData', { type: 'writefile', name: 'appInfo', data: 1 });
   expect(localData.get('appInfo')).toEqual({ uid: 'u1' });
@@ -277,14 +277,14 @@ test('shared data comes back as it was stored, so that a page can store it again
   expect(await answered).toEqual({ a: 1 });
 });
 
-test('an isolated page that gives a function gets its own arguments back, and nothing happens', () => {
+test('a call of an isolated page with a callback only returns its arguments, and is not carried out', () => {
   const reply = vi.fn();
   isolatedClient().invokeMethod('GoClassRoom', 'room', reply);
   expect(reply).toHaveBeenCalledExactlyOnceWith(['room', { callback: true }]);
   expect(entryHandle).not.toHaveBeenCalled();
 });
 
-test('a value that anyone has stored is what every page reads next', async () => {
+test('every page reads at once what another page or the main process has stored', async () => {
   const view = fakeShell.windows.create().page;
   view.url = HOME;
   localData.set('lesson', { id: 1 });

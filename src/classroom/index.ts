@@ -88,7 +88,7 @@ const sourcesOf = (liveRoomId: unknown) => ({
   containerConfig: containersOf(liveRoomId),
 });
 
-/** A live class's page may leave its ids to what is known of the lesson already. */
+/** A live class's page may leave out the ids of its lesson and room. They are then taken from the class's data. */
 function configOfMixRoom(options: LectureOptions) {
   const lessonId = options.lessonId || commonData.getLessonId();
   const liveRoomId = options.liveRoomId || commonData.getLiveRoomId();

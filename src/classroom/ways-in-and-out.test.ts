@@ -60,7 +60,7 @@ async function enter(url = LIVE): Promise<FakeWindow> {
   return room;
 }
 
-test('the room comes into sight with its page, and only then the home page goes', async () => {
+test('the classroom window opens when its page is ready, and the home window hides once that is drawn', async () => {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(0);
   const [room] = openRooms();
@@ -78,7 +78,7 @@ test('the room comes into sight with its page, and only then the home page goes'
   room!.close();
 });
 
-test('a room that is left while it comes into sight does not take the home page along', async () => {
+test('the home window stays visible if the classroom is closed while it opens', async () => {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(0);
   const room = openRooms()[0]!;
@@ -86,7 +86,7 @@ test('a room that is left while it comes into sight does not take the home page 
   room.page.answer = () => new Promise<void>(resolve => (draw = resolve));
   room.page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(0);
-  // Its pages still save what they have.
+  // The window stays for a moment, as if its pages were still saving their data.
   vi.spyOn(room, 'destroy').mockImplementationOnce(() => {});
   room.close();
   draw();
@@ -102,10 +102,10 @@ const leaveByPage = () =>
   });
 
 test.each<[string, (room: FakeWindow) => unknown]>([
-  ['the page asks', leaveByPage],
-  ['the page asks twice', () => Promise.all([leaveByPage(), leaveByPage()])],
-  ['the window is closed', room => room.close()],
-])('back on the home page with nothing left behind: %s', async (_how, leave) => {
+  ['its page asks to leave', leaveByPage],
+  ['its page asks twice to leave', () => Promise.all([leaveByPage(), leaveByPage()])],
+  ['its window is closed', room => room.close()],
+])('leaving a class shows the home page and cleans up everything when %s', async (_how, leave) => {
   const room = await enter();
   const goesOn = vi.spyOn(localLoadManager, '_start');
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
@@ -125,8 +125,8 @@ test.each<[string, (room: FakeWindow) => unknown]>([
     ({ id }) =>
       appManager.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionV1, options: [id] }),
   ],
-  ['the window is closed', room => room.close()],
-])('an older class is left once, and its rules with it: %s', async (_how, leave) => {
+  ['its window is closed', room => room.close()],
+])('an older class is left once, and its domain rules are removed, when %s', async (_how, leave) => {
   vi.mocked(doubleCloud.removeCourseRules).mockClear();
   const told: string[] = [];
   for (const event of [IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, IAppGlobalEventEnumV2.APP_CLASSEXIT]) {
@@ -146,7 +146,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(told).toEqual(['APP_BEFORE_CLASSEXIT', 'CLASS_EXIT']);
 });
 
-test('who leaves a class and opens the next while his home page comes up keeps the next one', async () => {
+test('a class that is opened while the home page reappears after another class stays open', async () => {
   const room = await enter();
   await vi.advanceTimersByTimeAsync(6000);
   let comesUp = () => {};
@@ -162,7 +162,7 @@ test('who leaves a class and opens the next while his home page comes up keeps t
 
 const click = (enter = LIVE) => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
 
-test('who comes home and clicks at once reads that he is heard, and is in the class when it is time', async () => {
+test('a click on a class right after leaving one shows a notice, and the class opens a few seconds later', async () => {
   const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
   const room = await enter();
   await vi.advanceTimersByTimeAsync(1000);
@@ -178,7 +178,7 @@ test('who comes home and clicks at once reads that he is heard, and is in the cl
   openRooms()[0]!.close();
 });
 
-test('a double click enters once, also for those who leave soon', async () => {
+test('a double click on a class enters it once, even if the student leaves it soon', async () => {
   const told = vi.spyOn(toast, 'create').mockClear();
   await click();
   await click();
@@ -190,9 +190,9 @@ test('a double click enters once, also for those who leave soon', async () => {
 });
 
 test.each([
-  ['leads on as soon as it is there', false, [AI]],
-  ['… and is left meanwhile', true, []],
-])('a class that %s', async (_what, isLeft, rooms) => {
+  ['is replaced by it', false, [AI]],
+  ['opens no further one if the student leaves it meanwhile', true, []],
+])('a class that asks for another class right after it opened %s', async (_what, isLeft, rooms) => {
   const room = await enter();
   await vi.advanceTimersByTimeAsync(1000);
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
@@ -208,7 +208,7 @@ function slowService(): void {
   checkUpdate.mockImplementation(() => late({ IS_UPDATE: 0 }));
 }
 
-test('who clicks again while the service is slow gets one room, and keeps it', async () => {
+test('a second click while the service is slow opens no second room, and the first one stays', async () => {
   slowService();
   await click();
   await vi.advanceTimersByTimeAsync(6000);
@@ -221,7 +221,7 @@ test('who clicks again while the service is slow gets one room, and keeps it', a
   room!.close();
 });
 
-test('who turns to a downloaded film while the service is slow gets it', async () => {
+test('a downloaded film that is opened while a class waits for the service replaces the class', async () => {
   slowService();
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(6000);
@@ -233,7 +233,7 @@ test('who turns to a downloaded film while the service is slow gets it', async (
   openRooms()[0]!.close();
 });
 
-test('who turns to an older classroom while the service is slow gets the host object that it calls', async () => {
+test('an older classroom that is opened while a class waits for the service gets its own host object', async () => {
   slowService();
   await click();
   await vi.advanceTimersByTimeAsync(6000);
@@ -244,7 +244,7 @@ test('who turns to an older classroom while the service is slow gets the host ob
   openRooms()[0]!.close();
 });
 
-test('an update that is skipped on the way leads on into the class, and is not asked about again', async () => {
+test('skipping an update on the way to class opens the class, and skipping one later at home does not', async () => {
   checkUpdate.mockResolvedValue({ IS_UPDATE: 1 });
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(0);
@@ -258,12 +258,12 @@ test('an update that is skipped on the way leads on into the class, and is not a
   await skip();
   expect(openRooms()).toHaveLength(1);
   openRooms()[0]!.close();
-  // The next one is skipped at home.
+  // When another update is skipped later, at home, no class opens.
   await skip();
   expect(openRooms()).toEqual([]);
 });
 
-test('who leaves before the room has drawn anything stays at home', async () => {
+test('a class that is left before it has drawn anything does not open again', async () => {
   const room = await enter();
   await vi.advanceTimersByTimeAsync(1000);
   room.close();
@@ -271,7 +271,7 @@ test('who leaves before the room has drawn anything stays at home', async () => 
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
-test('a crash of several pages at once leads back into the class once', async () => {
+test('a class of which several pages crash at once is opened again only once', async () => {
   const lost = await enter();
   await vi.advanceTimersByTimeAsync(6000);
   for (const name of ['room', 'courseContainer']) roomControllerEvent.emit('render-process-gone', { name });
@@ -283,7 +283,7 @@ test('a crash of several pages at once leads back into the class once', async ()
   openRooms()[0]!.close();
 });
 
-test('another class takes the place of the open one, also one that opens without being checked', async () => {
+test('a switch to another class opens its window before the old one closes, and never shows the home page', async () => {
   const before = await enter();
   await vi.advanceTimersByTimeAsync(6000);
   home.hide();
@@ -301,23 +301,28 @@ test('another class takes the place of the open one, also one that opens without
   openRooms()[0]!.close();
 });
 
-/** The wishes to close the window come so many milliseconds after each other; the page is asked for the nth time. */
+/** `page` answers the nth question whether the window may close. `wishes` are the pauses before each attempt, in ms. */
 test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpen: boolean]>([
-  ['asks the student itself', () => false, [0], true],
-  ['… who holds the key', nth => nth > 1, [0, 300, 300, 300], true],
-  ['… who closes it again while he is asked', nth => nth > 1, [0, 3000], false],
-  ['… who stays each time, by slips of the hand', () => false, [0, 1500, 1500, 1500], true],
-  ['says no whatever he does', () => false, [0, 1100, 1100, 1100, 1100], false],
+  ['stays open if its page refuses', () => false, [0], true],
+  ['stays open while the student holds the keys down', nth => nth > 1, [0, 300, 300, 300], true],
+  ['closes at the second attempt if its page then agrees', nth => nth > 1, [0, 3000], false],
+  ['stays open if its page refuses four attempts', () => false, [0, 1500, 1500, 1500], true],
   [
-    'is busy for five seconds',
+    'closes at the fifth attempt within six seconds, although its page refuses',
+    () => false,
+    [0, 1100, 1100, 1100, 1100],
+    false,
+  ],
+  [
+    'stays open if its page refuses after five busy seconds',
     nth => new Promise(resolve => setTimeout(resolve, 5000, nth > 1)),
     [0, 2000, 2000],
     true,
   ],
-  ['has nothing to ask', () => true, [0], false],
-  ['hangs', () => new Promise(() => {}), [0], false],
-  ['has died', () => Promise.reject(new Error('crashed')), [0], false],
-])('the cross of a window whose page %s', async (_what, answer, wishes, isOpen) => {
+  ['closes if its page agrees', () => true, [0], false],
+  ['closes if its page does not answer', () => new Promise(() => {}), [0], false],
+  ['closes if its page has crashed', () => Promise.reject(new Error('crashed')), [0], false],
+])('a classroom whose close button is clicked %s', async (_what, answer, wishes, isOpen) => {
   const room = await enter();
   let asked = 0;
   room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer(++asked) : undefined) as never;
@@ -330,7 +335,7 @@ test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpe
   room.close();
 });
 
-test('the cross of a window whose page is still on its way closes it', async () => {
+test('the close button closes a classroom whose page is still loading', async () => {
   const room = await enter();
   Object.assign(room.page, { isLoading: true, answer: () => new Promise(() => {}) });
   room.closeForUser();
@@ -338,7 +343,7 @@ test('the cross of a window whose page is still on its way closes it', async () 
   expect([room.isDestroyed, home.isVisible()]).toEqual([true, true]);
 });
 
-test('a room that hangs asks once whether to enter again: its own buttons do nothing', async () => {
+test('a classroom with two hanging pages asks only once whether to enter it again', async () => {
   const asked = vi.spyOn(modal, 'create').mockResolvedValue(undefined);
   const room = await enter();
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
@@ -348,7 +353,7 @@ test('a room that hangs asks once whether to enter again: its own buttons do not
   room.close();
 });
 
-test('a clock that is set back while the question is open keeps nobody in his room', async () => {
+test('a classroom can still be closed if the clock is set back between two clicks on its close button', async () => {
   const room = await enter();
   let mayClose = false;
   room.page.answer = script => (script.includes(CLOSE_WANTED) ? mayClose : undefined) as never;
@@ -376,7 +381,7 @@ const ROOMS: Record<string, { request: unknown; address: string }> = {
 };
 const PAIRS = Object.keys(ROOMS).flatMap(from => Object.keys(ROOMS).map(to => [from, to] as const));
 
-test.each(PAIRS)('from %s to %s: one room at a time, and the way home from it', async (from, to) => {
+test.each(PAIRS)('from %s to %s: only the second stays open, and leads back home', async (from, to) => {
   for (const name of [from, to]) {
     await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
     await vi.advanceTimersByTimeAsync(6000);
@@ -389,7 +394,7 @@ test.each(PAIRS)('from %s to %s: one room at a time, and the way home from it', 
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
 });
 
-test.each(Object.keys(ROOMS))('%s that takes its time is covered by the splash', async name => {
+test.each(Object.keys(ROOMS))('%s that loads slowly is covered by the loading page', async name => {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
   await vi.advanceTimersByTimeAsync(500);
   const room = openRooms()[0]!;
@@ -399,7 +404,7 @@ test.each(Object.keys(ROOMS))('%s that takes its time is covered by the splash',
   room.close();
 });
 
-test('a downloaded lesson whose page has died leaves the student at home', async () => {
+test('a crash in a downloaded lesson closes it and shows the home page', async () => {
   const { request } = ROOMS['a downloaded lesson']!;
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
   await vi.advanceTimersByTimeAsync(6000);
@@ -408,7 +413,7 @@ test('a downloaded lesson whose page has died leaves the student at home', async
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
-test('who quits while he is led from one class to another has quit', async () => {
+test('no window opens again when the client quits during a switch of classes', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   slowService();
@@ -422,9 +427,9 @@ test('who quits while he is led from one class to another has quit', async () =>
 });
 
 test.each<[string, () => unknown]>([
-  ['is lost', () => roomControllerEvent.emit('render-process-gone', { name: 'room' })],
+  ['crashes', () => roomControllerEvent.emit('render-process-gone', { name: 'room' })],
   ['asks to leave', leaveByPage],
-])('a page that %s while its class gives way to the next one costs nothing', async (_what, happen) => {
+])('a page that %s while its class is being replaced changes nothing', async (_what, happen) => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   const slowly = vi.spyOn(FakeWindow.prototype, 'whenShown');
@@ -437,7 +442,7 @@ test.each<[string, () => unknown]>([
   openRooms()[0]!.close();
 });
 
-test('an older classroom after a class gets the host object that it calls, also when it opens anew', async () => {
+test('an older classroom opened after a class gets its own host object, also after a crash', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   const older = { enter: 'https://velmora-class.example/older', switchRoom: true, sanLive: 1 };
@@ -452,7 +457,7 @@ test('an older classroom after a class gets the host object that it calls, also 
   second!.close();
 });
 
-test('a page that only leads on to another class leaves its own first', async () => {
+test('a page that asks for another class without "switchRoom" leaves its own class first', async () => {
   const before = await enter();
   await vi.advanceTimersByTimeAsync(6000);
   const leaving = vi.fn();
@@ -465,7 +470,7 @@ test('a page that only leads on to another class leaves its own first', async ()
 });
 
 test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/live'])(
-  'a class goes on when its page leads on to nowhere: %j',
+  'a class stays open if its page asks for another one with the invalid request %j',
   async asked => {
     const room = await enter();
     await vi.advanceTimersByTimeAsync(6000);
@@ -477,7 +482,7 @@ test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/
   },
 );
 
-test('a class that the service refuses leaves no trace', async () => {
+test('a class whose rules cannot be fetched does not open, and the home page stays', async () => {
   vi.mocked(doubleCloud.getCourseRules).mockRejectedValue(new Error('net::ERR_INTERNET_DISCONNECTED'));
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(0);
@@ -489,7 +494,7 @@ test.each([
   ['the service refuses', { enter: LIVE }, '请检查网络'],
   ['the link leads nowhere', { enter: 'class.example/room' }, '没有找到这间教室'],
   ['the lesson has no page', { offline: true, url: 5 }, '教室没能打开'],
-])('who is not let in reads why: %s', async (_reason, request, sentence) => {
+])('a student who cannot enter a class is told the reason: %s', async (_reason, request, sentence) => {
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
   const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
@@ -498,7 +503,7 @@ test.each([
 });
 
 test.each([true, false])(
-  'a request without an address is told, with a box of the system: %s',
+  'a room request without an address shows an error, in a dialog of the system: %s',
   async hasBox => {
     vi.mocked(desktop.has).mockReturnValue(hasBox);
     const box = vi.mocked(desktop.showErrorBox).mockClear();
@@ -510,7 +515,7 @@ test.each([true, false])(
   },
 );
 
-test('a refused switch of rooms ends in front of the home page', async () => {
+test('a refused switch of rooms closes the class and shows the home page', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);

@@ -36,7 +36,7 @@ export interface Endpoints {
   webSite: string;
   /** Domain of the test environment. */
   testDomain: string;
-  /** HTTPS pages of these domains are never looked up as unsafe. */
+  /** HTTPS pages of these domains count as safe without a look-up at `tools`. */
   safeDomains: readonly string[];
   /** Pages of these may start programs; when absent, those of the home page's host and of the main API. */
   trustedOrigins?: readonly string[];
@@ -120,7 +120,7 @@ export const DEFAULT_KEYS: AccessKeys = {
   aiPackages: '',
 };
 
-/** Settings with which a single server, such as the stand-in service, takes the place of every host. */
+/** Endpoints that all point to one server, such as the stand-in service. */
 export function allPlayedBy(origin: string): Endpoints {
   const { host, hostname } = new URL(origin);
   return {

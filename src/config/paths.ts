@@ -17,7 +17,7 @@ application.setName(appName);
 export { PROJECT_PATH };
 export const STATIC_PATH = join(PROJECT_PATH, 'static');
 export const STATIC_COMMON_RESOURCE_PATH = join(STATIC_PATH, LOCAL_FE_STATIC_ENUM.COMMON_RESOURCE);
-/** The shell's own pages. */
+/** The client's own pages. */
 export const RENDER_PATH = join(PROJECT_PATH, 'dist-render/render/pages');
 export const BRIDGE_SCRIPTS_PATH = join(PROJECT_PATH, 'bridge-scripts');
 

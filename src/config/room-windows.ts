@@ -5,10 +5,12 @@ import { runtimeConfig } from './runtime';
 /** Windows 7 paints see-through windows black. */
 const isWindows7 = process.platform === 'win32' && release().startsWith('6.1');
 
-/** Of a window that doesn't fill the screen: pages of the service are made for it. */
+/** Size of a window that doesn't fill the screen. Pages of the service are designed for it. */
 export const NORMAL_SIZE = { width: 1070, height: 680 } as const;
 
-/** The rooms of this client are dark: a window that is brighter until its page is drawn would be a flash. */
+/**
+ * Background of a room's window until its page is drawn. It is dark like the rooms, so that opening one doesn't flash.
+ */
 export const ROOM_COLOR = '#1f6168';
 
 /** A classroom window. */

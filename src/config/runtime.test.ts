@@ -17,7 +17,7 @@ beforeEach(() => {
   vi.stubEnv('VELMORA_RUNTIME_CONFIG', file);
 });
 
-test('a build overrides single addresses, and neither they nor the keys are part of what pages are given', async () => {
+test('a build can override single addresses, and neither addresses nor keys are part of runtimeConfig', async () => {
   const build = {
     appName: 'Pirna',
     endpoints: { mainApi: 'http://127.0.0.1:1' },
@@ -29,6 +29,6 @@ test('a build overrides single addresses, and neither they nor the keys are part
   expect(accessKeys).toMatchObject({ uploadFile: 'secret', collector: 'tamrexu' });
 });
 
-test('a damaged configuration stops the start and is named', async () => {
+test('a damaged configuration file throws an error that names the file', async () => {
   await expect(load('{"appName":')).rejects.toThrow(file);
 });

@@ -4,12 +4,14 @@ import { ContainerSignalType, ContainerState, type Hooks } from '../vocabulary';
 export const CONTAINER_ID_PREFIX = 'container_';
 /** Milliseconds that a page has for one hook. */
 export const CONTAINER_TIMEOUT_TIME = 15_000;
-/** Retries of a failed consumption, and start attempts over the home window. */
+/**
+ * Retries of a failed signal or command. `BEFORECLASS_…` limits the start attempts of a container over the home window.
+ */
 export const CONTAINER_RETRY_MAX = 3;
 export const AI_CONTAINER_RETRY_MAX = 3;
 export const BEFORECLASS_CONTAINER_RETRY_MAX = 1;
 
-/** Where a container is once its page has acknowledged a hook. */
+/** The container's state after its page has acknowledged a hook. */
 export const nextStateMap: Readonly<Record<Hooks, ContainerState>> = {
   LOAD: ContainerState.LOADED,
   BOOTSTRAP: ContainerState.ACTIVE,
@@ -52,7 +54,7 @@ export const bootstrapCommonParamsDefault = {
   tuvovc: 0,
 };
 
-/** A container's page, as its window has lent it. */
+/** The view that a window has lent to a container. */
 export interface ContainerView {
   readonly page: Page;
   /** Asks the window to end the view. */

@@ -29,7 +29,10 @@ import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 /** Milliseconds. The rest of a batch waits no longer for a slow page. */
 const PATIENCE = 2000;
-/** Milliseconds. A page that is lost sooner than this after its last return would be so for ever; a hang shows late. */
+/**
+ * Milliseconds. A question that was brought back ends if it loses its page again within this time. The time is long
+ * because a hang is noticed late.
+ */
 const MIN_LIFE = 40_000;
 
 export interface ContainerHooks {
@@ -43,11 +46,11 @@ export interface ContainerHooks {
 export interface DispatcherOptions {
   /** How often a start or update that fails is tried again. */
   retries?: number;
-  /** The course container starts anew before it is tried again, also when its page is still there. */
+  /** Restarts the course container before each retry, even if its page is still there. */
   restartsCourse?: boolean;
   /**
-   * A question whose page has died opens again, and the child finds his answer in it. The course container is not among
-   * them: with it the whole classroom opens again.
+   * Opens a question again when its page has died, with the student's answer in it. The course container is excluded:
+   * when its page dies, the whole classroom is opened again.
    */
   bringsBack?: boolean;
   /** Makes the counters of one class. */
@@ -88,7 +91,7 @@ export class ContainerDispatcher {
     this.hooks = hooks;
   }
 
-  /** A page's report of a finished hook: each container knows its own page. */
+  /** Hands a page's report of a finished hook to all containers. Each ignores reports of other pages than its own. */
   _dispatchHookFinished(sender: Page, report: HookReport): void {
     for (const container of this.register.containerList) container.hookFinished(sender, report);
   }
@@ -96,8 +99,8 @@ export class ContainerDispatcher {
   // --- signals
 
   /**
-   * One after the other, and batch after batch. A slow page holds up the rest of its batch for a moment, and no longer
-   * than until the next one comes.
+   * Hands signals to their containers in order, batch after batch. A slow page delays the rest of its batch for at most
+   * `PATIENCE`, and only until the next batch comes.
    */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
     const underWay: Promise<void>[] = [];
@@ -117,17 +120,18 @@ export class ContainerDispatcher {
     await Promise.all(underWay);
   }
 
-  /** The signal is for the question that its container shows now, however long it has to wait for its package. */
+  /** Binds the signal to the current question before it waits for its package, so that it can't reach a later one. */
   private async handleSignal(signal: ClassSignal): Promise<void> {
     const config = this.begin(this.register.queryConfigBySignalNo(signal));
     const { question, signalType } = config;
     if (!question) return dropped('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    const wish = isChange && signal.data?.tid !== undefined ? question.awaitChange() : question.wish;
+    const cancelToken =
+      isChange && signal.data?.tid !== undefined ? question.awaitChange() : question.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
     const goOn = () => {
-      const isLate = isChange || signalType === ContainerSignalType.Bootstrap ? wish.over : '';
+      const isLate = isChange || signalType === ContainerSignalType.Bootstrap ? cancelToken.cancelled : '';
       if (isLate) question.drop([signal], isLate);
       else consumed = this.consumeSignal(config).catch(fail);
     };
@@ -191,7 +195,7 @@ export class ContainerDispatcher {
 
   // --- both
 
-  /** Answers whether the container has done it, however many attempts that took. */
+  /** Resolves to whether the container has carried out the signal or command, after all retries. */
   private async consume(
     { consumeId, question, signal, signalType }: SignalConsumeConfig,
     label: string,
@@ -241,25 +245,26 @@ export class ContainerDispatcher {
     }
   }
 
-  /** A page that fails gets its tries, and the last failure is told. */
+  /** Repeats `work` while the page fails and retries are left. */
   private async persist(
     config: SignalConsumeConfig,
     question: Question,
     work: () => Promise<Hooks>,
   ): Promise<Hooks> {
-    const { wish } = question;
+    const { cancelToken } = question;
     for (let attempt = work; ; ) {
       try {
         return await attempt();
       } catch (error) {
-        // A question that has ended is tried no more. Nothing can end it between this look and the next attempt.
-        if (!(error instanceof ContainerTaskError) || wish.over) throw error;
+        // A question that has ended is not retried. It can't end between this check and the next attempt, because there
+        // is no `await` in between.
+        if (!(error instanceof ContainerTaskError) || cancelToken.cancelled) throw error;
         attempt = this.nextTry(config, question, error) ?? work;
       }
     }
   }
 
-  /** The next try, where that is something else than the same again. */
+  /** Returns the next attempt, or undefined to repeat the same work. Reports and throws the failure when none is left. */
   private nextTry(config: SignalConsumeConfig, question: Question, failure: ContainerTaskError) {
     const { name, task, message } = failure;
     const { retryCount = 0, consumeId } = config;
@@ -296,7 +301,7 @@ export class ContainerDispatcher {
     config.broughtBackAt = Date.now();
     config.retryCount = 0;
     await question.comeBack();
-    // The new view gets its place from the room's page, which hears of it here.
+    // This hook tells the room's page of the new view, so that the page gives it its place.
     await executeHook(this.hooks.afterSignalHandled, config);
   }
 
@@ -367,5 +372,5 @@ export class ContainerDispatcher {
   }
 }
 
-/** The page's owner gives its view a size when it is there. */
+/** A view starts with a size of 1 × 1. Whoever opened the container gives it its real size once the page is there. */
 const startParams = (params: Record<string, unknown>) => ({ params, x: 0, y: 0, width: 1, height: 1 });

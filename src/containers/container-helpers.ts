@@ -12,7 +12,7 @@ export async function parseContainerConfig(path: string): Promise<unknown> {
   return parsed(text, undefined, error => console.error(`信令配置 ${path} 解析失败`, error));
 }
 
-/** What courseware reports about a signal's way. */
+/** The members of a signal that courseware sends along when it reports how far the signal has come. */
 export function getTracePoint({ trace_id, sig_no, smt }: Partial<ClassSignal>) {
   return trace_id ? { traceId: trace_id, sigNo: sig_no, smt } : {};
 }
@@ -33,7 +33,7 @@ export async function executeHook<Subject>(
   return passes;
 }
 
-/** Start parameters of a classroom's containers: what was worked out for them wins over what came with the entry. */
+/** Merges the start parameters of a classroom's containers: `base` overrides `entryOptions`, and these `session`. */
 export function mergeFEApplicationParams(
   base: Record<string, unknown>,
   entryOptions: Record<string, unknown> = {},

@@ -7,7 +7,7 @@ import { CONTAINER_ID_PREFIX, type ContainerConfig, type SignalIndex } from './c
 import { parseContainerConfig } from './container-helpers';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
-/** Where a signal goes, and what it means there. */
+/** The container that gets a signal, and the operation that the signal causes there. */
 interface Route {
   name: string;
   type: ContainerSignalType;
@@ -109,7 +109,7 @@ export class ContainerRegister {
     };
   }
 
-  /** The signal that ends what this one has begun; number 0 when the package knows none. */
+  /** The signal that ends what the given signal has begun. Its number is 0 when the package has no such signal. */
   queryContainerCloseSignal(signalNumber: number) {
     const route = this.routes.get(Number(signalNumber));
     const conf = route && this.containerConfigMap.get(route.name);
@@ -127,7 +127,7 @@ export class ContainerRegister {
     };
   }
 
-  /** A fresh container in place of the old one, which is only forgotten. */
+  /** Registers a new container in place of the old one, which is not ended. */
   reBuildContainer(name: string): Container | undefined {
     const config = this.containerConfigMap.get(name);
     return config && this.createContainer(config);

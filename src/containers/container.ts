@@ -13,9 +13,9 @@ export class Container {
   readonly type = ContainerType.WEBVIEW;
   readonly containerName: string;
   readonly sourceType: number;
-  /** The last that was asked, also when it has ended. */
+  /** The latest question, even if it has ended. */
   question: Question;
-  /** The last question before that had a page, which may still be saying good-bye. */
+  /** The latest earlier question that had a page. The page may still be running its DESTROY hook. */
   private lastQuestion: Question | undefined;
   private recovered = pending();
   private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();
@@ -56,7 +56,7 @@ export class Container {
     return this.question;
   }
 
-  /** Loads the package and hands it its parameters. A start that is overtaken by another ends as that one does. */
+  /** Loads the package and hands it its parameters. If a later start replaces this one, both settle alike. */
   async start(record: StartParams): Promise<Hooks> {
     const question = this.ask();
     try {
@@ -67,7 +67,7 @@ export class Container {
     }
   }
 
-  /** As the last start, but for what is given. */
+  /** Starts with the parameters of the last start, overridden by `changes`. */
   restart(changes: StartParams = {}): Promise<Hooks> {
     return this.start({ ...this.startParams, ...changes });
   }
@@ -77,7 +77,7 @@ export class Container {
     return Hooks.LOAD;
   }
 
-  // --- hooks; each answers its name, or fails with a `ContainerTaskError`
+  // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `QuestionOver`
 
   bootstrapAsync({ params = {} }: Params = {}): Promise<Hooks> {
     return this.question.inTurn(() => this.question.trigger(Hooks.BOOTSTRAP, params));
@@ -103,12 +103,12 @@ export class Container {
     return this.question.close();
   }
 
-  /** Nothing is asked of the page any more: its window ends, or it has gone by itself. */
+  /** Ends the question without a DESTROY hook, because its window closes or its page has gone. */
   abandon(reason: string): void {
     this.question.end(reason);
   }
 
-  /** Every report of every page may be handed in; only the own page's counts. */
+  /** Takes a hook report of any page, and ignores it unless it is from this container's own page. */
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
     for (const question of [this.lastQuestion, this.question]) question?.view?.hear(sender, report);
   }
@@ -117,7 +117,7 @@ export class Container {
     this.question.receiveSignal(signals);
   }
 
-  /** Settles when the page has caught up, and fails when it goes before. */
+  /** Resolves when the page has processed the recovered signals; rejects when the page goes before that. */
   async recover(signals: unknown[]): Promise<void> {
     this.recovered = pending();
     const script = `void signalRecover(${JSON.stringify(signals)})`;
@@ -131,7 +131,7 @@ export class Container {
 
   // --- states
 
-  /** What an earlier question still goes through is nobody's business. */
+  /** Reports the states of the current question only, not those of an earlier question that is still ending. */
   entered(question: Question): void {
     if (question !== this.question) return;
     if (!question.view) this.recovered.reject(new Error('容器实例不存在'));

@@ -72,7 +72,7 @@ async function finished(work: Promise<unknown>): Promise<number> {
   return waited;
 }
 
-test('whoever waits for a recovery hears that the page has gone', async () => {
+test('a pending recover() rejects when the container is destroyed', async () => {
   await dispatch(1);
   const failure = expect(course().recover(signals(5))).rejects.toThrow('容器实例不存在');
   await dispatch(4);
@@ -93,7 +93,7 @@ test('a container is started, fed, changed, reset and ended by its signals, in o
   expect(course().state).toBe('DESTROYED');
 });
 
-test('a second batch that changes it while the page loads comes after the start', async () => {
+test('an update that arrives while the container loads is applied after its start', async () => {
   host.behaviour = allBut('LOAD');
   const batches = [1, 2].map(number => dispatcher._handleSignalDispatch(signals(number)));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
@@ -102,7 +102,7 @@ test('a second batch that changes it while the page loads comes after the start'
   expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
-test('a question that was asked and closed while a slow page held it up does not come up afterwards', async () => {
+test('a question that is started and closed while the last one is still being destroyed does not open', async () => {
   host.behaviour = allBut('DESTROY');
   const first = dispatcher._handleSignalDispatch(signals(1, 4, 1));
   await vi.waitFor(() => expect(host.told).toContain('DESTROY'));
@@ -113,7 +113,7 @@ test('a question that was asked and closed while a slow page held it up does not
   expect(host.told).toEqual(['BOOTSTRAP', 'DESTROY']);
 });
 
-test('signals wait until the page is active, and then come in one delivery', async () => {
+test('signals for a container that is starting are delivered together when it is active', async () => {
   const container = course();
   host.behaviour = allBut('BOOTSTRAP');
   const started = container.start({ params: { uid: 1 } });
@@ -126,11 +126,11 @@ test('signals wait until the page is active, and then come in one delivery', asy
 });
 
 test.each<[string, Hooks[], number[]]>([
-  ['never gets ready', ['LOAD'], [1]],
-  ['hangs at its start', ['BOOTSTRAP'], [1]],
-  ['does not end', ['DESTROY'], [1, 4]],
+  ['never loads', ['LOAD'], [1]],
+  ['hangs in BOOTSTRAP', ['BOOTSTRAP'], [1]],
+  ['hangs in DESTROY', ['DESTROY'], [1, 4]],
 ])(
-  'a page that %s holds up the others for its time, and then leaves the screen',
+  'a container that %s is removed after the time limit, and can be started again',
   async (_what, silent, numbers) => {
     host.behaviour = allBut(...silent);
     const waited = await dispatch(...numbers);
@@ -143,7 +143,7 @@ test.each<[string, Hooks[], number[]]>([
   },
 );
 
-test('what comes after a question that hangs at its start does not wait for it', async () => {
+test('a signal that closes a container which hangs while loading takes 2.5 seconds at most', async () => {
   host.behaviour = allBut('LOAD');
   const started = dispatcher._handleSignalDispatch(signals(1));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
@@ -152,13 +152,13 @@ test('what comes after a question that hangs at its start does not wait for it',
   await finished(started);
 });
 
-test('a page that reloads itself is taken back to where the class is', async () => {
+test('a container page that reloads itself gets its start and its last update again', async () => {
   await dispatch(1, 2);
   finish(host.pages[0]!, 'LOAD');
   await vi.waitFor(() => expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']));
 });
 
-test('a crashed page holds up nothing', async () => {
+test('signals for a crashed container do not wait for a time limit', async () => {
   host.behaviour = (page, hook) => {
     if (hook === 'UPDATE') page.emit('process-gone', { reason: 'crashed' });
     else finish(page, hook);
@@ -181,19 +181,19 @@ describe('a start that fails is tried again', () => {
     dispatcher._bootstrap(register);
     dispatcher._registerContainerHook({ errorSignalHandled: failure => given.push(failure.task) });
   };
-  /** Its page stops in this hook so many times. */
+  /** Makes the page crash in the given hook, the given number of times. */
   const failing = (hook: Hooks, times: number) => {
     let left = times;
     host.behaviour = (page, now) => {
       if (now !== hook) return finish(page, now);
       left -= 1;
       if (left < 0) finish(page, now);
-      // A page that loads is in its container's hands a moment later.
+      // Emitted later, because the container listens to a page only after the host has handed it over.
       else setImmediate(() => page.emit('process-gone', { reason: 'crashed' }));
     };
   };
   beforeEach(() => {
-    // Each attempt finds its package on the disk, and nothing here waits for a limit.
+    // Each attempt reads its package from the disk, which takes real time, and no test here waits for a timeout.
     vi.useRealTimers();
     counted.length = 0;
     given.length = 0;
@@ -204,7 +204,7 @@ describe('a start that fails is tried again', () => {
     ['BOOTSTRAP', 4, false, 3, ['BOOTSTRAP']],
     ['LOAD', 3, true, 3, []],
     ['LOAD', 4, false, 3, ['LOAD']],
-  ])('%s fails %i times: it works %s after %i more attempts', async (hook, times, works, more, told) => {
+  ])('%s fails %i times: success is %s after %i retries', async (hook, times, works, more, told) => {
     owner();
     failing(hook, times);
     await dispatcher._handleSignalDispatch(signals(1));
@@ -212,7 +212,7 @@ describe('a start that fails is tried again', () => {
     expect(given).toEqual(told);
   });
 
-  test('the course container begins anew before an update is sent again, with its data', async () => {
+  test('a failed update of the course container is sent again with its data after a restart', async () => {
     await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
     owner(true);
     await dispatcher._handleSignalDispatch(signals(1));
@@ -223,7 +223,7 @@ describe('a start that fails is tried again', () => {
     expect(host.scripts.at(-1)).toContain('"page":3');
   });
 
-  test('a lesson whose view a page has closed comes back with its next page, in every kind of class', async () => {
+  test('the course container is started again by the next update if a page has closed its view', async () => {
     await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
     owner();
     await dispatcher._handleSignalDispatch(signals(1));
@@ -234,7 +234,7 @@ describe('a start that fails is tried again', () => {
   });
 });
 
-test('a page that reports everything twice is started once', async () => {
+test('a container page that reports each hook twice is started only once', async () => {
   host.behaviour = (page, hook) => {
     if (hook === 'BOOTSTRAP') finish(page, 'LOAD');
     finish(page, hook);
@@ -260,7 +260,7 @@ test('a package without its entry page fails at once, and the next signal is ser
   });
 });
 
-test('a damaged index costs a package its signals, not the packages after it', async () => {
+test('a package with a damaged signal index gets no signals, and the next package is still registered', async () => {
   const damaged = join(folder, 'damaged');
   mkdirSync(damaged);
   writeFileSync(join(damaged, 'container-signal.json'), '{"signalNo":[null]}');
@@ -273,7 +273,7 @@ test('a damaged index costs a package its signals, not the packages after it', a
   expect(register.hasRegistered('damaged')).toBe(false);
 });
 
-test('a second start takes the place of the first, and of its view', async () => {
+test('a restart replaces the view of a container, and reports of the old page are ignored', async () => {
   const container = course();
   await container.start({ params: { n: 1 } });
   const first = host.pages[0]!;
@@ -283,7 +283,7 @@ test('a second start takes the place of the first, and of its view', async () =>
   expect(container.state).toBe('ACTIVE');
 });
 
-test('of two starts at once the later one counts, for both callers', async () => {
+test('two starts at the same time open one view, and both callers get the result', async () => {
   const container = course();
   const starts = [container.start({ params: { n: 1 } }), container.start({ params: { n: 2 } })];
   expect(await Promise.all(starts)).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
@@ -291,7 +291,7 @@ test('of two starts at once the later one counts, for both callers', async () =>
   expect([...host.views.values()]).toEqual(host.pages);
 });
 
-test('a signal that its hook holds back reaches nobody', async () => {
+test('a signal that beforeSignalHandled does not pass on is not handled', async () => {
   const seen: unknown[] = [];
   dispatcher._registerContainerHook({
     beforeSignalHandled: ({ signal }, next) => {
@@ -308,7 +308,7 @@ test('a signal that its hook holds back reaches nobody', async () => {
   expect(host.told).toEqual(['BOOTSTRAP', 'DESTROY']);
 });
 
-test('a permanent container is tried again before it counts as failed', async () => {
+test('a permanent container that fails to load is tried again before its status is reported', async () => {
   const missing = { ...packageNamed('missing', folder), sourceType: 5 };
   vi.spyOn(host, 'load').mockRejectedValueOnce(new Error('no room'));
   expect(await dispatcher._initPermanentContainer([packageNamed('course', folder), missing])).toEqual([
@@ -317,7 +317,7 @@ test('a permanent container is tried again before it counts as failed', async ()
   ]);
 });
 
-test('the index tells what ends a signal, and the last package registered gets a number', async () => {
+test('the index tells which signal closes another, and the last registered package owns a signal number', async () => {
   expect(register.queryContainerCloseSignal(1)).toMatchObject({ closeSignalNo: 4, closeSignalType: 4 });
   expect(register.queryContainerCloseSignal(2)).toMatchObject({ closeSignalNo: 3, closeSignalType: 2 });
   expect(register.queryContainerCloseSignal(99)).toBeUndefined();

@@ -7,14 +7,16 @@ import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 type Params = Record<string, unknown>;
 
-/** What a signal or command brings, by the kind of operation: the container gets one of these. */
+/**
+ * The parameters of a signal or command for each kind of operation. The container gets those of the one it carries out.
+ */
 export interface Delivery {
   signal: unknown;
   start: Params;
   update: Params;
 }
 
-/** Members of a signal's data that a starting page expects beside the signal's own. */
+/** Members of a signal's `data` that a starting page expects on the same level as the signal's own members. */
 const LIFTED = [
   'tid',
   'interactId',
@@ -43,7 +45,7 @@ export function commandDelivery({ commandData: data = {}, conf }: SignalConsumeC
   return { signal: data, start: { ...conf?.containerStartParams, ...params }, update: params };
 }
 
-/** What every signal brings to its container beside itself. */
+/** Parameters that a container gets with every signal. */
 function commonParams(signal: Partial<ClassSignal>, conf: ContainerConfig | undefined): Params {
   const params = {
     rootPath: conf?.rootPath,

@@ -17,10 +17,10 @@ import {
   type ContainerView,
 } from './container-config';
 
-/** Milliseconds. A page that hasn't even heard by then that it is to end gets no time to say good-bye. */
-const HEARING_LIMIT = 2000;
+/** Milliseconds. A page that hasn't run the script of its DESTROY hook by then hangs, and is not waited for any longer. */
+const SCRIPT_LIMIT = 2000;
 
-const DEAF = '容器页面没有响应';
+const UNRESPONSIVE = '容器页面没有响应';
 
 /** Where a window puts the view; what is left out stands in the container's configuration. */
 export type Placement = Partial<Omit<ContainerLoad, 'name' | 'sourceType' | 'url'>>;
@@ -41,17 +41,17 @@ export class ContainerTaskError extends Error {
   }
 }
 
-/** The question ended, or was told something else, while somebody waited for its page. */
+/** Rejects a wait for a question's page when the question has ended, or was given something else to do, meanwhile. */
 export class QuestionOver extends Error {}
 
 export interface LentPageListener {
-  /** Its process has ended, or it doesn't hear what it is asked. */
+  /** The page's process has ended, or the page doesn't run the script of a hook. */
   lost(why: string): void;
-  /** It hangs, although nobody has asked it anything. */
+  /** The page was reported as unresponsive, and doesn't run a test script either. */
   hangs(why: string): void;
   /** Somebody else has ended the view, as the help centre does. */
   takenAway(): void;
-  /** The page has loaded anew by itself. Settles when it is again what it was. */
+  /** The page has reloaded by itself. Settles when its state is restored. */
   reloaded(): Promise<string>;
 }
 
@@ -59,9 +59,9 @@ export interface LentPageListener {
 export class LentView {
   private view: ContainerView | undefined;
   private hasEnded = false;
-  /** Settles with the hook that the page says it has finished. */
+  /** The hook that the page is running. Settles with the name of the hook that the page reports as finished. */
   private asked: (Pending<string> & { hook: Hooks }) | undefined;
-  /** Reports that came before the window has handed over the view they may be from. */
+  /** Reports that came before the window handed over the view. Only then is it known whether they are from its page. */
   private readonly earlyReports: { sender: Pick<Page, 'id'>; report: HookReport }[] = [];
   private readonly unwatch: Unsubscribe[] = [];
 
@@ -74,7 +74,7 @@ export class LentView {
     return this.view?.page;
   }
 
-  /** Nobody sends this hook: the page reports it when it is ready. */
+  /** Loads the page. LOAD is never sent to a page: the page reports it by itself when it is ready. */
   load(placement: Placement): Promise<string> {
     const fail = (error: unknown) => {
       ContainerLog.error(`Hooks.LOAD error ${messageOf(error)} `);
@@ -99,12 +99,12 @@ export class LentView {
     const hookFinished = ({ page }: { page: Page }, report: HookReport) => this.hear(page, report);
     this.unwatch.push(serve(messages, containerMessages, { hookFinished }));
     this.view = await hostWindow.load({ ...this.place(placement), name, sourceType, url });
-    // A view that comes when nobody wants it any more goes back.
+    // The question ended while the window was making the view.
     if (this.hasEnded) return this.giveBack();
     this.unwatch.push(
       this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
       this.view.page.on('destroyed', () => this.listener.takenAway()),
-      this.view.page.on('unresponsive', () => inBackground(`hearing of ${name}`, this.checkHearing())),
+      this.view.page.on('unresponsive', () => inBackground(`hearing of ${name}`, this.checkResponsive())),
     );
     for (const { sender, report } of this.earlyReports.splice(0)) this.hear(sender, report);
   }
@@ -136,14 +136,14 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
     const asked = { hook, ...pending<string>() };
     this.asked = asked;
-    const limit = hook === Hooks.DESTROY ? HEARING_LIMIT : CONTAINER_TIMEOUT_TIME;
+    const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : CONTAINER_TIMEOUT_TIME;
     const heard = work().then(() => '');
     try {
-      const isDeaf = (await Promise.race([within(heard, limit), asked.promise])) === null;
-      const finished = isDeaf ? null : await within(asked.promise, CONTAINER_TIMEOUT_TIME);
+      const isUnresponsive = (await Promise.race([within(heard, limit), asked.promise])) === null;
+      const finished = isUnresponsive ? null : await within(asked.promise, CONTAINER_TIMEOUT_TIME);
       if (finished !== null) return finished;
-      if (isDeaf || hook === Hooks.LOAD) this.page?.giveUp();
-      if (isDeaf) this.listener.lost(DEAF);
+      if (isUnresponsive || hook === Hooks.LOAD) this.page?.giveUp();
+      if (isUnresponsive) this.listener.lost(UNRESPONSIVE);
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;
       throw new ContainerTaskError(this.config, hook, message, true);
     } catch (error) {
@@ -154,11 +154,11 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     }
   }
 
-  /** Asks a page that runs no scripts just now. It may only be busy, so it has as long for this as for a hook. */
-  private async checkHearing(): Promise<void> {
+  /** Runs a test script in an unresponsive page. The page may only be busy, so it gets as much time as for a hook. */
+  private async checkResponsive(): Promise<void> {
     const heard = this.run('0', '心跳').then(() => true);
-    const isDeaf = !(await within(heard, CONTAINER_TIMEOUT_TIME));
-    if (isDeaf && !this.hasEnded) this.listener.hangs(DEAF);
+    const isUnresponsive = !(await within(heard, CONTAINER_TIMEOUT_TIME));
+    if (isUnresponsive && !this.hasEnded) this.listener.hangs(UNRESPONSIVE);
   }
 
   /** Settles when the page has run it; `subject` names the script in the log. */
@@ -170,7 +170,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     }
   }
 
-  /** Every report of every page may be handed in; only those of the own page count. */
+  /** Takes a hook report of any page, and ignores it unless it is from this view's own page. */
   hear(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
     if (!report) ContainerLog.error(`hookFinished error the report of page ${sender.id} is empty`);
     else if (!this.view) this.earlyReports.push({ sender, report });
@@ -182,13 +182,13 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     const hook = asked?.hook;
     const { LOAD, BOOTSTRAP, DESTROY } = Hooks;
     if (finished === LOAD && hook !== LOAD && hook !== DESTROY) {
-      // Some pages report twice that they have loaded; they would get their parameters twice.
+      // Some pages report LOAD twice. Taken for a reload, the second report would send the parameters twice.
       if (hook === BOOTSTRAP) return;
       const back = this.listener.reloaded();
       inBackground(`return of ${this.config.containerName}`, back);
       asked?.resolve(back);
     } else if (hook !== DESTROY || finished === DESTROY || finished === LOAD) {
-      // A late word on something else is no good-bye.
+      // While DESTROY runs, a late report of another hook doesn't count as its end. A reload does.
       asked?.resolve(finished);
     }
   }
@@ -199,8 +199,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     void this.run(`void receiveSignal(${text})`, '信令');
   }
 
-  /** Ends the wait for what the page was asked. */
-  overtake(why: Error): void {
+  /** Ends the wait for the hook that the page is running. */
+  cancelHook(why: Error): void {
     if (this.asked?.hook === Hooks.DESTROY) this.asked.resolve(Hooks.DESTROY);
     else this.asked?.reject(why);
   }
@@ -209,7 +209,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   end(why: Error): void {
     if (this.hasEnded) return;
     this.hasEnded = true;
-    this.overtake(why);
+    this.cancelHook(why);
     for (const stop of this.unwatch) stop();
     this.giveBack();
   }

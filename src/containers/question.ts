@@ -9,8 +9,9 @@
  *     │                                              ▼                      │
  *     └─────────────────────────────────────────── ending ◄─────────────────┘
  *
- * Another start, the end of the class and whoever takes the view away lead from everywhere to "away", at once. What
- * waits for a question (for its package, its page, another try) ends with it: nothing of it reaches the next one.
+ * Another start, the end of the class and the removal of the view lead from every state to "away" at once. Work that
+ * waits for a question (for its package, its page or a retry) is cancelled when the question ends, so that it can't
+ * reach the next question.
  */
 import { dropped } from '../base/log/dropped';
 import { ContainerLog } from '../base/log/logger';
@@ -23,10 +24,10 @@ import { nextStateMap } from './container-config';
 import { ContainerTaskError, LentView, type Placement, QuestionOver } from './lent-view';
 
 /**
- * Milliseconds that a page has to say good-bye when the next question waits for its place in the window. By then it is
- * known whether it hangs.
+ * Milliseconds that a page has for its DESTROY hook when the next question waits for its place in the window. It is a
+ * little more than the time in which a page that hangs is found.
  */
-const FAREWELL = 2500;
+const DESTROY_LIMIT = 2500;
 
 type Params = Record<string, unknown>;
 
@@ -34,9 +35,9 @@ export interface StartParams extends Placement {
   params?: Params;
 }
 
-/** Taken along by whoever waits for a question: `over` is empty as long as that makes sense, and then says why not. */
-export interface Wish {
-  over: string;
+/** Cancels work that waits for a question. `cancelled` is empty, or says why the work was cancelled. */
+export interface CancelToken {
+  cancelled: string;
 }
 
 type Stage =
@@ -59,7 +60,7 @@ const DURING = {
 /** Repeats work that fails, as often as the question's owner allows. */
 type Tries = (work: () => Promise<Hooks>) => Promise<Hooks>;
 
-/** One thing that the page does while later ones wait, and the signals that came after it. */
+/** A piece of work that the page is doing or has yet to do, and the signals that came after it and wait for its end. */
 interface Turn {
   signals: unknown[];
   done: Pending<void>;
@@ -68,21 +69,21 @@ interface Turn {
 export class Question {
   state: ContainerState = ContainerState.NONE;
   startParams: StartParams = {};
-  /** Renewed by a close, a reset and the end. */
-  wish: Wish = { over: '' };
+  /** Cancelled and replaced when the question is closed, reset or ended. */
+  cancelToken: CancelToken = { cancelled: '' };
   /** Settles when the question can be seen. */
   opened: Promise<Hooks> | undefined;
-  /** Brings the question back whose page has died, or hangs, while nothing was asked of it. */
+  /** Brings the question back after its page has died or hung while it had nothing to do. */
   onLost: (() => void) | undefined;
 
   private stage: Stage = { at: 'away' };
-  private awaitedChange: Wish = { over: '' };
+  private awaitedChange: CancelToken = { cancelled: '' };
   private readonly ready = pending();
   /** Settles when the place in the window is free. */
   private free: Promise<unknown> = Promise.resolve();
   private tries: Tries = work => work();
   private readonly turns: Turn[] = [];
-  /** The last change and the signals since: a page that takes the place of this one gets them, too. */
+  /** The last change, and in `heard` the signals since then. A page that replaces the current one gets them again. */
   private lastChange: { hook: Hooks; params?: Params } | undefined;
   private heard: unknown[] = [];
   /** Signals for a page that pauses. */
@@ -110,7 +111,7 @@ export class Question {
 
   // --- from its start to its end
 
-  /** The question counts from now on, although its package may take a minute: signals that follow wait for it. */
+  /** Starts the question before its package is there, which may take a minute. Signals that follow wait for it. */
   ask(free: Promise<unknown>): void {
     this.free = free;
     this.enter({ at: 'starting' });
@@ -119,9 +120,9 @@ export class Question {
     this.opened.catch(() => {});
   }
 
-  /** The next question needs the place in the window, which the one before may still have. */
+  /** Ends this question in favour of the next one, and settles when its place in the window is free. */
   async giveWay(): Promise<void> {
-    if (this.stage.at === 'ending') await within(this.turns.at(-1)!.done.promise, FAREWELL);
+    if (this.stage.at === 'ending') await within(this.turns.at(-1)!.done.promise, DESTROY_LIMIT);
     else if (this.stage.at === 'open') this.view?.trigger(Hooks.RESET).catch(() => {});
     this.end('another start has taken its place');
     await this.free;
@@ -140,13 +141,13 @@ export class Question {
     return this.inTurn(() => this.tries(() => this.show()));
   }
 
-  /** Loads a new page and makes it what the last one was. */
+  /** Loads a new page and restores the state of the last one in it. */
   async show(): Promise<Hooks> {
     this.view?.end(new QuestionOver('another page comes'));
     const catchUp = () => this.catchUp();
     const view = new LentView(this.container.config, {
       lost: why => this.losePage(why),
-      // Where no other page would come, the last picture is better than none.
+      // Without `onLost` no other page would come, and the last picture of the hung page is better than none.
       hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
       takenAway: () => this.end('its view was taken away'),
       reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.tries(catchUp))),
@@ -164,7 +165,7 @@ export class Question {
     return Hooks.BOOTSTRAP;
   }
 
-  /** The page has died, or hangs. A turn that waits for it may load another. */
+  /** Gives up a page that has died or hangs. If a turn is under way, its retries may load another page. */
   private losePage(why: string): void {
     const { stage, view } = this;
     if (stage.at === 'ending') {
@@ -179,7 +180,7 @@ export class Question {
     else this.end('its page has died');
   }
 
-  /** An open page may say good-bye; one that is still starting is not waited for. */
+  /** Runs the DESTROY hook of an open page. A page that is still starting is removed at once. */
   async close(): Promise<Hooks> {
     const why = 'it was closed';
     const { at } = this.stage;
@@ -187,14 +188,14 @@ export class Question {
     else if (at === 'open' || at === 'changing') {
       this.interrupt(why);
       this.enter({ at: 'ending', view: this.stage.view }, ContainerState.DESTROYED);
-      // The end belongs to the turn: what has waited for it is void.
+      // The question ends within this turn, so that the next turn doesn't begin on a page that is about to go.
       const end = () => this.end(why, ContainerState.DESTROYED);
       await this.inTurn(() => this.trigger(Hooks.DESTROY).finally(end));
     } else this.end(why, ContainerState.DESTROYED);
     return Hooks.DESTROY;
   }
 
-  /** Ends it at once, without a good-bye. */
+  /** Ends the question at once, without a DESTROY hook. */
   end(why: string, state?: ContainerState): void {
     this.interrupt(why);
     this.leave(why, state);
@@ -209,7 +210,7 @@ export class Question {
 
   // --- what its page is asked for
 
-  /** A change is noted when it begins: a page that dies of it comes back with it. */
+  /** Records the change before it begins, so that a page that dies of it is restored with it. */
   change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
     this.lastChange = { hook, params };
     this.heard = [];
@@ -221,7 +222,7 @@ export class Question {
     this.awaitChange(why);
     if (!permanentContainerSourceType.includes(this.container.sourceType)) {
       const { at } = this.stage;
-      // A question that isn't there yet has nothing to go back to.
+      // A question that isn't open has no first state to go back to, so it is closed.
       if (at === 'starting' || at === 'ending') return this.close().then(() => Hooks.RESET);
       this.interrupt(why);
     }
@@ -236,7 +237,7 @@ export class Question {
     const { view } = this;
     if (!view) throw new ContainerTaskError(this.container.config, hook, '容器实例不存在');
     const [at, during] = DURING[hook];
-    // A question whose hook fails is where it was.
+    // When the hook fails, the question goes back to the stage that it was in.
     let [next, state] = [this.stage, during as ContainerState];
     const stage: Stage = { at, view };
     this.enter(stage, during);
@@ -255,22 +256,22 @@ export class Question {
 
   // --- what comes while the page is busy
 
-  /** Does one thing after the other, and leaves out what the question has outlived meanwhile. */
+  /** Runs `work` after all earlier work has finished. Rejects without running it if it was cancelled meanwhile. */
   async inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const { wish } = this;
+    const { cancelToken } = this;
     const before = this.turns.at(-1);
     const turn: Turn = { signals: [], done: pending() };
     this.turns.push(turn);
     try {
       await before?.done.promise;
-      if (wish.over) throw new QuestionOver(wish.over);
+      if (cancelToken.cancelled) throw new QuestionOver(cancelToken.cancelled);
       return await work();
     } catch (error) {
-      if (!wish.over && this.stage.at === 'starting') this.leave(messageOf(error));
+      if (!cancelToken.cancelled && this.stage.at === 'starting') this.leave(messageOf(error));
       throw error;
     } finally {
       this.turns.shift();
-      if (wish.over) this.drop(turn.signals, wish.over);
+      if (cancelToken.cancelled) this.drop(turn.signals, cancelToken.cancelled);
       else this.tell(turn.signals);
       turn.done.resolve();
     }
@@ -294,7 +295,7 @@ export class Question {
     }
   }
 
-  /** A page that resumes gets what has waited at once, before it has answered. */
+  /** Resumes the page. Sends it the signals that it missed at once, before it has reported the hook. */
   resume(): Promise<Hooks> {
     return this.inTurn(() => {
       const resumed = this.trigger(Hooks.RESUME);
@@ -308,19 +309,19 @@ export class Question {
     for (const signal of signals) dropped(containerName, signal as Partial<ClassSignal>, why);
   }
 
-  /** For a change that has to wait for its package: the next such change, a reset and the end make it void. */
-  awaitChange(why = 'a later change has come'): Wish {
-    this.awaitedChange.over ||= why;
-    this.awaitedChange = { over: '' };
+  /** Returns the token of a change that waits for its package. The next such change, a reset and the end cancel it. */
+  awaitChange(why = 'a later change has come'): CancelToken {
+    this.awaitedChange.cancelled ||= why;
+    this.awaitedChange = { cancelled: '' };
     return this.awaitedChange;
   }
 
-  /** Ends all waiting for what was asked until now. */
+  /** Cancels everything that was asked of the question until now. */
   private interrupt(why: string): void {
-    this.wish.over ||= why;
-    this.wish = { over: '' };
+    this.cancelToken.cancelled ||= why;
+    this.cancelToken = { cancelled: '' };
     this.awaitChange(why);
     this.ready.reject(new QuestionOver(why));
-    this.view?.overtake(new QuestionOver(why));
+    this.view?.cancelHook(new QuestionOver(why));
   }
 }

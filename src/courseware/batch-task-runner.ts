@@ -41,7 +41,7 @@ const DEFAULTS: BatchTaskConfig = {
   ignoreZip: false,
   unzipNoticeEarly: 0,
 };
-const PROGRESS_INTERVAL = 1000;
+const PROGRESS_INTERVAL_MS = 1000;
 
 /** Downloads a list of packages, a few at a time. Serves one list. */
 export class BatchTaskRunner {
@@ -52,7 +52,7 @@ export class BatchTaskRunner {
   private readonly ready = new Map<PlacedPackage, ReadyPackage>();
   private readonly errors: FailedPackage[] = [];
   private readonly speeds = new Map<PlacedPackage, number>();
-  /** Not by the time of day, which may be put right meanwhile. */
+  /** Time of the last progress report. Not the time of day, which may be corrected in between. */
   private lastReport = performance.now();
 
   constructor(
@@ -76,13 +76,16 @@ export class BatchTaskRunner {
     return this.batch.start(this.config.parallel);
   }
 
-  /** Nothing is told any more. */
+  /** Ends all downloads and callbacks. */
   stop(): void {
     CoursewareLog.info('[BatchTask] stop');
     this.batch.stop();
   }
 
-  /** Packages may be announced before they are unpacked: waits for all, and answers those that have no folder after all. */
+  /**
+   * Packages may be reported as ready before they are unpacked. This waits for all of them, and answers those that
+   * could not be unpacked.
+   */
   async lostPackages(): Promise<ReadyPackage[]> {
     const areThere = await Promise.all([...this.ready.keys()].map(item => this.tasks.get(item)!.finished));
     return this.results.filter((_, at) => !areThere[at]);
@@ -124,8 +127,8 @@ export class BatchTaskRunner {
 
   private progressCalc(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
-    // A package that was announced early may be fetched once more after the end.
-    if (this.batch.isStopped || this.isOver || performance.now() - this.lastReport <= PROGRESS_INTERVAL)
+    // A package that was reported early may be downloaded again after the end, if its zip can't be unpacked.
+    if (this.batch.isStopped || this.isOver || performance.now() - this.lastReport <= PROGRESS_INTERVAL_MS)
       return;
     this.listener.onProgress?.(this.progress());
     this.lastReport = performance.now();

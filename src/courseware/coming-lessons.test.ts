@@ -12,7 +12,7 @@ vi.mock('./batch-task-runner', () => ({
   },
 }));
 
-test('each lesson is reported once, also one of which the service sends nothing', async () => {
+test('each lesson is reported once, even if the service lists no packages for it', async () => {
   const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
   const reports: unknown[] = [];
   const queue = new ComingLessons();

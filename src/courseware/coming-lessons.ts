@@ -24,14 +24,14 @@ export interface PreDownloadReport {
 const BATCH = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };
 /** Zips and what comes out of them need so many times the size of the zips. */
 const ROOM_FACTOR = 4;
-const READY_RETRY = 1000;
+const READY_RETRY_MS = 1000;
 const MOST_READY_RETRIES = 10;
 
 export class ComingLessons {
   private _ready = false;
   private readyRetries = 0;
   private readyTimer: NodeJS.Timeout | undefined;
-  /** The one under way is the first. */
+  /** The first lesson is the one that is being downloaded. */
   private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
   private fnCB: (report: PreDownloadReport) => void = () => {};
@@ -42,14 +42,14 @@ export class ComingLessons {
     DownloadLog.debug('runPreDownload ready');
   }
 
-  /** Takes the place of an earlier request; the lesson that was under way for it gets no report. */
+  /** Replaces an earlier request. The lesson that was being downloaded for that one is not reported. */
   startPreDownload(list: readonly ComingLesson[], report: (report: PreDownloadReport) => void): void {
     this.fnCB = report;
     this.downloadQueue = [...list];
     this.tryNext(true);
   }
 
-  /** Without a report; the queue stands still until the next request. */
+  /** Stops the current download without a report. The queue then waits for the next request. */
   async stopPreDownload(id?: number | string): Promise<true> {
     if (id === undefined || Number(id) === this.running?.id) {
       this.running?.runner.stop();
@@ -76,7 +76,7 @@ export class ComingLessons {
       this.readyTimer = setTimeout(() => {
         this.readyRetries += 1;
         this.tryNext(immediate);
-      }, READY_RETRY).unref();
+      }, READY_RETRY_MS).unref();
     }
   }
 
@@ -84,7 +84,7 @@ export class ComingLessons {
     const id = Number(lesson.id);
     const items = itemsOf(lesson);
     DownloadLog.info('runPreDownload', id, items.map(({ extData }) => extData.sourceType).join(','));
-    // The first failure or the end tells how the lesson went; what the batch does afterwards is nobody's concern.
+    // The first failure, or the end, decides the lesson's status. What the batch reports after that is ignored.
     const finish = (status: IPreDownloadStatus) => {
       if (this.running?.runner === runner) this.finished(id, status);
     };

@@ -26,11 +26,11 @@ import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks'
 export interface TaskSettings {
   /** A request fails after so long without a byte. Milliseconds. */
   timeout: number;
-  /** Any file that isn't empty will do. */
+  /** Takes any file that isn't empty, without checking its digest. */
   ignoreMD5Check: boolean;
   /** Leaves the zip packed. */
   ignoreZip: boolean;
-  /** A package counts as ready when its zip is good. */
+  /** Reports a package as ready as soon as its zip is there, before it is unpacked. */
   unzipNoticeEarly: boolean | number;
 }
 
@@ -42,15 +42,15 @@ export interface DownloadTaskError {
   message: string;
 }
 
-/** Without a record when there was nothing but empty files. */
+/** The failure is undefined when nothing but empty files came. */
 type TaskOutcome = Outcome<ReadyPackage, DownloadTaskError | undefined>;
 
 const REQUESTS_PER_URL = 3;
 /** Another request takes the place of one that brings nothing for so long. Milliseconds. */
 const SILENT_AFTER = 60_000;
-/** A connection that has died says nothing: a new one goes on where it was. Milliseconds. */
+/** Milliseconds without data after which a new connection continues the file, since a dead one reports no error. */
 const RECONNECT_AFTER = 10_000;
-const RETRY_DELAY = 100;
+const RETRY_DELAY_MS = 100;
 /** All other failures are the network's. */
 const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
   diskFull: DownloadErrorEnum.DISKError,
@@ -70,7 +70,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   private readonly errorStack: DownloadTaskError[] = [];
   private download: Downloader | undefined;
   private isStopped = false;
-  /** Fetched once more the package would only fill it again. */
+  /** Ends the attempts: downloading the package again would only fill the disk again. */
   private isDiskFull = false;
 
   constructor(
@@ -98,20 +98,22 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       this.note(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
       this.triggerError();
     }
-    this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.bringOrFail())));
+    this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.tryFetchAndUnpack())));
   }
 
-  /** Nothing is told any more. What has arrived stays for the next time. */
+  /** Ends the download and its reports. What has arrived stays for the next time. */
   stop(): void {
     this.isStopped = true;
     this.tell(undefined);
     this.download?.stop();
   }
 
-  /** Whoever waits for the package hears of its end, whatever the disk does. */
-  private async bringOrFail(): Promise<boolean> {
+  /**
+   * Reports an unexpected error, for example of the disk, as a failure, so that nobody waits for the package for ever.
+   */
+  private async tryFetchAndUnpack(): Promise<boolean> {
     try {
-      return await this.bring();
+      return await this.fetchAndUnpack();
     } catch (error) {
       this.note(DownloadErrorEnum.ProgramError, messageOf(error));
       this.triggerError();
@@ -119,7 +121,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     }
   }
 
-  private async bring(): Promise<boolean> {
+  private async fetchAndUnpack(): Promise<boolean> {
     const { unzipNoticeEarly } = this.settings;
     const isReadyEarly = unzipNoticeEarly && this.item.extData.sourceType !== sourceNameNoMap.AI;
     let zip = await this.checkCache();
@@ -154,7 +156,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     );
     if (status === ICheckerStatus.NOEQUAL) {
       this.note(DownloadErrorEnum.ProgramError, message);
-      // One that resists is replaced by the next download.
+      // A file that can't be deleted is replaced by the next download.
       await rm(fullPath, { force: true }).catch(error =>
         CoursewareLog.info('[DownloadTask]', messageOf(error)),
       );
@@ -162,7 +164,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     return undefined;
   }
 
-  /** Each address has three requests; nothing is left when all are used up. */
+  /** Requests the zip from each address up to three times. Answers nothing when all of them have failed. */
   private async fetch(): Promise<Zip | undefined> {
     const { url: urls } = this.item;
     while (this.goesOn) {
@@ -212,7 +214,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     }
     this.note(ERROR_CODES[kind] ?? DownloadErrorEnum.NetWorkError, message || '未知错误');
     this.isDiskFull = kind === 'diskFull';
-    await sleep(RETRY_DELAY);
+    await sleep(RETRY_DELAY_MS);
   }
 
   private async handleUnzip(): Promise<boolean> {

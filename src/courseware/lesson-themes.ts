@@ -20,7 +20,7 @@ export class LiveRoomThemes {
   /** Parsed `config.json` files. */
   private readonly _themeConfig = new Map<string, unknown>();
 
-  /** Every entry into a classroom reads anew what lies on the disk. */
+  /** Called at every entry into a classroom: clears what is kept in memory, so that it is read from the disk again. */
   _bootstrap(): void {
     this._stop();
     ThemeDownloadLog.debug('themeManager bootstrap');
@@ -31,7 +31,7 @@ export class LiveRoomThemes {
     this._themeConfig.clear();
   }
 
-  /** Packages of other kinds are passed over. */
+  /** Stores the folder of a theme package. Packages of other kinds are ignored. */
   _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: ReadyPackage): void {
     if (!THEMESourceType.includes(sourceType)) return;
     const stored = storedThemes();
@@ -43,7 +43,7 @@ export class LiveRoomThemes {
     this._themeConfig.delete(keyOf(id, sourceType));
   }
 
-  /** Of all lessons that pages may still ask for. */
+  /** The theme folders of all lessons that pages may still ask for. */
   get storedFolders(): string[] {
     return Object.values(storedThemes()).flatMap(lesson => Object.values(lesson ?? {}));
   }
@@ -74,7 +74,7 @@ export class LiveRoomThemes {
 
   /** An empty text when there is no such file in the folder. Fails for one that isn't JSON. */
   async _getFileContent(name: string, folder: string, extension = '.json'): Promise<unknown> {
-    // An empty text would be read as the folder that the client runs in.
+    // An empty path would mean the client's working directory.
     const file = folder && pathBelow(folder, name.includes('.json') ? name : name + extension);
     return file && existenceKind(file) === 'file' ? readJSON(file) : '';
   }
@@ -103,7 +103,7 @@ export class LiveRoomThemes {
   }
 }
 
-/** One lesson too many clears all but this one. */
+/** When there are too many lessons, drops all of them but this one. */
 function withoutOthers(themes: StoredThemes, id: LessonId): StoredThemes {
   const lessons = Object.keys(themes);
   if (lessons.length <= THEME_CACHE_CLEAR_MAX) return themes;

@@ -15,7 +15,10 @@ const isInLectureFolder = (folder: string) => {
   return Boolean(first) && first !== '..' && !first!.includes(':');
 };
 
-/** Once for each freshly unpacked AI package: a second time would garble it. Folders below it are left as they are. */
+/**
+ * Decrypts the files of an AI package, but not those in its subfolders. To be called once after each unpacking: a
+ * second time would garble the files.
+ */
 export async function decryptoAISource(folder: string): Promise<'success' | 'failed'> {
   if (!isInLectureFolder(folder)) return 'failed';
   const entries = await readdir(folder, { withFileTypes: true }).catch(error => {

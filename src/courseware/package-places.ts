@@ -4,7 +4,7 @@ import { APP_USER_LOCAL_DOWNLOAD_PATH } from '../config';
 import { type ListedPackage, type PlacedPackage, UNKNOWN_SOURCE_TYPE } from '../vocabulary';
 import { querySourceRangeNameByType } from './source-rules';
 
-/** Where a package goes, as its lesson has it. */
+/** Where a package goes, which depends on its lesson. */
 export interface PackagePlace
   extends Pick<PlacedPackage, 'targetUnzipPath' | 'sourceRootPath' | 'resourceSplitConfig'> {
   lessonId: string;
@@ -18,7 +18,7 @@ export const digestOf = ({ digest, md5 }: ListedPackage): string => digest || md
 export const kilobytesOf = (items: readonly Pick<PlacedPackage, 'resourceSize'>[]): number =>
   items.reduce((sum, { resourceSize }) => sum + (Number(resourceSize) || 0), 0);
 
-/** A package of the service's list, as it is downloaded: the zip lies with those of its kind, named by its digest. */
+/** Gives a listed package its place. Each source type has a folder for its zips, which are named by their digests. */
 export function placed(item: ListedPackage, { lessonId, isShared, ...place }: PackagePlace): PlacedPackage {
   const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
   const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));

@@ -90,7 +90,7 @@ async function run(items: ListedPackage[], config: PackageRunConfig = {}) {
 
 const asked = () => service.requests.map(({ path }) => path.split('/').at(-1));
 
-test('a lesson arrives, is unpacked, and pages learn where it is', async () => {
+test('the packages of a lesson are downloaded and unpacked, and pages get their paths', async () => {
   const { events, of } = await run([await item(9), await item(112), await item(132), await item(11)]);
   expect(events.at(-1)!.event).toBe('finish');
   const all = of('download').at(-1)!;
@@ -109,14 +109,14 @@ test('sizes that come as text are added up like others', async () => {
   expect(of('downloadError')).toEqual([]);
 });
 
-test('a disk without room for the unpacked lesson is told before anything is fetched', async () => {
+test('too little disk space for the unpacked lesson is reported before anything is downloaded', async () => {
   vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValueOnce(300);
   const { of } = await run([await item(112, { resourceSize: 50_000 })], { whenErrorStop: true });
   expect(of('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
   expect(asked()).toEqual([]);
 });
 
-test('a package that has fallen silent is asked for again', async () => {
+test('a package whose download stalls is requested again', async () => {
   const items = [await item(112)];
   setFaults({ '112.zip': { silentAfter: 10 } });
   const ended = run(items, { timeout: 300 });
@@ -126,7 +126,7 @@ test('a package that has fallen silent is asked for again', async () => {
   expect(asked()).toHaveLength(2);
 });
 
-test('what is on the disk is not fetched again', async () => {
+test('packages that are on the disk are not downloaded again', async () => {
   const items = [await item(9), await item(112)];
   await run(items);
   service.requests.length = 0;
@@ -135,7 +135,7 @@ test('what is on the disk is not fetched again', async () => {
   expect(of('finish')[0]).toMatchObject({ step: 2 });
 });
 
-test('a damaged zip that a scanner holds is replaced, and keeps no student waiting', async () => {
+test('a damaged zip is replaced, even if another program keeps it from being deleted', async () => {
   const items = [await item(112)];
   const [{ fullPath } = { fullPath: '' }] = (await run(items)).list;
   writeFileSync(fullPath, 'damaged');
@@ -145,7 +145,7 @@ test('a damaged zip that a scanner holds is replaced, and keeps no student waiti
   expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
 });
 
-test('a package is good although somebody holds a file of the folder that it replaces', async () => {
+test('a package is installed, even if a file of the folder that it replaces is in use', async () => {
   const items = [await item(112)];
   await run(items);
   const { rm: remove } = await vi.importActual<typeof files>('../shell/tools/held-files');
@@ -161,11 +161,11 @@ test('a package is good although somebody holds a file of the folder that it rep
 const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
 
 test.each<[string, FileFaults, string, number]>([
-  ['missing', { status: 404 }, `${UNSTABLE} 1004_112`, 3],
-  ['another one', { wrongDigest: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
+  ['not found', { status: 404 }, `${UNSTABLE} 1004_112`, 3],
+  ['another file', { wrongDigest: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
   ['a sign-in page', { notZip: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
-  ['an error that says that all is well', { error: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
-])('a package that is %s ends with its text after three requests', async (_, faults, errMsg, requests) => {
+  ['an error with a success status', { error: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
+])('a package that is %s fails with its error after three requests', async (_, faults, errMsg, requests) => {
   const items = [await item(112)];
   setFaults({ '112.zip': faults });
   const { of, list } = await run(items, { whenErrorStop: true });
@@ -176,8 +176,8 @@ test.each<[string, FileFaults, string, number]>([
 
 test.each<[string, FileFaults]>([
   ['the first requests fail', { failFirst: 2 }],
-  ['it breaks off each time', { cutAfter: 150 }],
-  ['it comes in a packing that nobody asked for', { packed: true }],
+  ['the connection breaks off each time', { cutAfter: 150 }],
+  ['the server compresses it without being asked', { packed: true }],
 ])('a package arrives although %s', async (_, faults) => {
   const items = [await item(112)];
   setFaults({ '112.zip': faults });
@@ -186,7 +186,7 @@ test.each<[string, FileFaults]>([
   expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
 });
 
-test('the next address is tried when one has nothing good', async () => {
+test('the next address is tried after three failed requests', async () => {
   const good = await item(112);
   const { of } = await run([{ ...good, cdnUrlList: [{ url: `${service.origin}/nothing.zip` }, good.url] }]);
   expect(asked()).toEqual(['nothing.zip', 'nothing.zip', 'nothing.zip', '112.zip']);
@@ -197,7 +197,7 @@ test.each([
   ['at its end', 0, '解压失败，请重试～ 1002_112'],
   ['early', 1, '下载失败，程序存在错误，请重试～'],
 ])(
-  'a zip announced %s that cannot be unpacked is never there in part, and the run fails',
+  'a zip that cannot be unpacked makes the run fail and leaves no folder (announced %s)',
   async (_, unzipNoticeEarly, errMsg) => {
     const content = Buffer.from('PK, but no archive');
     const { path } = addPackageFile('112.zip', content);
@@ -211,13 +211,13 @@ test.each([
   },
 );
 
-test('a disk that can’t be written is no bad network', async () => {
+test('a disk that cannot be written is not reported as a network error', async () => {
   writeFileSync(join(APP_USER_LOCAL_DOWNLOAD_PATH, '113'), 'a file in the place of the folder');
   const { of } = await run([await item(113)], { whenErrorStop: true });
   expect(of('downloadError')).toMatchObject([{ errType: '1005_113' }]);
 });
 
-test('a package that the disk has no room to unpack is not fetched again', async () => {
+test('a package that does not fit on the disk when unpacked is not downloaded again', async () => {
   const work = heavyWork.run.bind(heavyWork) as (...args: unknown[]) => Promise<never>;
   vi.spyOn(heavyWork, 'run').mockImplementation(async (...args) => {
     if (args[0] === 'unpack') throw Object.assign(new Error('full'), { code: 'ENOSPC' });
@@ -229,7 +229,7 @@ test('a package that the disk has no room to unpack is not fetched again', async
   expect(asked()).toEqual(['112.zip']);
 });
 
-test('a failed theme is nobody else’s concern', async () => {
+test('a failed theme package does not make the run fail', async () => {
   const items = [await item(11), await item(112)];
   setFaults({ '11.zip': { status: 404 } });
   const { of } = await run(items);
@@ -240,7 +240,7 @@ test('a failed theme is nobody else’s concern', async () => {
   ]);
 });
 
-test('names that lead elsewhere cost their package and nothing else', async () => {
+test('a package whose digest leads out of its folder fails, and the others are downloaded', async () => {
   const { of } = await run([await item(112, { digest: '../../../x' }), await item(9)]);
   expect(of('downloadError')[0]!.errType).toBe('1005_112');
   expect(asked()).toEqual(['9.zip']);
@@ -266,7 +266,7 @@ test('HD packages announced early are in the game engine when the run finishes',
   expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
 });
 
-test('a minute after the start, what is older than two months makes room; what is still in use stays', async () => {
+test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const [theme] = (await run([await item(11)])).list;
   const themed = `lecture/${lesson}`;
@@ -296,7 +296,7 @@ test('a minute after the start, what is older than two months makes room; what i
   expect(existsSync(theme!.targetUnzipPath)).toBe(true);
 });
 
-test('what an earlier client was deleting when it ended is deleted', async () => {
+test('a deletion that an earlier client has not finished is finished at the next start', async () => {
   const rest = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.gone');
   mkdirSync(join(rest, '1'), { recursive: true });
   sourceManager.init();

@@ -3,7 +3,7 @@ import { CoursewareLog, DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
 import { apmTool } from '../monitoring/senders/apm';
-import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracing';
+import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracking';
 import {
   type AllDoneItem,
   Cache,
@@ -40,12 +40,14 @@ type Parameters = Partial<LectureDownloadEvent['parameters']>;
 /** Megabytes that stay free beside a run, which needs four times the size of its zips. */
 const RESERVE = 200;
 const ROOM_FACTOR = 4;
-const STOP_AFTER_ERROR = 1000;
+const STOP_AFTER_ERROR_MS = 1000;
 
-/** How far a run is, as its points tell. */
+/** Stages of a run, as tracking points report them. */
 const Stage = { started: 1, ended: 2, failed: -1, unzipFailed: -2 } as const;
 
-/** An empty list won't do, and neither will an item without addresses or digest; that one is answered. */
+/**
+ * Checks a list: it must not be empty, and each item needs an address and a digest. Answers the first that lacks one.
+ */
 export function checkDataOK(items: readonly PlacedPackage[]): {
   isOk: boolean;
   errorData: { data: PlacedPackage; errorType: string }[];
@@ -64,7 +66,7 @@ export class PackageRun {
   private report: PackageRunReceiver = () => {};
   private total = 0;
   private totalDone = 0;
-  /** Packages without sizes count one each. */
+  /** A package's share of the progress. When no package has a size, each counts one. */
   private weightOf = (_item: PlacedPackage) => 1;
   private progress = 0;
   private speed = 0;
@@ -178,7 +180,9 @@ export class PackageRun {
     await sourceManager.handleCocosAsset(results, lessonId);
   }
 
-  /** Packages that were announced early may still be on their way into their folders, where pages look for them next. */
+  /**
+   * Waits until packages that were reported early are unpacked, because pages look for them next. Fails if one isn't.
+   */
   private async checkFolders(): Promise<void> {
     const lost = (await this.runner?.lostPackages()) ?? [];
     const missed = lost.filter(({ extData }) => !checkSourceTypeErrorCanIgnore(extData.sourceType));
@@ -198,7 +202,7 @@ export class PackageRun {
     setTimeout(() => {
       CoursewareLog.info('lectureDownload 下载有异常, 主动停止');
       this.stop();
-    }, STOP_AFTER_ERROR).unref();
+    }, STOP_AFTER_ERROR_MS).unref();
   }
 
   private tell(event: IFEDownloadEventType, parameters: Parameters): void {

@@ -48,12 +48,12 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
-/** Old packages are deleted so long after the start: until then the student needs the disk. Milliseconds. */
+/** Old packages are deleted so many milliseconds after the start. Until then the student needs the disk himself. */
 const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;
 const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
-/** Thousands of files: the main process would answer nobody meanwhile. */
+/** Deletes a folder in the download process, because its thousands of files would block the main process. */
 const removeFolder = (path: string): Promise<void> => heavyWork.run('remove', path);
 
 export class SourceManager {
@@ -71,7 +71,7 @@ export class SourceManager {
     ).unref();
   }
 
-  /** A school year would fill 36 GB, and then no class opens. */
+  /** Without this the packages of a school year would take 36 GB, and on a full disk no class opens. */
   private clearOldPackages(): Promise<void> {
     const { zipPath: zips, lecturePath: lessons } = this;
     return heavyWork.run('clear', { zips, lessons, used: theme.storedFolders, days: ZIP_EXPIRES });
@@ -161,7 +161,7 @@ export class SourceManager {
     return folder(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
   }
 
-  /** The packages of all lessons but those that are open: their next question would never come. */
+  /** Deletes the packages of all lessons but the open ones, which need theirs for their next questions. */
   async removeSourceCache(open: readonly unknown[]): Promise<void> {
     const lessons = await readdir(this.lecturePath).catch(() => []);
     const closed = lessons.filter(name => !open.map(String).includes(name));
@@ -185,7 +185,7 @@ export class SourceManager {
     const isSplit = Boolean(layout.reSourceSplit) && isSource(sourceType);
     const hasOwnFolder = isSplit && (item.tid ?? '') !== '';
     const inLesson = hasOwnFolder ? join(String(sourceType), String(item.tid)) : `${sourceType}_${digest}`;
-    // A name that leads elsewhere has no place on the disk: its package fails before it is asked for.
+    // A package whose name would lead to another folder gets no place on the disk, so it fails before it is downloaded.
     const isSafe = [id, digest, ...(hasOwnFolder ? [String(item.tid)] : [])].every(isPlainName);
     const own = isSafe ? join(this.lecturePath, id, inLesson) : '';
     const targetUnzipPath = isShared && isSafe ? this.makeHDPath(id) : own;

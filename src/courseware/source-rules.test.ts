@@ -38,11 +38,11 @@ test.each([
   [410, 'VRELL_CODE'],
   ['', 'common'],
   ['none', 'common'],
-])('%j is called %s', (type, name) => {
+])('the source type %j belongs to the range %s', (type, name) => {
   expect(querySourceRangeNameByType(type)).toBe(name);
 });
 
-test('containers are named by their program', () => {
+test('queryContainerNameByType returns the container of a source type', () => {
   expect([85, 111, 352, 2].map(queryContainerNameByType)).toEqual([
     'courseContainer',
     'CODE_111',
@@ -57,7 +57,7 @@ test('types are found by name', () => {
   ).toEqual([9, 16, 115, undefined, undefined]);
 });
 
-test('one type may be of two kinds, and text counts like its number', () => {
+test('a source type can be both Cocos and code, and may be given as text', () => {
   expect([isCocos(352), isCode(352), isCode(106), isHD('21'), isSource('2'), isSource('')]).toEqual([
     true,
     true,
@@ -68,6 +68,6 @@ test('one type may be of two kinds, and text counts like its number', () => {
   ]);
 });
 
-test('the overlays of an AI class are found, on every system', () => {
+test('getLocalFEResource returns the address of the overlays of an AI class on every system', () => {
   expect(restorePageAddress(getLocalFEResource()[0]!.path)).toBe(renderProtocol.commonUI_AI);
 });

@@ -1,4 +1,4 @@
-/** Which source types belong together, who shows them, and what they are called. */
+/** Which source types belong together, which containers show them, and what they are called. */
 import { join, sep } from 'node:path';
 import { isCocos, isCode, isInRange, numberOf, type SourceType } from '../base/class-data/source-types';
 import { renderProtocol, STATIC_COMMON_RESOURCE_PATH } from '../config';
@@ -18,7 +18,7 @@ export { isCocos, isCode, isHD, isInRange, isSource } from '../base/class-data/s
 export const isCocosH5SOURCE = (type: SourceType) => numberOf(type) === sourceNameNoMap.H5SOURCE;
 /** Its container stays for the whole class. */
 export const isPermanent = (type: SourceType) => permanentContainerSourceType.includes(numberOf(type));
-/** The lesson goes on without it, and nobody is told. */
+/** Whether a lesson works without packages of this type. Then their failures are not reported. */
 export const checkSourceTypeErrorCanIgnore = (type: SourceType) =>
   WhenErrorIgnoreSource.includes(numberOf(type));
 
@@ -27,7 +27,7 @@ type Types = readonly SourceType[];
 export const findNowCocosContainers = (types: Types) => types.filter(isCocos);
 export const findNowContainersWithoutCocos = (types: Types) =>
   types.filter(type => isCode(type) && !isCocos(type));
-/** Those that this client has a use for. */
+/** The types that this client uses. */
 export const sourceType = (types: Types) =>
   types.filter(type => !PCIgnoreSourceType.includes(numberOf(type)));
 
@@ -58,7 +58,7 @@ export function findSourceFromCode(type: SourceType): number | undefined {
     if (isInRange(number, sourceTypeRangeMap[code])) return sourceTypeRangeMap[source][0] + number - first;
   }
   if (isCocos(number)) return sourceNameNoMap.H5SOURCE;
-  // This one brings its resources itself.
+  // This program contains its resources.
   return number === sourceNameNoMap.CONTAINER_SHULT_GRID ? number : undefined;
 }
 
@@ -80,13 +80,13 @@ export function queryContainerNameByType(type: SourceType): string {
 export interface LocalFEResource {
   sourceType: number;
   sourceTypeName: string;
-  /** Both addresses are one. */
+  /** The same as `resourcePath`. */
   path: string;
   resourcePath: string;
   localPath?: string;
 }
 
-/** Fronts that ship with the client and stand in a lesson's list like downloaded ones. */
+/** Front ends that ship with the client. Pages find them in a lesson's list, like downloaded packages. */
 export function getLocalFEResource(): LocalFEResource[] {
   const front = (sourceType: number, sourceTypeName: string, path = '', folder = ''): LocalFEResource => ({
     sourceType,
@@ -104,7 +104,7 @@ export function getLocalFEResource(): LocalFEResource[] {
 }
 
 /**
- * Pages know one address in the form that a path takes on their system. Node's `normalize` would put ".\" before it on
- * Windows, and then it leads nowhere.
+ * Writes an address with the separators that paths have on this system, because pages expect one of them in this form.
+ * Node's `normalize` would put ".\" before it on Windows, which makes the address useless.
  */
 const inFormOfPath = (address: string): string => address.replace(/\/+/g, () => sep);

@@ -2,16 +2,18 @@ import { IpcLog } from '../base/log/logger';
 import { type Handlers, serve } from '../network/serve-channels';
 import { messages } from '../shell';
 import type { MessageEvent, Unsubscribe, Window } from '../shell/types';
-import type { Channel, Given, Gotten } from '../vocabulary/contracts/channel';
+import type { AnswerOf, ArgumentsOf, Channel } from '../vocabulary/contracts/channel';
 
 type Messages = Readonly<Record<string, Channel<'message'>>>;
 type Answers<Table extends Messages> = {
   readonly [Name in keyof Table]: (
-    ...given: Given<Table[Name]>
-  ) => Gotten<Table[Name]> | Promise<Gotten<Table[Name]>>;
+    ...given: ArgumentsOf<Table[Name]>
+  ) => AnswerOf<Table[Name]> | Promise<AnswerOf<Table[Name]>>;
 };
 
-/** Serves the channels to the page of one window: others of the client's pages lie beside strangers all day. */
+/**
+ * Serves the channels to the page of this window only. The client's other pages are shown together with untrusted ones.
+ */
 export function servePage<Table extends Messages>(
   { page }: Window,
   table: Table,
@@ -23,7 +25,7 @@ export function servePage<Table extends Messages>(
       if (event.page !== page) return IpcLog.error(`${channel}: 不受信任的发送者，已忽略`, event.page.url);
       try {
         const value = JSON.parse(json ?? '{}');
-        const given = await answers[channel]!(...([value] as Given<Table[string]>));
+        const given = await answers[channel]!(...([value] as ArgumentsOf<Table[string]>));
         if (value.__callback__) event.reply(value.__callback__, given);
       } catch (error) {
         logFailure(channel, error as Error);

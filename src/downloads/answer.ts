@@ -16,7 +16,7 @@ export interface Answer {
   body?: Readable;
 }
 
-const DEFAULT_SILENCE = 30_000;
+const DEFAULT_SILENCE_MS = 30_000;
 const LONGEST_REFUSAL = 2000;
 const CONTENT_RANGE = /^bytes (?:(\d+)-\d+|\*)\/(\d+|\*)$/;
 
@@ -30,7 +30,7 @@ const UNPACKERS: Readonly<Record<string, () => NodeJS.ReadWriteStream & Readable
 
 const agent = new Agent({ maxRedirections: 10 });
 
-/** `present` bytes are there. A server that can't go on from them answers the whole file. */
+/** Requests a file of which `present` bytes are there already. A server that can't go on from them sends it whole. */
 export async function openAnswer(
   request: TransferRequest,
   present: number,
@@ -50,7 +50,7 @@ export async function openAnswer(
   };
   const unpack = UNPACKERS[header('content-encoding').toLowerCase()];
   if (statusCode === 200 && unpack) {
-    // Sizes and places in it are those of the packed file.
+    // The sizes in the headers are those of the packed file, so they can't be used.
     const unpacked = pipeline(body, unpack(), () => {}) as Readable;
     return { disposition: facts.disposition, from: 0, total: 0, body: unpacked };
   }
@@ -61,17 +61,20 @@ export async function openAnswer(
   }
   if (present === 0) throw await refusal(statusCode, body);
   body.on('error', () => {}).destroy();
-  // The client has ended between the file's last byte and its name.
+  // Nothing is missing: an earlier client ended after the last byte, but before it gave the file its final name.
   if (statusCode === 416 && Number(total) === present) return { ...facts, from: present, total: present };
   return openAnswer(request, 0, signal);
 }
 
-/** The context tells every address that has answered, from the first to the one that has the file. */
+/**
+ * Why the file must not be used. The context has all addresses that have answered, from the first redirect to the file.
+ */
 function faultOf(context: object, { onlyHttps, url }: TransferRequest): string | undefined {
   const { history = [] } = context as { history?: URL[] };
   const isSafe = history.length > 0 && history.every(({ protocol }) => protocol === 'https:');
   if (onlyHttps && !isSafe) return 'the file does not come over https';
-  // Pages read what they have fetched, and programs on this computer trust whoever reaches them.
+  // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
+  // its network, which trust everyone who can reach them.
   return history.some(isNearby) && !isNearby(url) ? 'the file comes from a program nearby' : undefined;
 }
 
@@ -80,7 +83,7 @@ function send(
   present: number,
   signal: AbortSignal,
 ): Promise<Dispatcher.ResponseData> {
-  const limit = silence || DEFAULT_SILENCE;
+  const limit = silence || DEFAULT_SILENCE_MS;
   const range = { range: `bytes=${present}-`, ...(validator && { 'if-range': validator }) };
   return ask(url, {
     dispatcher: agent,

@@ -55,7 +55,7 @@ async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
   return told;
 }
 
-test('all files arrive, the last is told with the end, and their host is chosen once', async () => {
+test('all files are downloaded, the last one is reported with the end, and the host is chosen once', async () => {
   setFaults({ b: { speed: 200_000 } });
   const another = expect.stringMatching(/^file /);
   expect(await run(['a', 'b', 'c'])).toEqual([another, another, 'end 3']);
@@ -63,7 +63,7 @@ test('all files arrive, the last is told with the end, and their host is chosen 
   expect(query).toHaveBeenCalledOnce();
 });
 
-test('the first failure ends a list that must be whole, and leaves whole files only', async () => {
+test('with whenErrorStop the first failure ends the batch, and no partial file is left', async () => {
   setFaults({ a: { speed: 50_000 }, b: { status: 404 } });
   const told = await run(['a', 'b', 'c', 'd'], { whenErrorStop: true });
   expect(told).toEqual(['b: Response status was 404, 0']);
@@ -71,7 +71,7 @@ test('the first failure ends a list that must be whole, and leaves whole files o
   expect(service.requests.map(({ path }) => path.at(-1))).not.toContain('d');
 });
 
-test('other lists go on, but have no end', async () => {
+test('without whenErrorStop the batch continues after a failure, but reports no end', async () => {
   setFaults({ a: { cutAfter: 10 } });
   const told = await run(['a', 'b', 'c']);
   expect(told.filter(line => line.startsWith('file'))).toHaveLength(2);
@@ -81,7 +81,7 @@ test('other lists go on, but have no end', async () => {
 test.each([
   ['the service’s own host', true],
   ['any other host', false],
-])('the session is shown to %s: %s', async (_, isOwn) => {
+])('the session cookie is sent to %s: %s', async (_, isOwn) => {
   const { runtimeConfig } = await import('../config');
   const { appState, STATE } = await import('../base/store/state-hub');
   appState.setState(STATE.USER.COOKIE, 'session=1');
@@ -93,7 +93,7 @@ test.each([
   expect(service.requests[0]!.headers.cookie).toBe(isOwn ? 'session=1' : undefined);
 });
 
-test('a page hears why its archive did not come', async () => {
+test('downloadFile answers with the reason why an archive could not be downloaded', async () => {
   const request = {
     url: `${service.origin}/none.zip`,
     tempDirectory: folder,

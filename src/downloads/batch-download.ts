@@ -33,7 +33,7 @@ export interface BatchDownloadListener<Entry> {
 }
 
 const DEFAULTS: BatchDownloadConfig = { timeout: 200_000, whenErrorStop: false, throttle: 500, parallel: 4 };
-/** A file that has gone silent is asked for anew, from where it stands. */
+/** Milliseconds without data after which a file is requested again, from where it stands. */
 const SILENT_AFTER = 10_000;
 
 /** Downloads a list of files, a few at a time. Serves one list. */
@@ -66,7 +66,7 @@ export class BatchDownload<Entry extends BatchEntry> {
     await this.batch.start(this.config.parallel);
   }
 
-  /** Nothing is told any more. Files that are whole stay, of the others nothing does. */
+  /** Ends the downloads and all callbacks. Complete files stay, partial ones are deleted. */
   stop(): void {
     CommonDownloadLog.info('nodeBatchDownload doStop');
     this.batch.stop();
@@ -114,7 +114,9 @@ export class BatchDownload<Entry extends BatchEntry> {
   }
 }
 
-/** Asks once for each host, however many files it has. */
+/**
+ * Asks the CDN fallback once for each host of the list. Answers a function that puts the chosen hosts into addresses.
+ */
 async function chooseHosts(urls: readonly string[]): Promise<(url: string) => string> {
   const hosts = new Map<string, string>();
   for (const url of urls) {

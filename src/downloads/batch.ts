@@ -3,14 +3,14 @@ import { asyncPool } from '../base/tools/tasks';
 /** Nothing when the job was stopped. */
 export type Outcome<Result, Failure> = { result: Result } | { failure: Failure } | undefined;
 
-/** Brings one entry of a list. */
+/** The work for one entry of a list. */
 export interface Job<Result, Failure> {
   /** Never rejects. */
   start(): Promise<Outcome<Result, Failure>>;
   stop(): void;
 }
 
-/** Works through a list, a few entries at a time. Serves one list, and tells nothing any more once it is stopped. */
+/** Works through one list, a few entries at a time. Once it is stopped, it reports no more outcomes. */
 export class Batch<Entry, Result, Failure> {
   isStopped = false;
   private readonly running = new Set<Job<Result, Failure>>();
@@ -23,7 +23,7 @@ export class Batch<Entry, Result, Failure> {
 
   /** Settles when every entry has ended or failed, or the batch was stopped. */
   async start(parallel: number): Promise<void> {
-    await asyncPool(parallel, this.list, entry => this.bring(entry));
+    await asyncPool(parallel, this.list, entry => this.runJob(entry));
   }
 
   stop(): void {
@@ -31,7 +31,7 @@ export class Batch<Entry, Result, Failure> {
     for (const job of this.running) job.stop();
   }
 
-  private async bring(entry: Entry): Promise<void> {
+  private async runJob(entry: Entry): Promise<void> {
     if (this.isStopped) return;
     const job = this.jobFor(entry);
     this.running.add(job);

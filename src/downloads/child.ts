@@ -18,13 +18,16 @@ import type { TransferReport, TransferRequest } from './transfer-records';
 const threadTasks = {
   ...digestTasks,
   unpack: ({ archive, folder }: { archive: string; folder: string }) => unzip(archive, folder),
-  /** The old folder's thousands of files go here too: their removal would hold up all others. */
+  /** In the thread, because it also deletes the old folder, whose thousands of files would hold up the transfers. */
   replace: ({ from, to }: { from: string; to: string }) => replaceFolder(from, to),
   remove: removeFolder,
   clear: clearLeftovers,
 };
 
-/** Partial files that no later client could go on with. Some lie in folders of the student's own. */
+/**
+ * Partial files that can't be resumed by a later client. They are deleted at the end; some are in the student's
+ * folders.
+ */
 const unfinished = new Set<string>();
 
 function processTasks(thread: RemoteTasks<typeof threadTasks>) {
@@ -49,7 +52,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
 export type HeavyTasks = ReturnType<typeof processTasks>;
 
 if (isMainThread) {
-  // The client may go without a word, even before this line.
+  // The client may end at any moment, even before this listener is there.
   process.on('disconnect', () => {
     for (const file of unfinished) rmSync(file, { force: true });
     process.exit();

@@ -1,4 +1,4 @@
-/** MD5 digests of files, also of such that still grow: a download is checked while it arrives. */
+/** MD5 digests of files, also of files that are still being written, so that a download is checked while it arrives. */
 import { createHash, type Hash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -14,7 +14,7 @@ class FileDigest {
 
   constructor(private readonly path: string) {}
 
-  /** Takes in what has been added since, up to this size. */
+  /** Reads what has been added to the file since the last call, up to this size. */
   async follow(size: number): Promise<void> {
     const file = openSync(this.path, 'r');
     try {
@@ -68,7 +68,7 @@ export const digestTasks = {
 
 let lastId = 0;
 
-/** Has the thread follow a file that this one writes. */
+/** Digest of a file that is being written here. Another thread reads the file and computes the digest meanwhile. */
 export class GrowingDigest {
   private readonly id = ++lastId;
   private step: Promise<void> | undefined;
@@ -78,10 +78,10 @@ export class GrowingDigest {
     private readonly thread: RemoteTasks<typeof digestTasks>,
   ) {}
 
-  /** So many bytes are there. */
+  /** Tells that `size` bytes have been written, which can be read in now. */
   upTo(size: number): void {
     const { id, path } = this;
-    // Whatever keeps the thread from reading shows again at the end, which waits for the answer.
+    // A failure can be ignored here: it happens again in `end`, which awaits the answer.
     this.step ??= this.thread
       .run('follow', { id, path, size })
       .catch(() => {})
@@ -96,7 +96,10 @@ export class GrowingDigest {
     return this.thread.run('endDigest', { id: this.id, path: this.path, size });
   }
 
-  /** Always the last call. Settles when the thread has closed the file: until then Windows keeps it and its folder. */
+  /**
+   * Must be the last call. Settles when the thread has closed the file, because until then Windows can't delete or
+   * rename the file and its folder.
+   */
   async drop(): Promise<void> {
     this.thread.run('dropDigest', { id: this.id }).catch(() => {});
     await this.step;

@@ -55,7 +55,7 @@ const download = (options: FileDownloadOptions = {}) => new Downloader(url, fold
 const fails = (faults: FileFaults) => setFaults({ 'big.zip': faults });
 const ranges = () => service.requests.map(({ headers }) => headers.range);
 
-test('a whole file has its name, a progress and an end', async () => {
+test('a complete download saves the file under its name and reports growing progress up to 100', async () => {
   fails({ speed: 3_000_000 });
   const job = download({ progressThrottle: 100, digest, fileName: `${digest}.zip` });
   const shares: number[] = [];
@@ -73,10 +73,10 @@ test.each<[string, FileFaults, string]>([
   ['is missing', { status: 404 }, 'refused'],
   ['breaks off', { cutAfter: 1_000_000 }, 'network'],
   ['goes silent', { silentAfter: 1_000_000 }, 'timeout'],
-  ['has another content', { wrongDigest: true }, 'digest'],
-  ['is a page of the network', { notZip: true }, 'digest'],
-  ['is a piece of itself', { piece: 1000 }, 'network'],
-])('a file that %s fails as "%j" and leaves nothing under its name', async (_, faults, kind) => {
+  ['has a wrong digest', { wrongDigest: true }, 'digest'],
+  ['is replaced by a sign-in page', { notZip: true }, 'digest'],
+  ['is truncated', { piece: 1000 }, 'network'],
+])('a file that %s (%j) fails as "%s" and leaves nothing under its name', async (_, faults, kind) => {
   fails(faults);
   const job = download({ digest, fileName: 'big.zip', timeout: 1000 });
   const heard = vi.fn();
@@ -87,7 +87,7 @@ test.each<[string, FileFaults, string]>([
 });
 
 test.skipIf(process.platform === 'win32')(
-  'a full disk is told as one, and what has come makes room',
+  'a full disk is reported as such, and the partial file is deleted',
   async () => {
     symlinkSync('/dev/full', join(folder, `${digest}.part`));
     await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'diskFull' });
@@ -95,13 +95,13 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
-test('a line that falls silent again and again is asked for the rest for as long as something comes', async () => {
+test('a download that stalls again and again is resumed as long as more data arrives', async () => {
   fails({ silentAfter: 300_000 });
   const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
   expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
 });
 
-test('when a host has failed, the next download may come from another one', async () => {
+test('after a host has failed, the next download can use another one', async () => {
   let chosen = 'http://127.0.0.1:1/big.zip';
   const clean = () => {
     chosen = url;
@@ -111,7 +111,7 @@ test('when a host has failed, the next download may come from another one', asyn
   expect(await download().start()).toMatchObject({ totalSize: CONTENT.length });
 });
 
-test('with a digest, the next download goes on where the last broke off', async () => {
+test('with a digest, an interrupted download is resumed where it broke off', async () => {
   fails({ cutAfter: 1_000_000 });
   await expect(download({ digest }).start()).rejects.toThrow();
   fails({});
@@ -122,7 +122,7 @@ test('with a digest, the next download goes on where the last broke off', async 
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
 
-test('a server that ignores ranges sends all of it again', async () => {
+test('a file is downloaded from its beginning again if the server ignores ranges', async () => {
   fails({ cutAfter: 1_000_000 });
   await expect(download({ digest }).start()).rejects.toThrow();
   fails({ ignoresRanges: true });
@@ -130,22 +130,22 @@ test('a server that ignores ranges sends all of it again', async () => {
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
 
-test('what belongs to another file is not used a second time', async () => {
+test('a partial file with the content of another file is discarded after its digest was checked', async () => {
   writeFileSync(join(folder, `${digest}.part`), randomBytes(1_000_000));
   await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'digest' });
   const end = await download({ digest, fileName: 'big.zip' }).start();
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
 
-test('a file that was whole but had no name yet gets it without another byte', async () => {
+test('a partial file that is already complete gets its name without another byte being downloaded', async () => {
   writeFileSync(join(folder, `${digest}.part`), CONTENT);
   expect(await download({ digest, fileName: 'big.zip' }).start()).toMatchObject({ downloadedSize: 0 });
 });
 
 test.each([
-  ['the same', false],
-  ['another one', true],
-])('paused and resumed, it is whole also when the file has become %s', async (_, changes) => {
+  ['is the same', false],
+  ['has changed', true],
+])('a paused and resumed download is complete, even if the file on the server %s', async (_, changes) => {
   fails({ speed: 2_000_000, changes });
   const job = download({ fileName: 'big.zip', progressThrottle: 50 });
   const saved = job.start();
@@ -163,7 +163,7 @@ test.each([
   expect(differences).toBe(changes ? 1 : 0);
 });
 
-test('stopped, it leaves nothing behind and tells so once', async () => {
+test('a stopped download deletes its partial file and emits only "stop"', async () => {
   fails({ speed: 1_000_000 });
   const job = download({ fileName: 'big.zip' });
   const events: string[] = [];
@@ -174,7 +174,7 @@ test('stopped, it leaves nothing behind and tells so once', async () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test('a client that goes without a word leaves nothing half-written in the folder', async () => {
+test('the partial file is deleted when the client disconnects from the download process', async () => {
   fails({ speed: 1_000_000 });
   await new Promise<unknown>(report => {
     const transfer = heavyWork.run('transfer', { url, folder, partialName: 'x.part' }, { report });
@@ -185,7 +185,7 @@ test('a client that goes without a word leaves nothing half-written in the folde
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
 });
 
-test('when its process dies the download fails, and the next has a new one', async () => {
+test('a download fails when its process ends, and the next one starts a new process', async () => {
   fails({ speed: 1_000_000 });
   const job = download({ digest });
   job.on('start', () => heavyWork.end());

@@ -13,7 +13,7 @@ import type {
 } from './transfer-records';
 
 export interface FileDownloadOptions {
-  /** Without one the response names the file, or else the address. */
+  /** If it is missing, the file's name is taken from the response, or else from the address. */
   fileName?: string;
   /** Replaces a file of that name; otherwise the new one gets a number. */
   override?: boolean;
@@ -28,7 +28,7 @@ export interface FileDownloadOptions {
   digest?: string;
   /** Neither the address nor one that it leads to may be plain http. */
   onlyHttps?: boolean;
-  /** The host was chosen already. */
+  /** The CDN fallback has chosen the address's host already. */
   asGiven?: boolean;
 }
 
@@ -53,14 +53,14 @@ interface DownloadEvents {
 
 let lastNumber = 0;
 
-/** One file on its way, from the host that has it. */
+/** The download of one file, from the host that the CDN fallback chooses. */
 export class Downloader extends Events<DownloadEvents> {
   private readonly partialName: string;
   private transfer = new AbortController();
   private state: 'going' | 'paused' | 'stopped' = 'going';
-  private goOn = () => {};
+  private endPause = () => {};
   private lastActive = performance.now();
-  /** Ties what is on the disk to what the server has. */
+  /** ETag or date of the server's file to which the partial file on the disk belongs. */
   private validator: string | undefined;
 
   constructor(
@@ -76,12 +76,12 @@ export class Downloader extends Events<DownloadEvents> {
   /** The saved file, or nothing when the download was stopped. Fails like the download. */
   async start(): Promise<TransferEnd | undefined> {
     try {
-      const end = await this.bring();
+      const end = await this.download();
       if (end) this.emit('end', end);
       return end;
     } catch (error) {
       const { kind = 'network', detail = '' } = error as Partial<DownloadFailure>;
-      // The host may have gone since it was found good.
+      // The host may have failed since the fallback chose it, so the next download has to choose anew.
       neighbours.cdn.clean();
       if (kind === 'timeout') this.emit('timeout');
       this.emit('error', { kind, detail, message: messageOf(error) });
@@ -95,7 +95,7 @@ export class Downloader extends Events<DownloadEvents> {
     if (this.state === 'stopped') return;
     this.state = 'stopped';
     this.transfer.abort();
-    this.goOn();
+    this.endPause();
     this.emit('stop');
   }
 
@@ -109,23 +109,23 @@ export class Downloader extends Events<DownloadEvents> {
   resume(): void {
     if (this.state !== 'paused') return;
     this.state = 'going';
-    this.goOn();
+    this.endPause();
     this.emit('resume');
   }
 
-  /** Whether it can go on from what is on the disk. */
+  /** Whether the download can continue from the part that is on the disk. */
   isResumable(): boolean {
     return Boolean(this.options.digest || this.validator);
   }
 
-  private async bring(): Promise<TransferEnd | undefined> {
+  private async download(): Promise<TransferEnd | undefined> {
     while (this.state !== 'stopped') {
       this.transfer = new AbortController();
       try {
         const request = this.request(await this.address());
         return await heavyWork.run('transfer', request, {
           signal: this.transfer.signal,
-          report: report => this.take(report),
+          report: report => this.handleReport(report),
         });
       } catch (error) {
         const { kind } = error as DownloadFailure;
@@ -133,7 +133,7 @@ export class Downloader extends Events<DownloadEvents> {
       }
       if (this.state === 'paused') {
         await new Promise<void>(resolve => {
-          this.goOn = resolve;
+          this.endPause = resolve;
         });
       }
     }
@@ -167,7 +167,7 @@ export class Downloader extends Events<DownloadEvents> {
     };
   }
 
-  private take(report: TransferReport): void {
+  private handleReport(report: TransferReport): void {
     if (this.state !== 'going') return;
     this.lastActive = performance.now();
     if ('progress' in report) {

@@ -25,7 +25,7 @@ export interface TransferResult {
 
 export interface SingleDownloadOptions {
   directory?: string;
-  /** Without one the response names the file, or else the address. */
+  /** If it is missing, the file's name is taken from the response, or else from the address. */
   filename?: string;
   override?: boolean;
   /** Fails after so long without a byte. Milliseconds. */
@@ -34,9 +34,9 @@ export interface SingleDownloadOptions {
   onProgress?(progress: TransferProgress, job: Downloader): void;
 }
 
-const DEFAULT_TIMEOUT = 4000;
+const DEFAULT_TIMEOUT_MS = 4000;
 
-/** Fetches a file for a page, signed in where the service's own hosts have it. Nothing when it was stopped. */
+/** Downloads a file for a page. Only the service's own hosts get the session cookie. Nothing when it was stopped. */
 export async function download(
   url: string,
   options: SingleDownloadOptions = {},
@@ -47,7 +47,7 @@ export async function download(
   const job = new Downloader(address, directory, {
     fileName: filename,
     override,
-    timeout: timeout || DEFAULT_TIMEOUT,
+    timeout: timeout || DEFAULT_TIMEOUT_MS,
     headers: cookie ? { cookie } : {},
     asGiven: true,
   });

@@ -11,6 +11,6 @@ test.each([
   ['attachment; filename="100%.pdf"', '100%.pdf'],
   ['attachment; filename="../x.pdf"', '第1课.pdf'],
   ['', '第1课.pdf'],
-])('a file that comes with %j is saved as %j', (disposition, name) =>
+])('a file with the Content-Disposition %j is saved as %j', (disposition, name) =>
   expect(nameFromAnswer(disposition, 'https://h/a/%E7%AC%AC1%E8%AF%BE.pdf?k=1')).toBe(name),
 );

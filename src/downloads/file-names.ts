@@ -28,7 +28,7 @@ export async function freeName(folder: string, name: string): Promise<string> {
   }
 }
 
-/** Many servers write a Chinese name as it stands, in bytes that come here as one letter each. */
+/** Many servers send a Chinese name as plain UTF-8. Its bytes arrive here as one Latin letter each. */
 function inUnicode(name?: string): string | undefined {
   const bytes = Buffer.from(name ?? '', 'latin1');
   if (bytes.toString('latin1') !== name) return name;

@@ -9,7 +9,7 @@ vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).
 
 const downloads = fakeShell.application.getPath('downloads');
 
-test('what a page has written in place of the installer is no installer', () => {
+test('storedInstaller ignores every stored path that the client has not chosen for an installer', () => {
   const chosen = chooseInstallerPath();
   expect(storedInstaller()).toBe(chosen);
   const others = [

@@ -16,7 +16,10 @@ export function chooseInstallerPath(): string {
   return path;
 }
 
-/** Whoever can answer in the name of a plain http host would have his program run. A service on http has no better one. */
+/**
+ * Whether the installer has to come over https: over plain http an attacker could send a program of his own. A service
+ * that uses http itself has no better way.
+ */
 export const installerNeedsHttps = (): boolean => runtimeConfig.appHost.startsWith('https:');
 
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */

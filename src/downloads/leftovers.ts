@@ -1,11 +1,14 @@
-/** Makes room on the disk: what nobody will use any more, or finish. */
+/** Frees disk space: deletes packages that are no longer used, and what interrupted runs have left unfinished. */
 import { readdir, stat } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { removeFolder } from '../base/files/whole-folders';
 import { rm } from '../shell/tools/held-files';
 
 const DAY = 86_400_000;
-/** In days. Packages are unpacked and deleted within minutes, but clocks are set. */
+/**
+ * Days after which an unfinished folder is deleted. Unpacking and deleting a package take only minutes, but the clock
+ * may be changed meanwhile.
+ */
 const HALF_MADE = 1;
 const ENDINGS = ['.unpacking', '.gone'];
 /** Packages lie in the folder of their lesson, those of a question one deeper. */
@@ -29,7 +32,7 @@ export async function clearLeftovers({ zips, lessons, used, days }: Leftovers): 
   for (const path of await listed(lessons)) {
     const isUsed = used.some(folder => folder.startsWith(path + sep));
     const isLesson = /^\d+$/.test(basename(path));
-    // What somebody holds stays until the next time.
+    // A folder that another program has locked stays until the next time.
     if (isLesson && !isUsed && (await isOlder(path, days, 'folder')))
       await removeFolder(path).catch(() => {});
   }

@@ -21,7 +21,7 @@ const FILE_ATTEMPTS = 3;
 /** Beside the version folders; whatever an interrupted run has left in it is dropped. */
 const STAGING = '.unpacking';
 
-/** One package after the other. Fails with the first that can't be had. */
+/** Installs the packages one after the other. Fails with the first one that can't be downloaded or unpacked. */
 export async function installModules(packages: readonly ModulePackage[], signal: AbortSignal): Promise<void> {
   const isWanted = () => !signal.aborted;
   for (const one of packages) {
@@ -42,7 +42,7 @@ async function installModule(
   try {
     await attempt(FILE_ATTEMPTS, () => _uncompress(archive, staging));
     await attempt(FILE_ATTEMPTS, () => _rename(join(staging, filename), join(module, hash))).catch(() => {
-      // An archive without the module's folder is as good as none; asking for it again would not change it.
+      // Only logged: the archive has no folder of the module's name, and downloading it again wouldn't change that.
       console.log('重命名失败');
     });
   } finally {

@@ -1,6 +1,6 @@
 /** What downloads need of the layers above them. */
 export interface DownloadNeighbours {
-  /** Chooses the host to fetch from; `clean` after a failure, so that hosts have to prove themselves again. */
+  /** `query` chooses the host to download from. `clean` after a failure has all hosts checked again. */
   cdn: { query(url: string): Promise<string>; clean(): void };
 }
 

@@ -1,17 +1,22 @@
-/** Zips and the folders they are unpacked into. Whoever writes one has it for himself until he is done. */
+/**
+ * Zips and the folders they are unpacked into. Work on the same zip or folder is done one after the other.
+ */
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { layOver } from '../base/files/archives';
-import { Turns } from '../base/tools/keyed-queue';
+import { mergeFolder } from '../base/files/archives';
+import { KeyedQueue } from '../base/tools/keyed-queue';
 import { rm } from '../shell/tools/held-files';
 import { heavyWork } from './heavy-work';
 
-const turns = new Turns();
+const turns = new KeyedQueue();
 
-/** For work on a zip and on what comes out of it. Others who want the same zip wait, and then find it there. */
-export const withPackage = <T>(zip: string, work: () => Promise<T>): Promise<T> => turns.take(zip, work);
+/** Does work on a zip and its contents. Other callers that need the same zip wait, and then find it there. */
+export const withPackage = <T>(zip: string, work: () => Promise<T>): Promise<T> => turns.run(zip, work);
 
-/** The folder is there when all of it is: nobody meets a half-unpacked package, not even after a crash. */
+/**
+ * Unpacks a zip. The package's folder appears only when it is complete, so that nobody finds half a package, not even
+ * after a crash. A folder that is shared keeps what other packages have put there.
+ */
 export function unpackPackage(
   zip: string,
   folder: string,
@@ -19,13 +24,13 @@ export function unpackPackage(
 ): Promise<void> {
   const target = folder.replace(/[\\/]+$/, '');
   const beside = `${target}.unpacking`;
-  return turns.take(target, async () => {
+  return turns.run(target, async () => {
     await rm(beside, { recursive: true, force: true });
     try {
       await mkdir(beside, { recursive: true });
       await heavyWork.run('unpack', { archive: zip, folder: beside });
       await mkdir(dirname(target), { recursive: true });
-      if (isShared) await layOver(beside, target);
+      if (isShared) await mergeFolder(beside, target);
       else await heavyWork.run('replace', { from: beside, to: target });
     } finally {
       await rm(beside, { recursive: true, force: true });

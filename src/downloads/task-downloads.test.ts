@@ -31,7 +31,7 @@ const start = (callbacks = {}, address = url) =>
   single.startDownload({ url: address, dest: folder, options: { fileName: 'app/setup.exe' }, callbacks });
 const stateOf = (address = url) => single.checkTaskStatus(address).state;
 
-test('an address has one transfer at a time, which can rest, go on and be replaced when it has ended', async () => {
+test('an address has one download at a time, which can be paused, resumed and started again at its end', async () => {
   setFaults({ '*': { speed: 1_000_000 } });
   const heard: string[] = [];
   const note = (what: string) => () => void heard.push(what);
@@ -61,7 +61,7 @@ test('an address has one transfer at a time, which can rest, go on and be replac
 test.each([
   [{ status: 404 }, 'error', ['error']],
   [{ silentAfter: 1000 }, 'timeout', ['timeout']],
-])('a transfer that fails as %o is told once, and can be started again', async (fault, state, expected) => {
+])('a download that fails by %o reports "%s" once, and can start again', async (fault, state, expected) => {
   setFaults({ '*': fault });
   const heard: string[] = [];
   const callbacks = {
@@ -77,7 +77,7 @@ test.each([
   expect(stateOf()).toBe('completed');
 });
 
-test('a list is told one by one, and a request without an address or a folder is refused', async () => {
+test('stopping a list answers for each address, and a start without an address or folder is rejected', async () => {
   const outcomes = await batch.stopDownload({ url: [url, `${url}?other`] });
   expect(outcomes.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
   await expect(start({}, '')).rejects.toThrow('Download URL is required');

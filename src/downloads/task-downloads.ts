@@ -1,4 +1,4 @@
-/** Downloads that are known by the address they were asked for, and told of through the caller's handlers. */
+/** Downloads that are identified by their address, and report through the caller's callbacks. */
 import { inBackground } from '../base/log/background';
 import { Downloader, type DownloadFailure, type FileDownloadOptions } from './downloader';
 import type { TransferEnd, TransferStats } from './transfer-records';
@@ -39,7 +39,7 @@ export interface TaskAnswer {
 /** One transfer. */
 export class CoreDownloader {
   state: DownloadState = 'idle';
-  /** Settles when nothing of it is on its way any more, however it went. */
+  /** Settles when the transfer has ended, failed or been stopped. Never rejects. */
   ended: Promise<void> = Promise.resolve();
   private readonly job: Downloader;
 
@@ -68,7 +68,7 @@ export class CoreDownloader {
 
   start(): void {
     this.state = 'downloading';
-    // The handlers have heard of a failure.
+    // The callbacks have reported a failure already.
     this.ended = this.job.start().then(
       () => {},
       () => {},
@@ -99,7 +99,7 @@ const UNKNOWN: TaskAnswer = { result: false, message: 'Task not found' };
 export class SingleTaskDownloader {
   private readonly downloads = new Map<string, CoreDownloader>();
 
-  /** A download that has ended, well or not, makes place for the next of its address. */
+  /** A download that has ended or failed is replaced by the next one for its address. */
   async startDownload(request: TaskDownloadRequest): Promise<TaskAnswer> {
     const { url, dest } = request;
     if (!url) throw new Error('Download URL is required');
@@ -145,8 +145,8 @@ interface AddressList {
 }
 
 /**
- * For callers outside this repository; nothing here calls it. The same for lists of addresses: one that fails doesn't
- * keep the others from being told.
+ * For callers outside this repository; nothing here calls it. Does for lists of addresses what `SingleTaskDownloader`
+ * does for one. A failure doesn't keep the other downloads of the list from being stopped, paused or resumed.
  */
 export class BatchTaskDownloader {
   constructor(private readonly single: SingleTaskDownloader) {}

@@ -6,7 +6,7 @@ import { buildSync } from 'esbuild';
 import { Helper } from '../base/tools/helper';
 import type { HeavyTasks } from './child';
 
-/** Bundled as in the client: threads take no source. */
+/** Bundles a program as for the client, because threads can't run its TypeScript source. */
 export function bundle(source: string, outfile: string): string {
   const banner =
     "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);";

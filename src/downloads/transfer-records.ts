@@ -1,23 +1,23 @@
-/** What a transfer is asked, and what it tells. All of it can travel to another process. */
+/** Requests, reports and errors of transfers. All of them can be sent to another process. */
 
 export interface TransferRequest {
   url: string;
   /** Made when it is missing. */
   folder: string;
-  /** Without one the answer names the file, or else its address. */
+  /** If it is missing, the file's name is taken from the answer, or else from the address. */
   fileName?: string;
   /** Replaces a file of that name; otherwise the new one gets a number. */
   replaces?: boolean;
   /** Name of the partial file in the folder; nobody else may write it. */
   partialName: string;
   headers?: Record<string, string>;
-  /** Whatever is on the way, a redirection too, has to come over https: for files that will be run. */
+  /** The file and all redirects on the way to it have to use https. For files that will be run. */
   onlyHttps?: boolean;
   /** Fails when nothing arrives for so long. Milliseconds. */
   silence?: number;
   /** Milliseconds between two progress reports. */
   progressInterval?: number;
-  /** MD5 that the file must have. What is there of it is used, whoever has fetched it. */
+  /** MD5 that the file must have. With it, a partial file is continued, whichever download has left it. */
   digest?: string;
   /** ETag or date of the answer from which the partial file comes. */
   validator?: string;
@@ -39,7 +39,7 @@ export interface TransferEnd {
   fileName: string;
   totalSize: number;
   onDiskSize: number;
-  /** What this run has fetched; the rest was there. */
+  /** Bytes that this run has fetched. The rest was already on the disk. */
   downloadedSize: number;
 }
 
@@ -67,7 +67,7 @@ const DISK_FAULTS = ['EIO', 'EROFS'];
 export const isDiskFull = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** Whatever breaks a transfer, told by its kind. */
+/** Turns any error that ends a transfer into a `TransferError`, which has a kind. */
 export function transferError(error: unknown): TransferError {
   if (error instanceof TransferError) return error;
   const { code = '', name, message, path } = error as NodeJS.ErrnoException;

@@ -27,14 +27,14 @@ export interface TransferHelp extends TaskHelp<TransferReport> {
 
 /** Bytes that are written in one go. */
 const BLOCK = 1024 * 1024;
-const PROGRESS_INTERVAL = 500;
+const PROGRESS_INTERVAL_MS = 500;
 
 export async function transfer(request: TransferRequest, help: TransferHelp): Promise<TransferEnd> {
   const partial = join(request.folder, request.partialName);
   const digest = request.digest ? help.digestOf?.(partial) : undefined;
   try {
     await mkdir(request.folder, { recursive: true });
-    // Without a digest or a validator nobody could tell whether the rest belongs to what is there.
+    // Without a digest or a validator there is no way to tell whether the part on the disk is from the same file.
     const present = request.digest || request.validator ? await sizeOf(partial) : 0;
     const answer = await openAnswer(request, present, help.signal);
     const size = await receive(answer, partial, request, help, digest);
@@ -47,7 +47,7 @@ export async function transfer(request: TransferRequest, help: TransferHelp): Pr
     return { filePath, fileName, totalSize: size, onDiskSize: size, downloadedSize: size - answer.from };
   } catch (error) {
     const failure = transferError(error);
-    // On a full disk nothing else could be written, the client's own settings included.
+    // Frees the disk again: on a full one the client couldn't even store its settings.
     if (failure.kind === 'diskFull') await rm(partial, { force: true });
     throw failure;
   } finally {
@@ -63,14 +63,14 @@ async function receive(
   { report }: TransferHelp,
   digest?: GrowingDigest,
 ): Promise<number> {
-  const pace = new Pace(from, total, request.progressInterval ?? PROGRESS_INTERVAL);
+  const pace = new Pace(from, total, request.progressInterval ?? PROGRESS_INTERVAL_MS);
   report({ started: { ...pace.stats(from), validator } });
   if (!body) return from;
   const file = createWriteStream(partial, {
     flags: from > 0 ? 'r+' : 'w',
     start: from,
     highWaterMark: BLOCK,
-    // With a digest it is checked before each use; without one it has to be on the disk before it has its name.
+    // A file with a digest is checked before each use. One without has to be on the disk before it gets its name.
     flush: !request.digest,
   });
   let broken: unknown;
@@ -99,7 +99,7 @@ async function receive(
 
 async function compare(actual: string, expected: string, partial: string): Promise<void> {
   if (actual === expected) return;
-  // Nothing of it can be used, and a next transfer has to begin anew.
+  // No part of the file can be used. The next transfer has to start from the beginning.
   await rm(partial, { force: true });
   throw new TransferError('digest', `the file's digest is ${actual}`, actual);
 }

@@ -16,7 +16,7 @@ export interface ZipResult {
 export async function downloadFile(request: PackageRequest): Promise<ZipResult> {
   const { url, tempDirectory, filename, directory } = request;
   try {
-    // It would be read as the folder that the client runs in.
+    // An empty path would mean the client's working directory.
     if (!directory) throw new Error('the archive has no folder to go to');
     const archive = await download(url, {
       directory: tempDirectory,

@@ -8,7 +8,7 @@ export interface HomePageList {
   online: string;
 }
 
-/** The home page as it is addressed now; the time stamp is fresh on every call. */
+/** Address of the home page, with a new time stamp on every call. */
 export function getOnlineURL(): string {
   const { appMainHome, appHost, appVersionCode } = runtimeConfig;
   const page = appMainHome.startsWith('http') ? appMainHome : `${appHost}/${appMainHome}`;
@@ -21,7 +21,7 @@ export function getOnlineURL(): string {
   return `${page}?${query.map(pair => pair.map(encodeURIComponent).join('=')).join('&')}`;
 }
 
-/** The pages of a start; the online one carries the query of its launch link. */
+/** Addresses of the pages that a start can show. The online home page gets the query of the launch link. */
 export function pageListURL(argv: readonly string[]): HomePageList {
   BeforeClassLog.info('[课前页]：进入主进程的入参', argv.join(','));
   const link = argv.find(isLaunchLink);
@@ -51,9 +51,9 @@ export function swapHost(address: string): string {
 
 export const isErrorPage = (url: string): boolean => url.startsWith(renderProtocol.programError);
 
-/** The offline home page, whichever of its views is shown: behind "#" its address tells that. */
+/** Whether this is the offline home page, with any of its views: the part after "#" says which one is shown. */
 export const isOfflineHome = (url: string): boolean =>
   url.split('#', 1)[0] === runtimeConfig.appOfflineMainHome;
 
-/** The pages of the client that are shown while the home page can't be had. */
+/** Whether this is one of the client's own pages that are shown while the home page is not available. */
 export const isStandIn = (url: string): boolean => isErrorPage(url) || isOfflineHome(url);

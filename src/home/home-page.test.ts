@@ -69,7 +69,7 @@ function openClassroom() {
   return fakeShell.windows.create();
 }
 
-test('without a network the offline page stays until the home page answers, not only the router', async () => {
+test('the offline page stays until the home page answers, even when the network is reported as back', async () => {
   status = 0;
   goOffline(home.id);
   expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
@@ -86,7 +86,7 @@ test('without a network the offline page stays until the home page answers, not 
 test.each([
   ['offline', OFFLINE, goOnline],
   ['error', ERROR, reloadHomePage],
-])('the button of the %s page asks at once, and once for each answer', async (_name, page, press) => {
+])('two clicks on the button of the %s page load the home page once', async (_name, page, press) => {
   if (page === OFFLINE) goOffline(home.id);
   else showLoadFailure(home.page);
   press();
@@ -95,7 +95,7 @@ test.each([
   expect(loaded).toEqual([page, ONLINE]);
 });
 
-test('a student who is back already keeps the page that he has', async () => {
+test('a late answer of the home page does not reload it if the student has already returned to it', async () => {
   goOffline(home.id);
   let answer = (_found: { status: number }) => {};
   Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
@@ -108,7 +108,7 @@ test('a student who is back already keeps the page that he has', async () => {
   expect(loaded).toEqual([OFFLINE, ONLINE]);
 });
 
-test('a page that cannot be loaded gives way to the error page, and comes back when its host does', async () => {
+test('a home page that cannot be loaded is replaced by the error page until its host answers again', async () => {
   status = 502;
   showLoadFailure(home.page);
   await seconds(10);
@@ -117,7 +117,7 @@ test('a page that cannot be loaded gives way to the error page, and comes back w
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
-test('a page that loads and shows nothing is tried again by the student alone', async () => {
+test('a home page that stays blank is replaced by the error page, and only the student can reload it', async () => {
   home.page.answer = () => false;
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
@@ -134,10 +134,10 @@ test('a page that loads and shows nothing is tried again by the student alone', 
 });
 
 test.each([
-  ['the home page, whose host answers,', 200, 'https://home.example/', [ERROR]],
-  ['the home page, whose host has gone,', 0, 'https://home.example/', [ERROR, OFFLINE]],
-  ['the page with his lessons', 0, OFFLINE, [ERROR]],
-])('nothing else answers, and %s is blank: the student is led in no circle', async (_, now, url, pages) => {
+  ['the home page of a host that answers', 200, 'https://home.example/', [ERROR]],
+  ['the home page of a host that does not answer', 0, 'https://home.example/', [ERROR, OFFLINE]],
+  ['the offline page', 0, OFFLINE, [ERROR]],
+])('if no other site answers and %s is blank, pages do not loop endlessly', async (_, now, url, pages) => {
   vi.mocked(baseCheckWork.checkHttpStatus).mockResolvedValue(false);
   status = now;
   home.page.url = url;
@@ -147,7 +147,7 @@ test.each([
   expect(loaded).toEqual(pages);
 });
 
-test('a host that never answers the first question leads to the error page; a later page may take its time', async () => {
+test('a first load without an answer leads to the error page after ten seconds, and a later one does not', async () => {
   home.page.emit('did-start-loading');
   await seconds(10);
   expect(loaded).toEqual([ERROR]);
@@ -158,7 +158,7 @@ test('a host that never answers the first question leads to the error page; a la
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
-test('a page that lost its process as it came is loaded again, but not one that another has replaced', async () => {
+test('an aborted load of the home page is repeated, unless another load has begun', async () => {
   const abort = () =>
     home.page.emit('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '', isMainFrame: true });
   const first = home.page.url;
@@ -176,7 +176,7 @@ test('a load that the engine never begins leads to the error page', async () => 
   expect(loaded).toEqual([ERROR]);
 });
 
-test('what goes wrong during a class is made up for after it', async () => {
+test('a network or load failure during a class is handled after the class', async () => {
   const heard = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
   const room = openClassroom();
@@ -199,10 +199,10 @@ test('what goes wrong during a class is made up for after it', async () => {
 });
 
 test.each([
-  ['is still away', () => {}, [OFFLINE]],
+  ['is still missing', () => {}, [OFFLINE]],
   ['is back', goOnline, []],
 ])(
-  'a game goes on without a network; when it ends and the network %s, home is right',
+  'a game goes on without a network, and if that %s at its end, the home window shows the right page',
   async (_, happens, pages) => {
     const heard = vi.fn();
     globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
@@ -221,7 +221,7 @@ test.each([
   },
 );
 
-test('a downloaded lesson goes on when the network is back; home is online when the student is', async () => {
+test('a downloaded lesson goes on when the network is back, and the home page is loaded after it', async () => {
   status = 0;
   goOffline(home.id);
   home.page.url = `${OFFLINE}#/cache`;
@@ -249,7 +249,7 @@ test('without a network the error page leads back to the downloaded lessons', as
   expect(loaded.at(-1)).toBe(OFFLINE);
 });
 
-test('what the home page has stored is taken from no other page', () => {
+test("the copy of the home page's storage is taken neither from the offline page nor the error page", () => {
   takeStorageSnapshot(home.page);
   for (const url of [OFFLINE, `${OFFLINE}#/cache`, ERROR]) {
     home.page.url = url;
@@ -258,7 +258,7 @@ test('what the home page has stored is taken from no other page', () => {
   expect(home.page.scripts).toHaveLength(1);
 });
 
-test('a page that hangs is loaded anew in front of the student, and behind a class left alone: they share a process', () => {
+test('a hanging home page is reloaded when it is visible, but not behind a class that shares its process', () => {
   home.hide();
   home.page.emit('unresponsive');
   expect(loaded).toEqual([]);
@@ -267,7 +267,7 @@ test('a page that hangs is loaded anew in front of the student, and behind a cla
   expect(loaded).toEqual(['https://home.example/']);
 });
 
-test('whoever comes home from classes that died, and took the page along, finds it', async () => {
+test('a home page that crashes behind a class, and then in front of the student, is reloaded each time', async () => {
   for (const seen of [home.hide, home.show]) {
     seen.call(home);
     home.page.emit('process-gone', { reason: 'crashed' });
@@ -281,7 +281,7 @@ test('a lost page is loaded again; after a second loss in front of the student t
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(pause);
   };
-  // The window's own process follows the page's: that is one loss.
+  // The window's own process ends right after the page's. Both count as one loss.
   await lose(0.1);
   await lose();
   expect(loaded.splice(0)).toEqual(['https://home.example/', 'https://home.example/']);
@@ -297,12 +297,12 @@ test('a lost page is loaded again; after a second loss in front of the student t
   expect(loaded.slice(1)).toEqual([ONLINE, ERROR]);
 });
 
-test('a view that cannot be loaded does not take the home page with it', () => {
+test('a view that cannot be loaded does not replace the home page', () => {
   showLoadFailure(fakeShell.windows.createView().page);
   expect(loaded).toEqual([]);
 });
 
-test('the home page is loaded anew only when a page says that it is none', () => {
+test('reloadHomePage loads the home page only if the offline page or the error page is shown', () => {
   reloadHomePage();
   expect(loaded).toEqual([]);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
@@ -310,7 +310,7 @@ test('the home page is loaded anew only when a page says that it is none', () =>
   expect(loaded).toEqual([ONLINE]);
 });
 
-test('an error page that a busy computer is slow to draw is left alone, and the way back stays open', async () => {
+test('an error page that is drawn slowly is not replaced, and the home page still returns', async () => {
   status = 0;
   showLoadFailure(home.page);
   home.page.answer = () => false;

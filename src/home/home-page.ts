@@ -1,6 +1,6 @@
 /**
- * What the home window shows: the service's home page or, while that can't be had, a page of the client. From both of
- * those, offline and error, a button leads back, and usually the client goes back by itself.
+ * What the home window shows: the service's home page or, while that is not available, one of the client's own pages,
+ * the offline page or the error page. Both have a button that leads back, and usually the client goes back by itself.
  */
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { inBackground } from '../base/log/background';
@@ -22,15 +22,18 @@ const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
 /** A home page that dies twice within this time isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
-/** The window's own process may go with the page's, and takes the page's next load along. */
+/**
+ * The window's own process may end shortly after the page's, and then the page's next load is lost as well. Within this
+ * time both count as one loss.
+ */
 const SAME_LOSS_MS = 2000;
 
-/** The home page could not be loaded while a classroom lay over it: that is made up for afterwards. */
+/** The home page could not be loaded while a classroom was open. It is loaded when the student comes back. */
 let isMissing: boolean;
-/** The client doesn't go back by itself. */
+/** The client doesn't go back to the home page by itself. The student has to press the button. */
 let isGivenUp: boolean;
 let lostAt: number;
-/** The network went while a game was open, and home goes offline after the game: this calls that off. */
+/** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
 let forgetLoss: Unsubscribe = () => {};
 
 const wayBack = new WayBack(homeAnswers, () => {
@@ -50,7 +53,8 @@ export function followHomePage(window: Window): void {
   });
   page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
   page.on('process-gone', () => replaceLostPage(window));
-  // A class that hangs shares its process with the home page, which would hang for ever after it.
+  // The home page shares its process with classes. When a class has made that process hang, the home page would still
+  // hang after the class, so it is loaded again.
   page.on('unresponsive', () => {
     if (window.isVisible())
       windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
@@ -65,7 +69,7 @@ const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? ''
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
-/** A student who sees a downloaded lesson goes on with it: home is looked for when he is back. */
+/** Whether the home page can be reached. False during a class or a downloaded lesson, which must not be interrupted. */
 async function homeAnswers(): Promise<boolean> {
   if (isClassroomOpen()) return false;
   try {
@@ -94,19 +98,25 @@ function showOfflinePage(page: Page): void {
   windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
 }
 
-/** Shows the error page. Where a host answers, but with a page that is no good, the student says when to try again. */
+/**
+ * Shows the error page. If the host answers, but with a page that can't be used, the client doesn't try again by
+ * itself: the student decides when.
+ */
 function showErrorPage(hostAnswers: boolean): void {
   isGivenUp = hostAnswers;
   windowAdapter.beforeClassLoadURL(renderProtocol.programError);
 }
 
-/** Run in a page, it sends the page's stored data here, to be given to the offline home page. */
+/** A script that sends the local storage of its page to the client, which gives it to the offline home page. */
 export function offlineStorage(): string {
   return `DacetClient.invokeMethod('qelLocalStorage',
   Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) })))`;
 }
 
-/** Copies what the service's home page has stored; the client's own pages have a copy of that, or nothing. */
+/**
+ * Copies the local storage of the service's home page. The client's own pages are left out: they have only a copy of
+ * it.
+ */
 export function takeStorageSnapshot(page: Page): void {
   if (isStandIn(page.url)) return;
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
@@ -123,16 +133,22 @@ export function showLoadFailure(page: Page, hostAnswers = false): void {
   if (isHome) inBackground('lessons without a network', showLessonsWithoutNetwork(page, hostAnswers));
 }
 
-/** The router is there, and nothing behind it: as at the start, the student gets his downloaded lessons. */
+/**
+ * If the router is there but nothing behind it, shows the student his downloaded lessons, as at a start without a
+ * network.
+ */
 async function showLessonsWithoutNetwork(page: Page, hasAnswered: boolean): Promise<void> {
-  // Some networks let nobody through but the home page's host.
+  // Some networks block all hosts but that of the home page.
   const isOnline = (await baseCheckWork.checkHttpStatus()) || (hasAnswered && (await homeAnswers()));
   if (isOnline || !isErrorPage(shownAddress()) || isClassroomOpen()) return;
   appState.setState(STATE.APP.IS_ONLINE, 'offline');
   showOfflinePage(page);
 }
 
-/** An empty window helps nobody. During a class the computer is left to the class after a second loss. */
+/**
+ * Loads the home page again when its process has ended. When that happens a second time within a minute, it shows the
+ * error page instead. During a class it waits for the end of the class then, to leave the computer to the class.
+ */
 function replaceLostPage(window: Window): void {
   const since = performance.now() - lostAt;
   const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
@@ -142,10 +158,11 @@ function replaceLostPage(window: Window): void {
   else isMissing = true;
 }
 
-/** The window is seen again, usually after a class: what happened meanwhile counts now. */
+/** Called when the window is shown again, usually after a class: makes up for what could not be done meanwhile. */
 function catchUp(page: Page): void {
   const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
-  // Out of sight it goes with each class that dies, as they share a process: that is no fault of its own.
+  // While it is hidden, the home page is lost with every class that crashes, because they share a process. That doesn't
+  // count.
   lostAt = Number.NEGATIVE_INFINITY;
   if (isMissing) {
     isMissing = false;
@@ -158,7 +175,10 @@ function catchUp(page: Page): void {
   }
 }
 
-/** A page in the home page's place is told the state as it is, and gives way as soon as the home page answers. */
+/**
+ * If one of the client's own pages is shown in place of the home page, asks at once whether the home page answers, and
+ * then goes back to it. Called too when such a page asks whether there is a network.
+ */
 export function lookForHome(): void {
   if (isStandIn(shownAddress()) && !isGivenUp) wayBack.ask();
 }
@@ -170,14 +190,14 @@ export function reloadHomePage(): void {
   IpcLog.info('v1', '课前页重新加载页面');
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || !isErrorPage(shownAddress())) showOnlinePage();
-  // There are the downloaded lessons, and from there a way home as well.
+  // The offline page has the downloaded lessons, and leads back to the home page too.
   else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline') showOfflinePage(home.page);
   else wayBack.ask();
 }
 
 /**
- * The engine says that there is a network again, or the student wants to try. A router is there long before the
- * service can be reached: the page that stands in for the home page stays until the home page answers.
+ * Called when the engine reports a network again, or when the student wants to try. The router is often back long
+ * before the service can be reached, so the page that stands in for the home page stays until the home page answers.
  */
 export function goOnline(): void {
   IpcLog.info('v1', '在线');
@@ -191,8 +211,9 @@ export function goOnline(): void {
 }
 
 /**
- * Only the home page's own report counts; during a class it is remembered for the time after it. A game lies on the disk
- * and needs no network: the child plays on, and only then goes offline, if he still has to.
+ * Called when a page reports that the network is lost. Only the report of the home page changes what is shown; during a
+ * class it is remembered, and takes effect after the class. A game needs no network, because it is on the disk: the
+ * home page goes offline only after the game, if there is still no network.
  */
 export function goOffline(asker: number | string): void {
   IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);

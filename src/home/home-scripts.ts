@@ -1,4 +1,4 @@
-/** What the host runs or inserts in the home page; none of it is part of the page. */
+/** Scripts and styles that the client adds to the home page. */
 import { runtimeConfig } from '../config';
 
 /** Hands the window's native handle to the page's embedded plug-ins, once they had time to start. */
@@ -12,7 +12,9 @@ export function injectPPApiText(hwnd: number): string {
 }`;
 }
 
-/** The host changes between the online and the offline home page on these two calls. */
+/**
+ * Has the page report when it goes online or offline. The client then changes between its online and offline home page.
+ */
 export function injectNetworkText(): string {
   return `for (const state of ['online', 'offline']) {
   window.addEventListener(state, () => DacetClient.invokeMethod(state, state));
@@ -26,8 +28,8 @@ header .left, .win-header .operate-item, .win-header .left { -webkit-app-region:
 }
 
 /**
- * Pages that are routed by the fragment run their route again. It stays as it is: the student may have gone to another
- * view since the page told its address.
+ * Makes a page that is routed by the fragment of its address run its route again. The fragment itself is not changed:
+ * the student may have gone to another view since the page was loaded.
  */
 export function injectResetHash(): string {
   return `dispatchEvent(new HashChangeEvent('hashchange', { oldURL: location.href, newURL: location.href }));`;

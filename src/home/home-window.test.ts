@@ -28,7 +28,7 @@ afterEach(() => {
 });
 
 const homeWindow = () => made.windows.at(-1)!;
-/** Once the home page is drawn, or nobody waits for that any longer. */
+/** The windows that are open once the home page is drawn, or once the time for that is over. */
 async function openWindows() {
   await vi.advanceTimersByTimeAsync(500);
   return made.windows.filter(({ isDestroyed }) => !isDestroyed);
@@ -52,7 +52,7 @@ test('a page that never finishes loading is shown after five seconds', async () 
   expect(await openWindows()).toHaveLength(1);
 });
 
-test('the launch window stays as long as the home window is on its way to the screen', async () => {
+test('the launch window stays open until the home window is on the screen', async () => {
   home.bootstrap();
   let comesUp = () => {};
   vi.spyOn(homeWindow(), 'whenShown').mockReturnValue(new Promise(resolve => (comesUp = resolve)));
@@ -62,7 +62,7 @@ test('the launch window stays as long as the home window is on its way to the sc
   expect(await openWindows()).toEqual([homeWindow()]);
 });
 
-test('the last picture of a first page holds nobody up, and the page is greeted once', async () => {
+test('a home page that keeps loading is shown three seconds after "dom-ready", and its scripts run once', async () => {
   home.bootstrap();
   const { page } = homeWindow();
   page.emit('did-navigate', page.url);
@@ -75,7 +75,7 @@ test('the last picture of a first page holds nobody up, and the page is greeted 
   expect(page.scripts).toHaveLength(greetings);
 });
 
-test('who has gone to another view while the page was loading stays there', () => {
+test('a hash that the student has chosen while the home page was loading is kept', () => {
   home.bootstrap();
   const { page } = homeWindow();
   page.emit('did-finish-load');
@@ -86,7 +86,7 @@ test('who has gone to another view while the page was loading stays there', () =
   expect(globals.dispatchEvent).toHaveBeenCalledOnce();
 });
 
-test('an error page is shown, and is no home page yet', async () => {
+test('an error page is shown, but does not count as a loaded home page', async () => {
   home.bootstrap();
   home.loadFormatWebURL(renderProtocol.programError);
   homeWindow().page.emit('did-finish-load');
@@ -102,7 +102,7 @@ test('while an update is offered the home window stays hidden, and the launch wi
   expect(await openWindows()).toHaveLength(1);
 });
 
-test('a window that was made in vain does not stay behind', async () => {
+test('home windows of failed start attempts are closed', async () => {
   let attempts = 0;
   connectHomeWindow({
     startPageActions: () => {
@@ -115,7 +115,7 @@ test('a window that was made in vain does not stay behind', async () => {
   expect(home.getMainWindow()).toBe(homeWindow());
 });
 
-test('coming back to the window gives it its size again, but leaves a maximised one as it is', () => {
+test('focusing the home window restores its size, unless it is maximised', () => {
   home.bootstrap();
   const window = homeWindow();
   window.setSize(1500, 900);
@@ -139,14 +139,14 @@ test('the home page comes from the same host again when the network is back or a
   expect([first, later, linked]).toEqual([apis.DREM, apis.DREM, apis.DREM]);
 });
 
-test('an address that cannot be a file here is refused without a failure', () => {
+test('a file address on another machine is not loaded, and throws no error', () => {
   home.bootstrap();
   const before = homeWindow().page.url;
   home._loadURL('file://another-machine/home.html');
   expect(homeWindow().page.url).toBe(before);
 });
 
-test('another start brings the class back that the student has minimised', () => {
+test('a second start of the client restores a minimised class', () => {
   home.bootstrap();
   const window = homeWindow();
   window.hide();
@@ -162,7 +162,7 @@ test('closing the home window ends the client', () => {
   expect(made.quits).toBe(1);
 });
 
-test('a launch link leads to the home page with its query: once, and to nothing that lies over it', async () => {
+test('a launch link opens the home page with its query once, and closes the views over it', async () => {
   const link = `${runtimeConfig.appUrlScheme}://open?lessonId=7&from=web`;
   // The folder that the client lies in may have the scheme's name.
   const program = `/opt/${runtimeConfig.appUrlScheme}/client`;

@@ -12,9 +12,9 @@ import { classifyAddress } from '../network';
 import { application, windows } from '../shell';
 import type { Window } from '../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, CR_TYPE, CRASH_TYPE } from '../vocabulary';
-import { formatUnCode } from '../windows/address';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { endLaunchWindow } from '../windows/launch-window';
+import { formatUnCode } from '../windows/loadable-address';
 import { WindowController } from '../windows/window-controller';
 import {
   type HomePageList,
@@ -29,15 +29,15 @@ import { neighbours } from './neighbours';
 import { whenDrawn, whenFilled } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
-const SHOW_ANYWAY_AFTER = 5000;
+const SHOW_ANYWAY_AFTER_MS = 5000;
 const DRAWING_LIMIT_MS = 500;
 const FILLING_LIMIT_MS = 1000;
-const FULL_SCREEN_DELAY = 100;
-const UPGRADE_NOTICE_DELAY = 1000;
-/** The home window doesn't wait longer for the last pictures of a page that can be read. */
+const FULL_SCREEN_DELAY_MS = 100;
+const UPGRADE_NOTICE_DELAY_MS = 1000;
+/** How long the home window waits for the last pictures of a page whose document is ready. */
 const PICTURES_LIMIT_MS = 3000;
 
-/** The two generations of the window manager give the same window another host object. */
+/** The two generations of the window manager give the home window different host objects. */
 const GENERATIONS = {
   new: { script: 'home-isolated', isolation: true, systemModulesInFrames: false },
   old: { script: 'home', isolation: false, systemModulesInFrames: true },
@@ -47,9 +47,12 @@ export type WindowGeneration = keyof typeof GENERATIONS;
 /** The window of the service's home page, where the student signs in and picks a lesson. */
 export class BeforeClassWindow extends WindowController {
   netWorkStatus = false;
-  /** A room stands in its place, which the home page may still be loading under. */
+  /** A room is shown in place of the home window, whose page may still be loading. */
   isReplaced = false;
-  /** Arguments of the last start with a launch link, until the home page has come with it: the network may be away. */
+  /**
+   * Arguments of the last start with a launch link. Kept until the home page has loaded with the link, maybe much
+   * later.
+   */
   private launchArguments: readonly string[] = [];
   private picturesTimer: NodeJS.Timeout | undefined;
   private isDoneWithPage = false;
@@ -84,7 +87,7 @@ export class BeforeClassWindow extends WindowController {
       this._listener();
       this.addEventListener();
     } catch (error) {
-      // The guard tries again: what this try has made must not stay behind, hidden.
+      // `tryCatchDecorator` calls this method again, so the hidden window of this attempt has to go.
       window.destroy();
       throw error;
     }
@@ -98,7 +101,7 @@ export class BeforeClassWindow extends WindowController {
         movable: true,
         title: runtimeConfig.appTitle,
         icon: join(STATIC_PATH, runtimeConfig.icon),
-        // As the launch window before it, until there is a page to see.
+        // The colour of the launch window, until there is a page to see.
         backgroundColor: runtimeConfig.appLaunchColor,
       },
       { ...settings, bridge: bridgeScript(script) },
@@ -118,7 +121,7 @@ export class BeforeClassWindow extends WindowController {
   loadFormatWebURL(page: string): void {
     const window = this.current;
     const url = swapHost(page);
-    setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER);
+    setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER_MS);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, window.page.id);
     const address = formatUnCode(url);
@@ -169,10 +172,10 @@ export class BeforeClassWindow extends WindowController {
       window.setFullScreen(on);
       if (on) window.maximize();
       else window.setResizable(false);
-    }, FULL_SCREEN_DELAY);
+    }, FULL_SCREEN_DELAY_MS);
   }
 
-  /** Back to the smallest size, which a window gets that asks for none. One that the student has maximised stays so. */
+  /** Sets the window to its smallest size, which it gets for a size of 0. A maximised window stays as it is. */
   private sizeBack(window: Window): void {
     if (!isMac && !window.isMaximized() && !window.isFullScreen()) window.setSize(0, 0);
   }
@@ -201,7 +204,7 @@ export class BeforeClassWindow extends WindowController {
     page.on('process-gone', ({ reason }) => this.onPageLost(reason));
   }
 
-  /** A link is followed once: later the home page comes without it, also when its process was lost. */
+  /** A launch link is followed once. Later loads of the home page go without it, also those after a lost process. */
   private forgetLink(): void {
     if (!this.launchArguments.some(isLaunchLink)) return;
     this.launchArguments = [];
@@ -237,7 +240,7 @@ export class BeforeClassWindow extends WindowController {
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());
     this._injectJavaScript(injectResetHash());
-    // Pages that paint no ground of their own expect a white one.
+    // Pages that have no background of their own expect a white one.
     window.setBackgroundColor('white');
     if (isErrorPage(window.page.url)) {
       this.showWindow();
@@ -249,7 +252,7 @@ export class BeforeClassWindow extends WindowController {
     window.setTitle(runtimeConfig.appTitle);
   }
 
-  /** The client has reached its home page: once in a process, whatever is loaded later. */
+  /** Called once in a process, when the client has reached its home page for the first time. */
   private onFirstLoaded(): void {
     appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED);
@@ -261,7 +264,7 @@ export class BeforeClassWindow extends WindowController {
     this.noticeCheckAppUpgrade();
     logEvent.emitAsync('MainWindowReady');
     const { page } = this.current;
-    // Until then the launch window's picture is the better one.
+    // Until the page shows something, the launch window is the better thing to see.
     const filled = whenFilled(page, FILLING_LIMIT_MS);
     inBackground(
       'first look at the home page',
@@ -280,7 +283,7 @@ export class BeforeClassWindow extends WindowController {
       BeforeClassLog.info('[课前页]：显示mainWindow ');
       window.show();
     }
-    // Also when somebody else has shown the window, as after a class that was refused.
+    // Needed too when other code has shown the window already, for example after a class that was refused.
     inBackground('end of the launch window', this.replaceLaunchWindow(window));
   }
 
@@ -296,28 +299,31 @@ export class BeforeClassWindow extends WindowController {
     neighbours.classroomReady();
   }
 
-  /** The home page checks for an update when it learns what system it runs on. */
+  /** Sends the system information to the home page, which then checks for an update. */
   noticeCheckAppUpgrade(): void {
     try {
       const { page } = this.current;
       const system = appState.getState(STATE.APP.QEL_SYS_INFO);
       if (!system) throw new Error('the system information is not there yet');
-      // In the record itself: its collector still adds what a slow computer takes longer to tell.
+      // Changes the record itself, not a copy, because slow facts about the computer are still being added to it.
       system.fromid = page.id;
       BeforeClassLog.info('[课前页]：通知课前检查APP升级');
-      setTimeout(() => page.send('SystemInfo', system), UPGRADE_NOTICE_DELAY);
+      setTimeout(() => page.send('SystemInfo', system), UPGRADE_NOTICE_DELAY_MS);
     } catch (error) {
       BeforeClassLog.error('[课前页]：升级检查错误', error);
     }
   }
 
-  /** Another start of the client: its launch link opens here, and what the student has open comes to the front. */
+  /**
+   * Called when the client is started again: opens the new launch link here, and brings the student's window to the
+   * front.
+   */
   @tryCatchDecorator()
   secondInstance(argv: readonly string[]): void {
     const window = this.current;
     if (argv.some(isLaunchLink)) {
       this.launchArguments = argv;
-      // Under a page that lies over the home page nobody would see it.
+      // Pages that lie over the home page would hide it.
       for (const { id } of beforeClassBvManager.getAllBrowserViewsByType(BEFORE_BROWSERVIEW_TYPE.COMMON_BV))
         inBackground('end of a view', beforeClassBvManager.destroyBrowserView(id));
       window.page
@@ -326,7 +332,7 @@ export class BeforeClassWindow extends WindowController {
     }
     // In class the home window is hidden.
     const front = window.isVisible() ? window : (windows.all().findLast(one => one.isVisible()) ?? window);
-    // Whoever starts the client wants to see it.
+    // A student who starts the client again wants to see it.
     if (!front.isVisible() && appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) front.show();
     if (front.isMinimized()) front.restore();
     if (!front.isFocused()) front.focus();

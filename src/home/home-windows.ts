@@ -23,8 +23,8 @@ export class BwManager {
 export const bwManager = new BwManager();
 
 /**
- * Stands between the client and its two generations of windows. The switch is read once: a later change of it must
- * not leave half of the client with the other generation's windows.
+ * Gives the rest of the client the windows of the right generation. The gray switch is read once, because a later
+ * change of it would mix windows of both generations.
  */
 export class WindowAdapter {
   private isBwManager: boolean | undefined;

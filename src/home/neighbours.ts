@@ -1,4 +1,4 @@
-/** What the home sets off in higher layers. `app` hands it over when it joins the parts. */
+/** Functions of higher layers that the home calls. `app` passes them to `connectHomeWindow`. */
 import type { Window } from '../shell/types';
 import type { UpdateAnswer, UpdateEvent } from '../vocabulary';
 

@@ -4,28 +4,35 @@ import { within } from '../shell/tools/time-limit';
 import type { Page } from '../shell/types';
 import { isErrorPage, isStandIn } from './home-address';
 
-/** The window is shown after five seconds at the latest; nobody looks at an empty one for much longer. */
+/**
+ * Time for the host to send a document. The window is shown after five seconds, and must not stay empty much longer.
+ */
 const ANSWER_LIMIT_MS = 10_000;
-/** The page's scripts may still be on their way over a slow line, or wait for the service's first answer. */
+/**
+ * Time for a document to show something: its scripts may come over a slow line, or wait for the service's first answer.
+ */
 const LOADING_LIMIT_MS = 20_000;
-/** Scripts draw a page right after it has loaded. */
+/** Time for the scripts of a page to draw it once it has loaded. */
 export const DRAWING_LIMIT_MS = 3000;
-/** A weak computer may be busy with the page's scripts for a while. */
+/** Time for a page to answer the question whether it shows something. On a weak computer its scripts keep it busy. */
 const BUSY_LIMIT_MS = 10_000;
 
-/** Another load begins at once where it takes the place of the last one. */
+/** When another load has replaced one that was aborted, it begins within this time. */
 const REPLACED_WITHIN_MS = 500;
 
 /**
- * "silent": the host sends no document. "blank": the document shows nothing, as one without its script does. "lost": the
- * page's process has ended as the document came, which the engine tells by an aborted load alone.
+ * "silent": the host sends no document. "blank": the document shows nothing, for example because its script is missing.
+ * "lost": the page's process has ended while the document came; the engine reports that only as an aborted load.
  */
 export type Missing = 'silent' | 'blank' | 'lost';
 
 const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
   [...document.querySelectorAll('img, svg, canvas, video, iframe, embed')].some(one => one.clientWidth > 50)`;
 
-/** Tells when the home page doesn't come. While it is there, the next page may take its time. */
+/**
+ * Reports when the home page doesn't appear. While a home page is shown, the host may take longer for the next
+ * document.
+ */
 export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   let isThere = false;
   let timer: NodeJS.Timeout | undefined;
@@ -37,14 +44,14 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   };
   const lookAtPage = async () => {
     const { url } = page;
-    // The client's own last resort comes from the disk: a busy computer shows it later, another load would not help.
+    // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
     if ((await showsSomething(page)) || page.isDestroyed || page.url !== url) return;
     if (performance.now() < mayDrawUntil) after(DRAWING_LIMIT_MS, lookAtPage);
     else tell('blank');
   };
 
-  // A load that the engine never begins announces nothing.
+  // Runs before any event, because a load that the engine never begins causes none.
   const expectLoad = () => after(LOADING_LIMIT_MS, () => tell('silent'));
 
   expectLoad();
@@ -61,7 +68,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     if (!isMainFrame) return;
     if (code === LOAD_ABORTED && !isThere) after(REPLACED_WITHIN_MS, () => page.isLoading || tell('lost'));
     else {
-      // The host went down in the middle of the document, which is shown as far as it has come.
+      // The connection was lost in the middle of the document. The part that has come is shown, but may be blank.
       mayDrawUntil = 0;
       after(DRAWING_LIMIT_MS, lookAtPage);
     }
@@ -84,7 +91,7 @@ export const showsSomething = (page: Page) =>
 
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 
-/** Settles when the page's next picture is on the screen, or after `limit` milliseconds. */
+/** Settles when the page's next frame has been drawn, or after `limit` milliseconds. */
 export async function whenDrawn(page: Page, limit: number): Promise<void> {
   await within(
     page.executeJavaScript(NEXT_PICTURE).catch(() => {}),
@@ -93,8 +100,8 @@ export async function whenDrawn(page: Page, limit: number): Promise<void> {
 }
 
 /**
- * Settles when there is something to look at on the screen, or after `limit` milliseconds: pages draw their frame before
- * they know what goes into it.
+ * Settles when the page shows some content, or after `limit` milliseconds. Pages first draw an empty layout, before
+ * their data have come.
  */
 export async function whenFilled(page: Page, limit: number): Promise<void> {
   const filled = `(async () => {

@@ -40,14 +40,14 @@ test.each([
   ],
   ['https://class.school.com.cn', ['school.com.cn']],
   ['http://127.0.0.1:4000', ['127.0.0.1']],
-])('the session of %s reaches other sites from %j', async (origin, domains) => {
+])('the session cookie of %s is allowed in cross-site requests to %j', async (origin, domains) => {
   const { cookies, written } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
   await handleSameSite(origin, cookies);
   expect(written.map(([, domain]) => domain)).toEqual(domains);
   expect(written.every(([, , value, sameSite]) => value === 's' && sameSite === 'no_restriction')).toBe(true);
 });
 
-test('a session that already reaches other sites is left alone', async () => {
+test('a session cookie that is already allowed in cross-site requests is not written again', async () => {
   const { cookies, written } = cookieStore({
     name: 'RIROVO',
     value: 's',

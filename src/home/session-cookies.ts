@@ -18,7 +18,9 @@ function homeOrigin(): string {
   return origin === 'null' ? runtimeConfig.appHost : origin;
 }
 
-/** The host's own comes first: that of its whole domain may be left of an earlier session. */
+/**
+ * Finds the session cookie. That of the host itself comes first: one for the whole domain may be of an earlier session.
+ */
 async function findSession(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
   const found = (await cookies.get(url)).filter(({ name }) => name === SESSION);
   return found.find(cookie => !isOfDomain(cookie)) ?? found[0];
@@ -54,7 +56,7 @@ export class SessionHandle {
 
 export const sessionHandle = new SessionHandle();
 
-/** A known name takes the new value in its old place; new names follow. */
+/** Merges two cookie texts. A known name keeps its place and gets the new value; new names follow. */
 export function mergeCookieText(current: string, added: string): string {
   const pairs = new Map([...pairsOf(current), ...pairsOf(added)]);
   return [...pairs].map(([name, value]) => `${name}=${value}`).join(';');
@@ -70,7 +72,7 @@ function pairsOf(text: string): Map<string, string> {
   );
 }
 
-/** Lets the session travel with requests from other sites' pages, as the classroom's are. */
+/** Sets the session cookie so that it is also sent with requests from pages of other sites, such as the classroom's. */
 export async function handleSameSite(origin = homeOrigin(), cookies = shellCookies): Promise<void> {
   const isCore = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
   const session = await findSession(isCore ? CORE_DOMAIN[1] : origin, cookies);

@@ -41,23 +41,23 @@ afterEach(() => {
 
 const signIn = (uid: string) => handleLogin(page, ['2', ['138', uid, '']]);
 
-test('the page learns of the system before the sign-in is announced, with rules and switches in force', async () => {
+test('a sign-in is announced after the page has the system information, and rules and switches are loaded', async () => {
   await signIn('7');
   expect(happened).toEqual(['SystemInfo to 2', 'rules', 'switches', 'LOGIN 7', 'snapshot']);
 });
 
-test('a second call for the same student is refused while the first still waits', async () => {
+test('a second sign-in of the same student is ignored while the first one is not finished', async () => {
   await Promise.all([signIn('7'), signIn('7')]);
   expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
 });
 
-test('who signs in once more, since his session has ended, goes on with the new one', async () => {
+test('a student who signs in again with a new session uses the new one', async () => {
   await signIn('7');
   await handleLogin(page, ['2', ['138', '7', 'new']]);
   expect(appState.getState(STATE.USER.COOKIE)).toContain('RIROVO=new');
 });
 
-test('a sign-in that another student or a sign-out has overtaken ends quietly', async () => {
+test('a sign-in is dropped when another student signs in or the student signs out meanwhile', async () => {
   await Promise.all([signIn('7'), signIn('8')]);
   expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
   const late = signIn('9');
@@ -67,7 +67,7 @@ test('a sign-in that another student or a sign-out has overtaken ends quietly', 
   expect(appState.getState(STATE.USER.COOKIE)).toBe('');
 });
 
-test('signed in, out and in again at once, a student is announced once; nobody after the end of the client', async () => {
+test('a student who signs in, out and in again is announced once, and nobody while the client quits', async () => {
   const first = signIn('7');
   handleLogout();
   await Promise.all([first, signIn('7')]);
@@ -79,7 +79,7 @@ test('signed in, out and in again at once, a student is announced once; nobody a
 });
 
 test.each(['', undefined, '0'])(
-  'a sign-in without a student ("%s") leaves the one who is there',
+  'a sign-in without a student id ("%s") keeps the current student',
   async uid => {
     await signIn('7');
     await handleLogin(page, ['2', ['138', uid, '']]);

@@ -23,7 +23,7 @@ export type SignInArgs = [
   user: [telephone?: string, uid?: string | number, cookie?: string],
 ];
 
-/** The number of the latest sign-in or sign-out: a sign-in on its way knows by it that it has been overtaken. */
+/** Number of the latest sign-in or sign-out. A sign-in that is still under way ends when this number has changed. */
 let latest = 0;
 
 globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => {
@@ -43,14 +43,14 @@ export async function handleLogin(
   }
   if (appState.getState(STATE.USER.HAS_LOGIN) === String(uid)) {
     MainLog.error(`已经登录过了，无需再次登录 ${uid}`);
-    // After the end of the first session this is a new one.
+    // When a session has ended, the page signs the same student in again, with a new one.
     await withinLimit('session', () => sessionHandle.handleLogined(cookie), true);
     await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
     return;
   }
   const number = ++latest;
   const isOver = () => number !== latest;
-  // All at once, so that a second call for the same student is refused while this one still waits.
+  // Done before the first `await`, so that a second call for the same student is refused meanwhile.
   rememberUser(uid);
 
   await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
@@ -89,7 +89,7 @@ function rememberUser(uid: string | number): void {
   reportAs(uid);
 }
 
-/** From now on the main process reports and asks in this student's name. */
+/** From now on the main process sends its reports and requests under this student's id. */
 function reportAs(uid: string | number): void {
   apmTool._updateCommonArgs({ uid });
   appState.setState(STATE.APP.APP_INFO, { ...appState.getState(STATE.APP.APP_INFO), uid });

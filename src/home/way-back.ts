@@ -2,7 +2,7 @@ import { inBackground } from '../base/log/background';
 
 const ASK_EVERY_MS = 3000;
 
-/** While the home page can't be had, asks for it again and again, and goes back to it on the first answer. */
+/** While the home page can't be loaded, asks for it every few seconds, and goes back to it on the first answer. */
 export class WayBack {
   private timer: NodeJS.Timeout | undefined;
   private question: Promise<void> | undefined;
@@ -19,11 +19,11 @@ export class WayBack {
   end(): void {
     clearInterval(this.timer);
     this.timer = undefined;
-    // Its answer would load the home page once more, under the student's hands.
+    // Ignores the answer that is still to come: it would reload the home page while the student uses it.
     this.question = undefined;
   }
 
-  /** One question at a time: whoever asks meanwhile gets the same answer. */
+  /** Does nothing while an earlier question has no answer yet. */
   ask(): void {
     if (this.question) return;
     const question = this.isOpen().then(isOpen => {

@@ -1,4 +1,4 @@
-/** Work that would keep the main process's event loop standing, some of it for seconds. Runs in a thread of its own. */
+/** Work that would block the main process's event loop, some of it for seconds. Runs in a thread of its own. */
 import { parentPort } from 'node:worker_threads';
 import {
   Conversion,
@@ -28,7 +28,7 @@ export const tasks = {
 };
 export type Tasks = typeof tasks;
 
-/** Puts the pictures and sound of a WebM file into an MP4 file as they are. */
+/** Copies video and sound of a WebM file into an MP4 file, without encoding them anew. */
 async function remux({ webm, mp4 }: { webm: string; mp4: string }): Promise<void> {
   // Closed at the end: Windows removes no file that is open.
   using input = new Input({ formats: [WEBM, MATROSKA], source: new FilePathSource(webm) });

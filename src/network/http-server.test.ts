@@ -48,7 +48,7 @@ function ask(path: string, headers = {}) {
 
 const FILE = '/Cocos/%E8%AF%BE%20%E4%BB%B6.css?v=3';
 
-test('serves files beside a taken port, whole and in parts', async () => {
+test('the server uses another port if its own is taken, and serves files whole and in parts', async () => {
   const whole = await ask(FILE);
   expect(whole).toMatchObject({ status: 200, body: '0123456789' });
   expect(whole.headers).toMatchObject({ 'content-type': 'text/css', 'access-control-allow-origin': '*' });
@@ -69,7 +69,7 @@ test.each([
   expect(await ask(path, headers)).toMatchObject({ status: 404, body: '' });
 });
 
-test('a restart stays on the port and goes on serving', async () => {
+test('the server keeps its port when it restarts', async () => {
   const port = server.getDefaultPort();
   server.serverRestart();
   server.serverRestart();

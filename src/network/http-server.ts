@@ -14,11 +14,14 @@ import { TEMP_SUB_PATH_ENUM } from '../vocabulary';
 import { coursewareHeaders, findFile, isWithin, LOCAL_RESOURCE_FOLDERS } from './local-files';
 
 const LOOPBACK = '127.0.0.1';
-/** A website whose name leads to this computer would be taken for the owner of the files. */
+/**
+ * The "Host" header must name this computer. Otherwise a website whose name resolves to it (DNS rebinding) could read
+ * the files as its own.
+ */
 const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/i;
 const SERVED_FOLDERS = [...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder), TEMP_SUB_PATH_ENUM.LECTURE];
 const LAST_PORT = 65_535;
-const RESTART_DELAY = 200;
+const RESTART_DELAY_MS = 200;
 
 export class LocalHttpServer {
   private defaultPort: number;
@@ -40,7 +43,7 @@ export class LocalHttpServer {
     const { server } = this;
     if (!server) return void this.initServer();
     server.close(error => error && console.log('出问题', error));
-    setTimeout(() => this.server === server && this.initServer(), RESTART_DELAY).unref();
+    setTimeout(() => this.server === server && this.initServer(), RESTART_DELAY_MS).unref();
   }
 
   /** Changes when a port is taken, so it is asked for each redirect. */
@@ -70,7 +73,7 @@ export class LocalHttpServer {
     this.server = server;
   }
 
-  /** Only a port that cannot be had is worth another one; later failures of a running server are not its port's. */
+  /** Tries the next port when this one can't be used. Later failures of a running server have other causes. */
   private handleFailure(port: number, error: NodeJS.ErrnoException): void {
     if (error.code !== 'EADDRINUSE' && error.code !== 'EACCES') return void console.log('端口', error);
     if (port >= LAST_PORT) return void console.log(`端口号${port}被占用，没有可用端口`, error);

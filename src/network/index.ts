@@ -1,10 +1,10 @@
-export { classifyAddress, restorePageAddress } from './address';
 export { cdnRetryRequest } from './cdn/cdn-retry-request';
 export { cdnRetryService } from './cdn/cdn-retry-service';
 export { HttpServer } from './http-server';
 export { keepFresh } from './interception/header-steps';
 export { requestInterceptor } from './interception/request-interceptor';
 export { localLoadManager } from './modules/local-load-manager';
+export { classifyAddress, restorePageAddress } from './page-address';
 export { doubleCloud } from './rules/double-cloud';
 export { doubleCloudCore } from './rules/double-cloud-core';
 export { containerProtocol } from './schemes/container-protocol';

@@ -31,7 +31,8 @@ test.each([
   [`${TEMP}/lecture/7/index.html`, true, false],
   [`qelliveprotocol://${TEMP}/lecture/7/../8/index.html`, true, false],
   [`${TEMP}/lecture/AI/5_abc/model.json`, true, true],
-  // As it is after the picture's saver has left characters out, and on a system that doesn't tell capitals apart.
+  // These name the same folder once the code that saves pictures has left characters out, or where letter case is
+  // ignored.
   [`${TEMP}/lect<ure/7/index.html`, true, false],
   [`${TEMP}/Lecture/7/index.html`, true, false],
   [TEMP, true, false],
@@ -39,10 +40,10 @@ test.each([
   ['/etc/passwd', false, false],
   [`${TEMP}/..`, false, false],
   [`${PICTURES}${up}/etc/passwd`, false, false],
-  // A reader that knows addresses would stay in the folder, one that takes them for names would not.
+  // Read as an address it stays in the folder, read as a plain path it doesn't.
   [`${ADDRESS}/a?${up}/etc/passwd`, false, false],
   [`qelliveprotocol://${TEMP}/a%2fb%2fc%2fd%2fe%2ff%2fg%2fh${'/..'.repeat(7)}${up}/x`, false, false],
-  // Only Windows takes it for a separator everywhere.
+  // Only Windows takes "\" for a separator everywhere.
   [`${TEMP}\\a\\b/../../x`, isWindows, isWindows],
   // Only Windows knows folders by these names.
   [`${TEMP}/COURSE~1/app/index.html`, true, !isWindows],
@@ -51,6 +52,6 @@ test.each([
   [`${TEMP}/lecture/7/shape~1.png`, true, false],
   [`${PICTURES}/单元1~2/drawn.png`, true, true],
   [{ toString: () => TEMP }, false, false],
-])('%s is of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
+])('%s is a file of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
   expect([isLessonFile(name), isLessonsOwn(name)]).toEqual([isOfLesson, isOwn]);
 });

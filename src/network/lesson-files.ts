@@ -1,12 +1,12 @@
 /**
- * The files that courseware may use: all that is fetched for lessons, and the folders that the student has for pictures.
- * Nothing in them starts by itself, and no page that may do more comes from there.
+ * The files that courseware may use: all that is fetched for lessons, and the folders that the student has for
+ * pictures. Nothing in them starts by itself, and no page in them has more rights than courseware.
  */
 import { statSync } from 'node:fs';
 import { relative, resolve, sep } from 'node:path';
 import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
-import { pathStrFormat } from '../base/tools/paths';
+import { pathStrFormat } from '../base/tools/path-format';
 import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { isInside } from '../shell/network/allowed-files';
 import { FILE_DIR, qelliveprotocol, sourceNameNoMap, TEMP_SUB_PATH_ENUM } from '../vocabulary';
@@ -23,7 +23,7 @@ const { LECTURE, DOWNLOAD } = TEMP_SUB_PATH_ENUM;
 const PACKAGES = new Set(
   [LECTURE, DOWNLOAD, ...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder.split('/', 1)[0]!)].map(bareName),
 );
-/** Pages fetch the model that knows faces and gestures by themselves. It is data. */
+/** The model that recognises faces and gestures. Pages fetch it by themselves, and it is only data. */
 const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 
 /** Takes a path or an address, as pages write them. */
@@ -41,7 +41,10 @@ export function isLessonFile(name: unknown): boolean {
  */
 const isOtherName = (name: string): boolean => isWindows && /^\w{1,6}~\d+(\.\w{0,3})?$|:./.test(name);
 
-/** Some choose all of their home for pictures, where programs and the system keep what they start with. */
+/**
+ * Whether the path lies in a folder for pictures. That may be the student's whole home, so settings and hidden files
+ * are excluded.
+ */
 function isPicture(folder: unknown, path: string): boolean {
   if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
   const [inHome = ''] = relative(APP_HOME_PATH, path).split(sep);
@@ -49,7 +52,10 @@ function isPicture(folder: unknown, path: string): boolean {
   return bareName(inHome) !== SETTINGS && !names.some(name => isHidden(name) || isOtherName(name));
 }
 
-/** Whether courseware may write and delete it, too. What changed a package would act in every later lesson that uses it. */
+/**
+ * Whether courseware may also write and delete the file. Packages are excluded, because a changed one would affect
+ * every later lesson that uses it.
+ */
 export function isLessonsOwn(name: unknown): boolean {
   if (!isLessonFile(name)) return false;
   const path = pathOf(name as string);
@@ -59,8 +65,9 @@ export function isLessonsOwn(name: unknown): boolean {
 }
 
 /**
- * Whether courseware may fill and empty it, too, and delete it with all that is in it. Of the student's pictures that is
- * one file at a time: what an archive brings along, or a folder holds, nobody has looked at.
+ * Whether courseware may also fill or empty the folder, or delete it with all that is in it. Among the student's
+ * pictures that is allowed for single files only, because nobody has checked what an archive brings along or a folder
+ * contains.
  */
 export function isLessonsFolder(name: unknown): boolean {
   if (!isLessonsOwn(name)) return false;
@@ -90,7 +97,10 @@ function leadsReadersApart(name: string): boolean {
   return !isWindows && name.includes('\\') && /(^|[\\/])\.\.([\\/]|$)/.test(name);
 }
 
-/** Systems don't tell capitals apart, and who saves a picture leaves some characters out of its folders' names. */
+/**
+ * A folder's name in lower case, without special characters. Some systems ignore letter case, and the code that saves
+ * pictures leaves some characters out of folder names.
+ */
 function bareName(folder: string): string {
   return folder.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
 }

@@ -1,6 +1,6 @@
 /**
- * The names under which courseware may keep and tell something: its own, and some that it shares with the client. By all
- * others the client and the classroom are steered.
+ * The names of entries, keys and events that courseware may use: its own, and some that it shares with the client.
+ * All others control the client and the classroom.
  */
 import { isClassField } from '../base/class-data/common-data-fields';
 import { COMMONDATA_CACHE_PREFIX } from '../base/class-data/common-store';

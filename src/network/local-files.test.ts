@@ -59,12 +59,12 @@ test.each([
   '',
   '.',
   'a%00b',
-])('%s leads nowhere', name => {
+])('"%s" finds no file', name => {
   expect(findFile(root, name)).toBeNull();
 });
 
 test.each(['..\\secret', 'C:\\secret', 'sub/C:/secret', 'a:stream', 'nul', 'sub/COM1.txt', 'aux .js'])(
-  'on Windows %s leads nowhere',
+  'on Windows "%s" is no path below the folder',
   name => {
     expect(pathBelow('C:\\root', name, path.win32)).toBeNull();
   },
@@ -82,6 +82,6 @@ test.each([
   ['nul', false],
   ['a\nb', false],
   [undefined, false],
-])('%j as the name of a folder: %s', (name, isPlain) => {
+])('%j is a plain name for a folder: %s', (name, isPlain) => {
   expect(isPlainName(name)).toBe(isPlain);
 });

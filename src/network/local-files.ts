@@ -58,7 +58,7 @@ export function pathBelow(root: string, name: string, platform: path.PlatformPat
   return isWithin(platform.resolve(root), file, platform) ? file : null;
 }
 
-/** The folder itself doesn't lie in it. */
+/** Whether the file lies in the folder; the folder itself doesn't. */
 export const isWithin = (folder: string, file: string, platform: path.PlatformPath = path): boolean =>
   isInside(folder, file, platform) && platform.relative(folder, file) !== '';
 

@@ -1,4 +1,4 @@
-/** Who may be asked by pages that aren't the service's, and by what lies on the disk. */
+/** Which addresses strangers' pages and courseware may request. */
 import { runtimeConfig } from '../config';
 import { isNearby, leadsNearby } from '../shell/network/nearby-hosts';
 import { HttpServer } from './http-server';
@@ -12,11 +12,16 @@ function complete(address: unknown): string {
 const isOfOthers = (address: string) =>
   /^https?:/.test(address) && isNearby(address) && !isServicePage(address);
 
-/** Plain http to a stranger's host: no certificate proves its name, which may lead anywhere. */
+/**
+ * Whether this is plain http to a stranger's host: no certificate proves its name, which may resolve to any computer.
+ */
 export const isOpenName = (address: string): boolean =>
   /^http:/i.test(address) && !isNearby(address) && !isServiceAddress(address);
 
-/** For requests that the main process makes in the place of a page, which may be anybody's. */
+/**
+ * Rejects when the host's name resolves to this computer or to one around it. For requests that the main process
+ * makes in the place of a page, which may be a stranger's.
+ */
 export async function refuseHiddenNearby(address: string): Promise<void> {
   if (isOpenName(address) && (await leadsNearby(address)))
     throw new Error(
@@ -24,13 +29,13 @@ export async function refuseHiddenNearby(address: string): Promise<void> {
     );
 }
 
-/** Anybody may ask there. `preloadcached` holds copies of the service's public modules. */
+/** Whether any page may request this address. `preloadcached` holds copies of the service's public modules. */
 export const isFarAway = (address: unknown): boolean =>
   /^(https?|preloadcached):/.test(complete(address)) && !isOfOthers(complete(address));
 
 /**
- * Courseware may ask there: of the programs nearby that is the client's own server alone, which hands out what was
- * fetched for lessons.
+ * Whether courseware may request this address. On this computer and around it that is the client's own server alone,
+ * which serves what was fetched for lessons.
  */
 export const isForLessons = (address: unknown): boolean =>
   !isOfOthers(complete(address)) || HttpServer.serves(new URL(complete(address)));

@@ -3,5 +3,5 @@ import type { ResourceType } from '../shell/types';
 /** Loads a document, of a page or of a frame in it. */
 export const isFrame = (type: ResourceType) => type === 'mainFrame' || type === 'subFrame';
 
-/** Loads a document or is a call of a page's script: what a page is made of, but for its files. */
+/** Loads a document, or is a call of a page's script (XHR or `fetch`). */
 export const isPageCall = (type: ResourceType) => type === 'xhr' || isFrame(type);

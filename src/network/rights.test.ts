@@ -4,8 +4,8 @@ import { FakePage, type FakeWindow, fakeShell } from '../../test/support/fake-sh
 import { localData } from '../base/store/local-data';
 import { APP_USER_LOCAL_TEMP_PATH, apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
 import type { Page } from '../shell/types';
-import type { Deed, Right } from '../vocabulary/contracts/channel';
-import { lend, mayAsk, mayReach, whoseIs } from './rights';
+import type { ActionKind, Right } from '../vocabulary/contracts/channel';
+import { mayAsk, mayReach, noteOpener, roleOf } from './rights';
 import { ruleStore } from './rules/double-cloud-core';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
@@ -15,7 +15,7 @@ const SHIPPED = 'vedozeroz://dist-render/render/pages/programError/index.html';
 const HOME = `${runtimeConfig.appHost}/student/home?a=1`;
 const GUEST = HOME.replace('www.', 'other.');
 const PACKAGE = below(APP_USER_LOCAL_TEMP_PATH, 'lecture/7/index.html');
-/** Courseware has made it. */
+/** A page that courseware has written itself. */
 const WRITTEN = below(APP_USER_LOCAL_TEMP_PATH, 'mine/index.html');
 const STRANGER = 'https://stranger.example/?from=https://api.velmora.example';
 
@@ -32,7 +32,7 @@ function open(url: string, place: string) {
 }
 
 /** What a call comes to, and what it names. */
-const WISHES: [deed: Deed, right?: Right, wish?: unknown][] = [
+const CALLS: [action: ActionKind, right?: Right, target?: unknown][] = [
   ['calling'],
   ['failing'],
   ['guiding'],
@@ -48,7 +48,8 @@ const WISHES: [deed: Deed, right?: Right, wish?: unknown][] = [
 ];
 
 test.each([
-  // calling, failing, guiding, filing, acting, managing; then the names, from the signal on
+  // The columns: calling, failing, guiding, filing, acting, managing; then the calls that name something, in the
+  // order of `CALLS`.
   [SHIPPED, 'view', 'client', '●●●●●● ●●●●●●'],
   [below(STATIC_PATH, 'clientUI/a.html'), 'window', 'client', '●●●●●● ●●●●●●'],
   [HOME, 'window', 'service', '●●●●●· ●●●●●●'],
@@ -72,16 +73,16 @@ test.each([
   ['about:blank', 'view', 'stranger', '······ ······'],
   ['data:text/html,hello', 'view', 'stranger', '······ ······'],
   ['', 'view', 'stranger', '······ ······'],
-])('%s (%s) is of the %s, and may: %s', (url, place, whose, marks) => {
+])('the page %s (%s) has the role "%s" and the rights %s', (url, place, role, marks) => {
   const sender = open(url, place);
-  expect(whoseIs(sender)).toBe(whose);
-  const may = WISHES.map(([deed, right, wish]) =>
-    mayAsk({ deed, wishes: right && { [right]: () => [wish] } }, 'call', sender) ? '●' : '·',
+  expect(roleOf(sender)).toBe(role);
+  const may = CALLS.map(([action, right, target]) =>
+    mayAsk({ action, targets: right && { [right]: () => [target] } }, 'call', sender) ? '●' : '·',
   );
   expect(may.join('')).toBe(marks.replace(' ', ''));
 });
 
-test('no page changes or ends one that may do more on the computer', () => {
+test('a page cannot change or close a page that has more rights', () => {
   const pages = [SHIPPED, HOME, PACKAGE, GUEST, STRANGER].map(url => open(url, 'view'));
   const reached = pages.map(sender =>
     pages.map(({ page }) => (mayReach(sender, page, 'call') ? '●' : '·')).join(''),
@@ -89,28 +90,28 @@ test('no page changes or ends one that may do more on the computer', () => {
   expect(reached).toEqual(['●●●●●', '●●●●●', '··●●●', '··●●●', '·····']);
 });
 
-test('a view in which courseware was, or that it has opened, may do no more than courseware', () => {
+test('a view that has shown courseware, or was opened by it, has no more rights than courseware', () => {
   const own = open(PACKAGE, 'view');
-  mayAsk({ deed: 'calling' }, 'call', own);
+  mayAsk({ action: 'calling' }, 'call', own);
   Object.assign(own.page, { url: SHIPPED });
-  expect(whoseIs(own.page)).toBe('courseware');
+  expect(roleOf(own.page)).toBe('courseware');
 
   const { page } = open(SHIPPED, 'view');
   const end = vi.fn();
   const opener = open(PACKAGE, 'view');
-  lend(page, opener, end);
-  expect(whoseIs(page)).toBe('courseware');
+  noteOpener(page, opener, end);
+  expect(roleOf(page)).toBe('courseware');
   Object.assign(page, { url: HOME });
-  expect(whoseIs(page)).toBe('courseware');
+  expect(roleOf(page)).toBe('courseware');
   (opener.page as unknown as FakePage).end();
   expect(end).toHaveBeenCalled();
 });
 
-test('an entry without an origin lets nobody in', () => {
+test('an entry of trustedOrigins that is no web origin is ignored', () => {
   const trustedOrigins = ['partner.example', 'client://pages', 'https://partner.example'];
   Object.assign(endpoints, { trustedOrigins });
   const addresses = ['about:blank', '', 'data:,a', 'https://partner.example/a'];
-  expect(addresses.map(url => whoseIs(open(url, 'view')))).toEqual([
+  expect(addresses.map(url => roleOf(open(url, 'view')))).toEqual([
     'stranger',
     'stranger',
     'stranger',
@@ -119,11 +120,11 @@ test('an entry without an origin lets nobody in', () => {
   Object.assign(endpoints, { trustedOrigins: undefined });
 });
 
-test('a home page that the request rules have moved to another host is still the home page', () => {
+test('a home page that the request rules have moved to another host keeps its rights', () => {
   const moved = open(`${new URL(runtimeConfig.appHost).protocol}//spare.example/student/home`, 'window');
   // The store outlives a test run.
   ruleStore.write('[]');
-  expect(whoseIs(moved)).toBe('stranger');
+  expect(roleOf(moved)).toBe('stranger');
   ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'spare.example', patterns: ['/student/'] }] }]));
-  expect(whoseIs(moved)).toBe('service');
+  expect(roleOf(moved)).toBe('service');
 });

@@ -1,45 +1,48 @@
 /**
- * Whose page it is, and what it may do. Pages of any site can lie in a window, and each has a host object. What isn't in
- * a page's row isn't allowed.
+ * Gives each page a role, which says what the page may do. Pages of any site can lie in a window, and each has a host
+ * object. What isn't in a role's row of `RIGHTS` isn't allowed.
  *
- * Courseware lies beside trusted pages all day, so nobody gets more through another: a frame may do no more than the page
- * around it, a view no more than courseware that has opened it, and only the client speaks in its own name
- * (`eventOfPages`). Without the engine's web security pages of one site also reach into each other: so each folder of the
- * disk is a site, and trusted origins have a process of their own.
+ * Courseware lies beside trusted pages all day, so no page gains rights through another one: a frame may do no more
+ * than the page around it, a view no more than the courseware that has opened it, and only the client speaks in its
+ * own name (`eventOfPages`). Without the engine's web security, pages of one site can also reach into each other. So
+ * each folder of the disk is a site of its own, and trusted origins have their own processes.
  */
 import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
-import type { Channel, Deed, Right } from '../vocabulary/contracts/channel';
+import type { ActionKind, Channel, Right } from '../vocabulary/contracts/channel';
 import { tableOf } from '../vocabulary/table';
 import { isLessonFile, isLessonsFolder, isLessonsOwn } from './lesson-files';
 import { isClassEntry, isClassState, isLessonsEntry, isLessonsEvent, isLessonsState } from './lesson-names';
 import { isFarAway, isForLessons } from './nearby';
 import { isClientPage, isFetchedPage, isServicePage, originOf, trustedOrigins } from './service-pages';
 
-export type Whose =
+export type Role =
   /** Ships with the client. */
   | 'client'
   /** A main page of the service. */
   | 'service'
-  /** A classroom that the client has fetched, in the window's own place. */
+  /** A classroom that the client has fetched, shown as the window's own page. */
   | 'room'
-  /** Everything else that it has fetched, and whatever that has opened: questions, games, the pages in them. */
+  /**
+   * Every other page that the client has fetched, and all that such a page has opened: questions, games, the pages in
+   * them.
+   */
   | 'courseware'
   /** A frame within a page, or a page of another host of the service. */
   | 'guest'
-  /** The engine's page for a failed load: whoever has another page of that site speaks through it. */
+  /** The engine's page for a failed load. Other pages of the same site can run scripts in it. */
   | 'failed'
   | 'stranger';
 
-type Rule = (wish: unknown) => boolean;
-/** What a page asks for by name, and whose pages it changes and ends. */
+type Rule = (target: unknown) => boolean;
+/** What a page may name in its calls, for each kind of right; `reaches` has the roles of pages that it may change and close. */
 type Rights = Readonly<Partial<Record<Right | 'reaches', Rule>>>;
 
 const anything: Rule = () => true;
 const of =
-  (...words: readonly (Deed | Whose)[]): Rule =>
-  wish =>
-    (words as readonly unknown[]).includes(wish);
+  (...words: readonly (ActionKind | Role)[]): Rule =>
+  target =>
+    (words as readonly unknown[]).includes(target);
 
 const COURSEWARE: Rights = {
   asks: of('calling', 'failing', 'filing'),
@@ -61,7 +64,7 @@ const CLASSROOM: Rights = {
 };
 const ALL: Rights = tableOf(Object.keys(COURSEWARE), () => anything);
 
-export const RIGHTS: Readonly<Record<Whose, Rights>> = {
+export const RIGHTS: Readonly<Record<Role, Rights>> = {
   client: ALL,
   service: { ...ALL, asks: of('calling', 'failing', 'guiding', 'filing', 'acting') },
   room: { ...CLASSROOM, asks: of('calling', 'failing', 'guiding', 'filing') },
@@ -73,74 +76,77 @@ export const RIGHTS: Readonly<Record<Whose, Rights>> = {
 
 type Sender = Pick<MessageEvent, 'frame' | 'page' | 'window'>;
 
-/** Views that courseware was in, has opened or led elsewhere: what is shown there may do no more than courseware. */
-const lentViews = new WeakSet<Page>();
+/**
+ * Views that courseware has been in, has opened or has navigated: what is shown there may do no more than courseware.
+ */
+const coursewareViews = new WeakSet<Page>();
 
-/** Told by where the engine shows which address, never by what a page says. */
-export function whoseIs(asked: Sender | Page): Whose {
+/**
+ * The sender's role. It depends on the addresses that the engine shows, and in which frame, never on what a page says.
+ */
+export function roleOf(asked: Sender | Page): Role {
   const { page, window } = 'page' in asked ? asked : { page: asked, window: asked.window };
   const { url, isMainFrame } = 'page' in asked ? asked.frame : { url: asked.url, isMainFrame: true };
-  if (isMainFrame && !lentViews.has(page)) {
+  if (isMainFrame && !coursewareViews.has(page)) {
     if (isClientPage(url)) return 'client';
     if (trustedOrigins().includes(originOf(url))) return 'service';
     if (url.startsWith('chrome-error:')) return 'failed';
     // What courseware has written itself is no classroom, wherever it is shown.
     if (isFetchedPage(url) && page === window?.page && !isLessonsOwn(url)) return 'room';
   }
-  // Pages reach into the frames in them.
-  const whose = whoseFrame(url, isMainFrame ? url : page.url);
-  return whose === 'guest' && lentViews.has(page) ? 'courseware' : whose;
+  // A page can reach into its frames, so its address counts for them, too.
+  const role = roleOfFrame(url, isMainFrame ? url : page.url);
+  return role === 'guest' && coursewareViews.has(page) ? 'courseware' : role;
 }
 
-/** Whose a frame is, by its address and those of the pages around it. */
-export function whoseFrame(...addresses: string[]): 'guest' | 'courseware' | 'stranger' {
+/** A frame's role, by its address and those of the pages around it. */
+export function roleOfFrame(...addresses: string[]): 'guest' | 'courseware' | 'stranger' {
   if (!addresses.every(isServicePage)) return 'stranger';
   return addresses.some(isFetchedPage) ? 'courseware' : 'guest';
 }
 
-/** A refusal leaves one line: what was called, the page's row, and its wish. */
+/** A refusal leaves one line: what was called, the page's role, the right, and the target. */
 function isGranted(
-  whose: Whose,
+  role: Role,
   right: keyof Rights,
-  wish: unknown,
+  target: unknown,
   call: string,
   { frame }: Sender,
 ): boolean {
-  if (RIGHTS[whose][right]?.(wish)) return true;
-  IpcLog.error(`${call}: 不受信任的发送者，已忽略`, `${whose} ${right} ${wish}`, originOf(frame.url));
+  if (RIGHTS[role][right]?.(target)) return true;
+  IpcLog.error(`${call}: 不受信任的发送者，已忽略`, `${role} ${right} ${target}`, originOf(frame.url));
   return false;
 }
 
 /** Whether the page may make this call, for all that it names. */
 export function mayAsk(
-  { deed, wishes = {} }: Pick<Channel, 'deed' | 'wishes'>,
+  { action, targets = {} }: Pick<Channel, 'action' | 'targets'>,
   call: string,
   sender: Sender,
   args: readonly unknown[] = [],
 ): boolean {
-  const whose = whoseIs(sender);
-  // It may lead its view to any page, with words of its own in the address.
-  if (whose === 'courseware' && sender.page.kind === 'view') lentViews.add(sender.page);
+  const role = roleOf(sender);
+  // From now on courseware may navigate this view to any page, with an address of its choice.
+  if (role === 'courseware' && sender.page.kind === 'view') coursewareViews.add(sender.page);
   return (
-    isGranted(whose, 'asks', deed, call, sender) &&
-    (Object.keys(wishes) as Right[])
-      .filter(right => RIGHTS[whose][right] !== anything)
-      .flatMap(right => wishes[right]!(...args).map(wish => [right, wish] as const))
-      .every(([right, wish]) => !wish || isGranted(whose, right, wish, call, sender))
+    isGranted(role, 'asks', action, call, sender) &&
+    (Object.keys(targets) as Right[])
+      .filter(right => RIGHTS[role][right] !== anything)
+      .flatMap(right => targets[right]!(...args).map(target => [right, target] as const))
+      .every(([right, target]) => !target || isGranted(role, right, target, call, sender))
   );
 }
 
-/** Whether it may change, cover and end the other one. */
+/** Whether the sender may change, cover and close the other page. */
 export const mayReach = (sender: Sender, page: Page, call: string): boolean =>
-  isGranted(whoseIs(sender), 'reaches', whoseIs(page), call, sender);
+  isGranted(roleOf(sender), 'reaches', roleOf(page), call, sender);
 
 /**
- * A page has opened a view, or leads it elsewhere. `end` takes the view away when an untrusted opener has gone: nobody
- * else would end what a question or a game has opened, and it would lie there for good.
+ * Notes that a page has opened or navigated a view. `end` removes the view when an untrusted opener has gone: nobody
+ * else would close what a question or a game has opened, and it would stay there for good.
  */
-export function lend(view: Page, opener: Sender | Page, end?: () => void): void {
-  const whose = whoseIs(opener);
-  if (whose === 'courseware') lentViews.add(view);
-  if (end && !RIGHTS[whose].asks?.('acting'))
-    ('page' in opener ? opener.page : opener).once('destroyed', end);
+export function noteOpener(view: Page, opener: Sender | Page, end?: () => void): void {
+  const role = roleOf(opener);
+  if (role === 'courseware') coursewareViews.add(view);
+  if (end && !RIGHTS[role].asks?.('acting')) ('page' in opener ? opener.page : opener).once('destroyed', end);
 }

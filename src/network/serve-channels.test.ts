@@ -31,7 +31,7 @@ function openPage(url: string, isMainFrame = true): FakePage {
   return Object.assign(page, { url, isMainFrame });
 }
 
-test('each channel serves those whom its table names and looks unserved to all others', async () => {
+test('a channel answers only pages that may use it, and seems not to exist for all others', async () => {
   const heard: string[] = [];
   const stop = serve(fakeShell.messages, table, {
     test_add: (_event, a, b) => a + b,

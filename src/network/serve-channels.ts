@@ -1,10 +1,10 @@
-/** The one place where the main process begins to listen to pages: whoever may not make a call is refused. */
+/** The one place where the main process begins to listen to pages. Calls that a page may not make are refused. */
 import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
 import type { Channel, Channels } from '../vocabulary/contracts/channel';
 import { mayAsk } from './rights';
 
-/** What of the shell's messages a table needs. */
+/** The method of the shell's messages that serves each kind of channel. */
 interface RegistryMethods {
   message: 'on';
   request: 'handle';

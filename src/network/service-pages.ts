@@ -6,7 +6,7 @@ import { isWithin } from './local-files';
 import { ruleStore } from './rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from './rules/rule-sets';
 
-/** A document that a page has made itself counts as the page. */
+/** "blob:" stands for a document that a page has made itself, which counts as that page. */
 const LOCAL_PAGE = /^(blob:)?(vedozeroz|qelliveprotocol|file):/i;
 
 /** Pages that ship with the client. */
@@ -46,15 +46,15 @@ export function isServicePage(address: string): boolean {
   return LOCAL_PAGE.test(url) || (isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:')));
 }
 
-/** Pages without an address of their own have no origin either ("null"), and one such is not like another. */
+/** The origin of an address; "" for pages that have none ("null"), because two such pages don't belong together. */
 export const originOf = (address: string): string =>
   URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
 
 let trusted = { rules: new Set<string>(), listed: endpoints.trustedOrigins, origins: [] as string[] };
 
 /**
- * Pages of these origins may act on the student's machine: start programs, read and write files. Asked at each call of
- * each page, so the list is made anew only for other request rules.
+ * Pages of these origins may act on the student's machine: start programs, read and write files. The list is read at
+ * each call of each page, so it is made anew only when the request rules have changed.
  */
 export function trustedOrigins(): readonly string[] {
   const rules = ruleHosts();
@@ -72,7 +72,7 @@ export function trustedOrigins(): readonly string[] {
 
 let parsed = { text: '', hosts: new Set<string>() };
 
-/** The request rules move pages to these when their own host is in trouble. */
+/** The hosts in the request rules, which move pages there when their own host is in trouble. */
 function ruleHosts(): Set<string> {
   const text = ruleStore.read() ?? '';
   if (text !== parsed.text) parsed = { text, hosts: readHosts(text) };

@@ -44,7 +44,7 @@ test.each<[string, ResourceType, boolean]>([
   answer?.({ errNo: 0, data: {} });
 });
 
-test('one look-up serves all that asks meanwhile; only the page that began it is replaced', async () => {
+test('one look-up serves all addresses requested meanwhile, and the unsafe page is replaced only once', async () => {
   const first = navigate('https://bad.test/1');
   await Promise.all([navigate('https://bad.test/2'), navigate('https://bad.test/3')]);
   expect(lookUp).toHaveBeenCalledTimes(1);
@@ -59,7 +59,7 @@ test('one look-up serves all that asks meanwhile; only the page that began it is
   expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });
 
-test('an unsafe download, which shows no page, takes away the one that began it and not the next', async () => {
+test('an unsafe download, which shows no page, replaces the page that started it', async () => {
   const download = navigate('https://bad.test/setup.exe');
   answer({ errNo: 0, data: { block: true } });
   page.emit('did-stop-loading');
@@ -67,7 +67,7 @@ test('an unsafe download, which shows no page, takes away the one that began it 
   expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });
 
-test('a student who has left the unsafe page before the answer keeps the page that he has', async () => {
+test('a page is not replaced if the student has left the unsafe one before the answer', async () => {
   page.url = 'https://bad.test/1';
   const visit = navigate(page.url);
   page.emit('did-navigate');
@@ -79,9 +79,9 @@ test('a student who has left the unsafe page before the answer keeps the page th
 });
 
 test.each([
-  ['refused', async () => ({ errNo: 5 })],
-  ['failed', async () => Promise.reject(new Error('no network'))],
-])('a look-up that %s leaves the page alone and is tried again', async (_, ask) => {
+  ['is refused', async () => ({ errNo: 5 })],
+  ['fails', async () => Promise.reject(new Error('no network'))],
+])('a look-up that %s does not replace the page, and is repeated the next time', async (_, ask) => {
   lookUp.mockImplementation(ask);
   await navigate('https://bad.test/1');
   await navigate('https://bad.test/1');
@@ -90,7 +90,7 @@ test.each([
   expect(page.replaceURL).not.toHaveBeenCalled();
 });
 
-test('the two switches: no look-up at all, or none of its consequences', async () => {
+test('one switch turns off the replacement of unsafe pages, and the other one the look-up', async () => {
   showsPage = false;
   lookUp.mockResolvedValue({ errNo: 0, data: { block: 1 } });
   await navigate('https://bad.test/1');

@@ -117,8 +117,9 @@ export class UnSafeBlock {
 }
 
 /**
- * Settles when the page shows what it has asked for: before that, the page on the way back would be replaced. A
- * download shows nothing, and a page that the student opens later must not pay for it. Answers whose page is there then.
+ * Waits until the page shows what it has asked for, and answers which host it shows then. Before that, the previous
+ * page would be replaced, to which the student may go back. A download shows no page; one that the student opens
+ * later must not be replaced for it.
  */
 async function arrivalOf({ page, resourceType }: Navigation): Promise<string> {
   if (!page) return '';
@@ -131,7 +132,10 @@ async function arrivalOf({ page, resourceType }: Navigation): Promise<string> {
   return siteShownBy(page);
 }
 
-/** The host whose page is shown. Its other pages are no better, and a page may change the rest of its address. */
+/**
+ * The host whose page is shown. Only the host is compared: its other pages are no safer, and a page may change the
+ * rest of its address.
+ */
 const siteShownBy = ({ url }: Page): string => (URL.canParse(url) ? new URL(url).host : '');
 
 function logFailure(error: unknown): void {

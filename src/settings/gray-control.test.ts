@@ -52,7 +52,7 @@ function startRun({ forced = {}, user = 'u1' } = {}) {
   return control;
 }
 
-test('only three switches survive the end of a run', async () => {
+test('only some gray switches keep their value after a restart', async () => {
   answers.switches = {
     [OSKAL_KEY.PC_BW_MANAGER]: matched(1),
     [OSKAL_KEY.PC_ZOZODAD_REFACTOR]: matched(1),
@@ -101,7 +101,7 @@ test('a forced value wins over every other', async () => {
   expect(store.get(`OSKAL_CONFIG.${OSKAL_KEY.PC_BW_MANAGER}`)).toBe(7);
 });
 
-test('of the in-class optimisation only on or off counts', async () => {
+test('all parts of the in-class optimisation are on if it is open, whatever the service says of them', async () => {
   answers.switches = { [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matched({ open: 1, preDownload: 0 }) };
   const control = startRun();
   await control.whenLogin('u1');
@@ -109,7 +109,7 @@ test('of the in-class optimisation only on or off counts', async () => {
   expect(control.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE)).toEqual(expected);
 });
 
-test('the switch service is asked in the form that it reads', async () => {
+test('the request for switches contains its fields in the expected order', async () => {
   await startRun().whenGoClass('77');
   const names = asked[0]!.fields.map(([name]) => name);
   expect(names).toEqual(['switchKeys', 'uid', 'os', 'vc', 'appId', 'lessonId']);
@@ -118,7 +118,7 @@ test('the switch service is asked in the form that it reads', async () => {
   );
 });
 
-test('one strategy setting arrives though the other fails', async () => {
+test('one Vantor setting is read even if the other one is invalid', async () => {
   const config = '{"pcvelmora":{}}';
   answers.settings = {
     [VANTOR_KEY.PC_GLOBAL_CONFIG]: { val: config },
@@ -130,14 +130,14 @@ test('one strategy setting arrives though the other fails', async () => {
   expect(control.queryVantorConfig(VANTOR_KEY.BW_BV_PERFORMANCE)).toEqual({ hit: 0, list: [] });
 });
 
-test('before the first sign-in nothing is asked', async () => {
+test('nothing is fetched before the first sign-in', async () => {
   expect(appState.getState(STATE.USER.UID)).toBe('0');
   expect(signedInUser()).toBeUndefined();
   await startRun({ user: '' }).whenReady();
   expect(asked).toEqual([]);
 });
 
-test('a single switch is asked for, shaped by its asker and kept', async () => {
+test('queryConfigFromOskal fetches a single switch, converts it with resultHandle, and stores it', async () => {
   answers.switches = { extra: matched(5) };
   const control = startRun();
   const resultHandle = (data?: Record<string, unknown>) => (data?.extra as { val: string } | undefined)?.val;

@@ -26,9 +26,9 @@ export interface InitConfig {
 
 export class GrayControl {
   private initConfig: InitConfig = { oskal: {}, vantor: {} };
-  /** Whose switches hold: the next student's replace them. */
+  /** The student whose switches are in force, until another one signs in. */
   private handledUser: unknown;
-  /** Each is asked for once a run, also when the fetch failed. */
+  /** Lessons whose switches were requested. That is done once in a run for each lesson, even if it fails. */
   private readonly handledLessons = new Set<unknown>();
 
   constructor(

@@ -2,7 +2,7 @@ import { netRequest } from '../base/http/net-request';
 import { GrayControlLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 
-const TIME_LIMIT = 10_000;
+const TIME_LIMIT_MS = 10_000;
 
 /** Both configuration services answer in this envelope. */
 export interface ServiceAnswer {
@@ -11,10 +11,10 @@ export interface ServiceAnswer {
 }
 
 /** Completes with the answer's JSON body; fails when there is none. */
-export type PostForm = (url: string, form: FormData, headers?: Record<string, string>) => Promise<unknown>;
+export type PostForJson = (url: string, form: FormData, headers?: Record<string, string>) => Promise<unknown>;
 
-export const postForm: PostForm = async (url, form, headers = {}) => {
-  const response = await netRequest(url, { method: 'POST', body: form, headers, timeout: TIME_LIMIT });
+export const postForJson: PostForJson = async (url, form, headers = {}) => {
+  const response = await netRequest(url, { method: 'POST', body: form, headers, timeout: TIME_LIMIT_MS });
   return JSON.parse(await response.text());
 };
 
@@ -28,7 +28,7 @@ export async function askService(
     if (typeof answer !== 'object' || answer === null)
       throw new Error(`not a record: ${JSON.stringify(answer)}`);
     const read = answer as ServiceAnswer;
-    // The data of a refusal, when there is some, still counts.
+    // An answer with an error number is logged, but its data, if it has any, is still used.
     if (read.errNo !== 0) GrayControlLog.error(failureText, JSON.stringify(read));
     return read;
   } catch (error) {
@@ -37,7 +37,7 @@ export async function askService(
   }
 }
 
-/** The student's id, from the last run until the next sign-in. For nobody the state hub holds a "0". */
+/** Id of the student. Until the first sign-in of a run it is that of the last run. The state hub has "0" for nobody. */
 export function signedInUser(): string | number | undefined {
   const uid = appState.getState(STATE.USER.UID);
   return String(uid) === '0' ? undefined : uid;
@@ -57,7 +57,9 @@ export interface OneKeyQuery<T = unknown> {
   resultHandle?: (data: Record<string, unknown> | undefined) => T | undefined;
 }
 
-/** What the handler makes of an answer's data, kept under the key that was asked for; `null` without data. */
+/**
+ * Converts an answer's data by the query's handler, and keeps the result under the query's key. `null` without data.
+ */
 export function settleQuery<T>(
   { queryKey, autoSave = true, resultHandle }: OneKeyQuery<T>,
   data: ServiceAnswer['data'],

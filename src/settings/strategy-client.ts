@@ -10,8 +10,8 @@ import {
   askService,
   formOf,
   type OneKeyQuery,
-  type PostForm,
-  postForm,
+  type PostForJson,
+  postForJson,
   type ServiceAnswer,
   settleQuery,
   signedInUser,
@@ -24,7 +24,7 @@ type Settings = Record<string, unknown>;
 
 export interface StrategyClientNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
-  post: PostForm;
+  post: PostForJson;
   uid(): unknown;
   cookie(): string;
 }
@@ -123,7 +123,7 @@ function recordOf(value: unknown): Settings {
 
 export const vantorConfig = new VantorConfig({
   store: localData,
-  post: postForm,
+  post: postForJson,
   uid: signedInUser,
   cookie: () => String(appState.getState(STATE.USER.COOKIE) ?? ''),
 });

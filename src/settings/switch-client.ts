@@ -9,8 +9,8 @@ import {
   askService,
   formOf,
   type OneKeyQuery,
-  type PostForm,
-  postForm,
+  type PostForJson,
+  postForJson,
   type ServiceAnswer,
   settleQuery,
   signedInUser,
@@ -30,7 +30,7 @@ export interface SwitchQuery {
 
 export interface SwitchClientNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
-  post: PostForm;
+  post: PostForJson;
   uid(): unknown;
   forced: SwitchTable;
 }
@@ -174,7 +174,7 @@ function legacyRecord(table: SwitchTable): SwitchTable {
 
 export const oskalConfig = new OskalConfig({
   store: localData,
-  post: postForm,
+  post: postForJson,
   uid: signedInUser,
   forced: runtimeConfig.oskal_force ?? {},
 });

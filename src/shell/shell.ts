@@ -47,7 +47,7 @@ export class DesktopShell implements Shell {
     });
   }
 
-  /** Windows come last: they open the first page, which the others have to see from its start. */
+  /** The windows are attached last: they open the first page, which network and desktop must follow from its start. */
   async attach(engine: RunningEngine): Promise<void> {
     this.network.attach(engine, this.windows);
     this.desktop.attach(engine);

@@ -20,7 +20,10 @@ export interface Size {
 }
 export interface Rectangle extends Point, Size {}
 
-/** A value that crosses a process border: copied like structured data (absent, null, dates, binary data, nesting). */
+/**
+ * A value that crosses a process border. It is copied as by structured clone, so `undefined`, dates, binary data and
+ * nested values arrive as they were.
+ */
 // biome-ignore lint/suspicious/noExplicitAny: what a page sends is checked by whoever receives it
 export type Transferable = any;
 
@@ -39,7 +42,7 @@ export interface QuitEvent {
 
 export interface ProcessGoneDetails {
   reason: 'crashed' | 'killed' | 'oom' | 'clean-exit' | 'abnormal-exit';
-  /** "Browser" for the engine as a whole: of its helpers that show no page it does not tell. */
+  /** "Browser" for the engine as a whole; it doesn't report its helper processes that show no page. */
   type?: string;
   exitCode?: number;
 }
@@ -49,14 +52,17 @@ export type ApplicationEvents = {
   'before-quit': [QuitEvent];
   'will-quit': [QuitEvent];
   quit: [exitCode: number];
-  /** The dock icon was clicked (macOS). Not announced yet: the icon is the engine's, which does not tell. */
+  /**
+   * The dock icon was clicked (macOS). Never emitted so far: the icon belongs to the engine, which doesn't report
+   * clicks.
+   */
   activate: [];
   /** Another start handed over its command line and ended. Not queued: without a listener it is dropped. */
   'second-instance': [argv: string[]];
   'window-created': [Window];
   'page-process-gone': [Page, ProcessGoneDetails];
   'child-process-gone': [ProcessGoneDetails];
-  /** What the engine has refused stays refused, whatever is answered. */
+  /** The engine has already refused the certificate; `answer` can't change that. */
   'certificate-error': [Page | null, url: string, error: string, answer: (trust: boolean) => void];
 };
 
@@ -80,7 +86,7 @@ export interface MenuItem {
 
 /** Programs that the client has started: the only ones that it ever ends. */
 export interface StartedPrograms {
-  /** Answers the program given, so that the call can stand around `spawn`. */
+  /** Returns the program, so that a call of `spawn` can be wrapped in this one. */
   track<T extends ChildProcess>(program: T): T;
   readonly pids: readonly number[];
   endAll(except?: readonly number[]): void;
@@ -101,7 +107,10 @@ export interface Application extends Events<ApplicationEvents> {
   /** Overrides a folder; meant for tests and developer starts. */
   setPath(folder: FolderName, path: string): void;
 
-  /** True in the one process that holds the lock, however often it asks. A loser's arguments are handed over here. */
+  /**
+   * Whether this process holds the lock, decided at the first call. A process that doesn't get it hands its arguments
+   * over to the holder.
+   */
   requestSingleInstanceLock(): boolean;
   /** Engine switch, before `start`. A list-valued switch ("disable-features") is joined with the shell's own. */
   appendSwitch(name: string, value?: string): void;
@@ -117,7 +126,7 @@ export interface Application extends Events<ApplicationEvents> {
   /** Schedules a new start for when this process ends. */
   relaunch(options?: { args?: string[] }): void;
 
-  /** False where the system did not take it; harmless. */
+  /** Returns false when the system didn't accept the registration; the client works without it. */
   setAsDefaultProtocolClient(scheme: string): boolean;
   setAppUserModelId(id: string): void;
   /** Has no effect yet: on macOS the engine shows a menu bar of its own, elsewhere there is none. */
@@ -132,7 +141,7 @@ export interface Application extends Events<ApplicationEvents> {
 // ---------------------------------------------------------------------------------------------------------------
 // Pages
 
-/** A script that is complete before the page's own first script, on every load. */
+/** A script that has run to its end before the page's own first script starts, on every load. */
 export interface BridgeScript {
   /** Names the script in messages and errors. */
   name: string;
@@ -207,7 +216,7 @@ export interface Page extends Events<PageEvents> {
   /** Rising whole number from 1, one space for all pages; a window's id is the id of its own page. */
   readonly id: number;
   readonly kind: 'window' | 'view';
-  /** The window that shows it; a view that is attached to none has none. */
+  /** The window that shows the page; null for a view that is in no window. */
   readonly window: Window | null;
   readonly url: string;
   readonly title: string;
@@ -217,22 +226,25 @@ export interface Page extends Events<PageEvents> {
 
   /** Settles at finished load; rejects with kind "load-failed" and the failure, also when a redirect aborts it. */
   loadURL(url: string): Promise<void>;
-  /** Takes the place of the current address: the way back skips that one. */
+  /** Loads the address in place of the current history entry, so that going back skips the page that is shown now. */
   replaceURL(url: string): Promise<void>;
   loadFile(path: string, options?: LoadFileOptions): Promise<void>;
   reload(): void;
   stop(): void;
-  /** Marks a page that doesn't answer and is about to be closed: its process ends with it, or the next page there would hang as well. */
+  /**
+   * Marks a page that hangs and is about to be closed. Its process is ended as well, because the next page in that
+   * process would hang too.
+   */
   giveUp(): void;
   canGoBack(): boolean;
   goBack(): void;
 
   /**
-   * Runs once the page has stopped loading, or can be read for three seconds while pictures are still missing; in the
-   * order given. A promise is awaited; rejects on a page error.
+   * Runs the code once the page has loaded, or three seconds after its DOM is ready if pictures are still missing.
+   * Calls keep their order. A promise is awaited; rejects when the page throws.
    */
   executeJavaScript<T = Transferable>(code: string, userGesture?: boolean): Promise<T>;
-  /** Answers a key for `removeInsertedCSS`. Gone after a navigation. */
+  /** Resolves to a key for `removeInsertedCSS`. A navigation removes the style as well. */
   insertCSS(css: string): Promise<string>;
   removeInsertedCSS(key: string): Promise<void>;
   zoomFactor: number;
@@ -264,24 +276,30 @@ export interface View {
   readonly id: number;
   readonly page: Page;
   readonly isDestroyed: boolean;
-  /** In content coordinates of the window; may lie partly outside or be empty, timers go on. */
+  /** In content coordinates of the window. A view may lie partly outside or be empty; its timers go on. */
   setBounds(bounds: Rectangle): void;
   getBounds(): Rectangle;
-  /** Follows the window: width and height by the window's change, horizontal and vertical in proportion. */
+  /**
+   * Lets the view follow the size of its window: `width` and `height` change with it by the same number of pixels,
+   * `horizontal` and `vertical` keep place and size in proportion.
+   */
   setAutoResize(options: {
     width?: boolean;
     height?: boolean;
     horizontal?: boolean;
     vertical?: boolean;
   }): void;
-  /** Covers its window whatever size that takes, also before the client has heard of the size. */
+  /** Makes the view cover its window at any size, even before the client has heard of a new size. */
   fillWindow(): void;
   /** Hidden views keep running. */
   setVisible(visible: boolean): void;
   isVisible(): boolean;
   /** Clicks reach what lies below. */
   setClickThrough(on: boolean): void;
-  /** Before it is added: it lies above all views that don't stay there, whatever is done to these. */
+  /**
+   * Keeps the view above all views without this setting, also when those are added or raised later. Call it before
+   * `addView`.
+   */
   stayOnTop(): void;
   setBackgroundColor(color: string): void;
   /** Takes it out of its window and ends its page. */
@@ -349,12 +367,12 @@ export interface Window extends Events<WindowEvents> {
   readonly page: Page;
   readonly isDestroyed: boolean;
 
-  /** The first time it comes into sight with its page's first picture, or after two seconds without one. */
+  /** The first time, the window appears with the first picture of its page, or after two seconds without one. */
   show(): void;
   showInactive(): void;
   /**
-   * Settles when the system has done what was asked: until then the student may see nothing of the window. One that is
-   * hidden has its size then, and its page can be loaded for it.
+   * Settles when the system has carried out all calls so far; until then the window may still be out of sight. A
+   * hidden window has its size by then, so that its page can be loaded for that size.
    */
   whenShown(): Promise<void>;
   hide(): void;
@@ -435,7 +453,10 @@ export interface MessageEvent {
   readonly page: Page;
   readonly window: Window | null;
   readonly frame: SenderFrame;
-  /** Pushes to the page that has asked, or to the outermost frame of its own site; to nobody once that has been left. */
+  /**
+   * Sends a message back to the page that has asked or, from a nested frame of another site, to the outermost frame
+   * of that site. Dropped once that document has been left.
+   */
   reply(channel: string, ...args: Transferable[]): void;
 }
 
@@ -454,7 +475,7 @@ export interface Messages {
   handle(channel: string, handler: RequestHandler): Unsubscribe;
   handleOnce(channel: string, handler: RequestHandler): Unsubscribe;
   removeHandler(channel: string): void;
-  /** The page is blocked until the handler returns: for the rare question whose answer is needed in the same line. */
+  /** Blocks the page until the handler returns: only for the rare value that a page must have synchronously. */
   handleSync(
     channel: string,
     handler: (event: MessageEvent, ...args: Transferable[]) => Transferable,
@@ -528,7 +549,7 @@ export interface BeforeRequestAnswer {
   cancel?: boolean;
   /** Starts the request again with this address, method and body kept; it passes the hooks again. */
   redirectURL?: string;
-  /** The request fails where the host's name leads to this computer or to one around it. */
+  /** The request fails if its host resolves to this computer or to one in its private network. */
   onlyAfar?: boolean;
 }
 export interface BeforeHeadersAnswer {
@@ -613,7 +634,7 @@ export interface HttpResponse {
 /** Which pages belong to the client and its service. */
 export interface OwnPages {
   includes(url: string): boolean;
-  /** Sockets to hosts of these take the student's cookies along. */
+  /** The service's domains. WebSockets to their hosts carry the student's cookies. */
   domains(): readonly string[];
 }
 
@@ -628,12 +649,18 @@ export interface Network {
    * domains. Called before the start; until then every page counts as own.
    */
   setOwnPages(pages: OwnPages): void;
-  /** The main process's own client: it passes the same hooks and shares the cookies. Rejects only without an answer. */
+  /**
+   * Sends a request of the main process, which passes the same hooks and uses the same cookies as those of pages.
+   * Rejects only when no response comes.
+   */
   request(request: HttpRequest): Promise<HttpResponse>;
   clearCache(): Promise<void>;
   clearHostResolverCache(): Promise<void>;
   clearCodeCache(): Promise<void>;
-  /** DNS over HTTPS and the event log are read when the engine starts; later calls say whether they are in force. */
+  /**
+   * The engine reads the settings for DNS over HTTPS and for the network log only when it starts. A later call
+   * changes nothing, and returns whether its values are in force.
+   */
   setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean;
   startNetLog(file: string): boolean;
 }

@@ -18,7 +18,7 @@ export interface ServerAddresses {
   wssUrl: string;
 }
 
-/** Throws when the record lacks what a connection can't do without. */
+/** Throws when the record has no `scsUrl`, which every connection needs. */
 export function getWsUrl(idcConfig: IdcConfig, connSign: string): ServerAddresses {
   const { scsUrl, messageUrl, wsHost, wsPort, wssHost, wssPort } = idcConfig;
   if (!scsUrl) throw new Error('the data centre has no address for pulls');

@@ -36,7 +36,7 @@ test.each([
   [{}, { qualityCheck: true }, { qualityCheck: '0' }, false],
   [{}, {}, { qualityCheck: '1' }, true],
   [{}, {}, {}, false],
-])('a room under review: %o, page %o, service %o: %s', (config, options, classData, expected) => {
+])('a room with %o, page %o and service %o is under review: %s', (config, options, classData, expected) => {
   expect(isUnderReview(config, { uid: 1, options, classData: { liveRoomId: 7, ...classData } })).toBe(
     expected,
   );

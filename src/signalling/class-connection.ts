@@ -1,5 +1,5 @@
 import { LocalDataKey } from '../vocabulary';
-import type { ConnectionParameters } from './connection';
+import type { ConnectionParameters } from './connection-settings';
 import type { RoomConnection, ScsConfig } from './protocol';
 
 /** How a class uses its signals, as its page and its course say. */
@@ -47,7 +47,7 @@ export interface ClassConnection extends Omit<ConnectionParameters, 'scsConfig'>
   scsConfig: ScsConfig | undefined;
 }
 
-/** An AI class believes its page, other classes the service, first. */
+/** An AI class takes `lcsConfig` from its page, every other class from the service. */
 export function classConnection(
   config: SignalConfig,
   { uid, options, classData }: RoomFacts,

@@ -1,10 +1,10 @@
-/** Time as the class connection sees it; tests hand in one that they move themselves. */
+/** The time source of a class connection. Tests pass a clock that they advance themselves. */
 export interface Clock {
   /** The computer's own clock, which may jump. */
   now(): number;
-  /** Our idea of the service's clock. */
+  /** The service's time, as the client estimates it. */
   serverNow(): number;
-  /** Runs once, `ms` from now. Answers how to cancel it. */
+  /** Calls `run` once, `ms` from now. Returns a function that cancels the call. */
   after(ms: number, run: () => void): () => void;
 }
 
@@ -41,8 +41,9 @@ export class Timer {
 }
 
 /**
- * Measures how long something has lasted. A clock that is set back would make every wait endless, so time stands
- * still for that moment; one that is set forward, or a computer that wakes up, ends the waits, as it should.
+ * A time that never runs backwards, to measure durations with. If the computer's clock is set back, this time stands
+ * still for that moment; otherwise waits would become endless. If the clock is set forward, or the computer wakes up,
+ * waits end early, as they should.
  */
 export function steadyTime(clock: Pick<Clock, 'now'>): () => number {
   let last = clock.now();

@@ -8,7 +8,7 @@ test.each([
   ['NormalChannel', () => msgListStructure([CUT, WHOLE])],
   ['NoteChannel', () => noteSignals([CUT, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
   ['NoteChannel', () => noteEntries([{ msg_data: WHOLE }, { signal_id: 1, sig_no: 5 }])],
-])('a signal that %s can not read leaves a line, and costs no other', (who, read) => {
+])('a signal that %s cannot read is logged, and the others are still read', (who, read) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   expect(read()).toMatchObject([{ sig_no: 5 }]);
   expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${who}`)]);

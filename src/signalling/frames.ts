@@ -7,7 +7,7 @@ import type { ClassSignal } from '../vocabulary';
 import { parsed } from '../vocabulary/parsed';
 import type { NoteEntry, ServerFrame } from './protocol';
 
-/** A frame that is no JSON stands for itself, as heartbeats do. */
+/** Parses a frame. Text that isn't a JSON object, such as a heartbeat, is returned as it is. */
 export function formatMsg({ data }: { data: string }): ServerFrame | string {
   if (data === '') return {};
   const frame = parsed<unknown>(data, undefined);
@@ -29,13 +29,13 @@ export function msgListStructure(list: unknown): ClassSignal[] {
   });
 }
 
-/** JSON text as what it says; everything else as it is. */
+/** Parses JSON text; returns any other value as it is. */
 function decoded(value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value;
   return parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
 }
 
-/** A record, or its text, whose `data` may be text once more. */
+/** Parses a record that may be JSON text, and its `data`, which may be JSON text in turn. */
 export function parseDeepData(value: unknown): unknown {
   const record = decoded(value);
   return isObject(record) && typeof record.data === 'string'
@@ -72,7 +72,7 @@ export function formatMsgList(list: NoteEntry[]): {
   }
 }
 
-/** The entries of a frame or answer; anything that has no number is none. */
+/** The notes in a frame or HTTP answer. Entries without a number are left out. */
 export function noteEntries(list: unknown): NoteEntry[] {
   if (!Array.isArray(list)) return [];
   return list.filter(entry => {

@@ -6,12 +6,12 @@ export interface IgnoreRule {
   signalNo?: string;
   /** Two signal numbers joined by "-", both included. */
   range?: string;
-  /** All signals that the rule names, or those whose member at `path.key` has the value. */
+  /** Whether the rule leaves out all signals that it names, or only those whose member at `path.key` has the value. */
   full: boolean;
   path?: { key: string; value: unknown };
 }
 
-/** The course's black list, signal numbers or ranges with what to look for in them, as rules. */
+/** Turns the course's black list into rules. Its keys are signal numbers or ranges, its values the members to compare. */
 export function _getREPLAYRulesV2(blackList: unknown): IgnoreRule[] {
   if (!isObject(blackList)) return [];
   return Object.entries(blackList).map(([key, value]) => {
@@ -30,7 +30,7 @@ export function handleIgnoreSignal(rules: IgnoreRule[], signals: ClassSignal[]):
 function isNamed({ signalNo, range, full, path }: IgnoreRule, signal: ClassSignal): boolean {
   const number = Number(signal.sig_no);
   if (full) return range ? isWithin(range, number) : Number(signalNo) === number;
-  // A range with a value to look for holds for signals of every number: courses are written that way.
+  // A range with a `path` is compared with signals of every number, because courses are written that way.
   if (signalNo && Number(signalNo) !== number) return false;
   return path !== undefined && hasValue(path, signal);
 }

@@ -1,11 +1,11 @@
-/** What brings the client the signals of its classes: one object of each kind, joined to the rest of the client. */
+/** Creates the objects that receive the signals of classes, and connects them to the rest of the client. */
 import { commonData } from '../base/class-data/common-data';
 import { lcsEvent, signalEvent } from '../base/events/event-bus';
 import { netRequest } from '../base/http/net-request';
 import { time } from '../base/http/server-time';
 import { localData } from '../base/store/local-data';
 import { isDev, isWindows } from '../base/tools/environment';
-import { BaseRegedit, SCSCacheSetting } from '../base/tools/registry';
+import { BaseRegedit, SCSCacheSetting } from '../base/tools/registry-settings';
 import { APP_LCS_LOG_PATH, apis, runtimeConfig } from '../config';
 import { signInstance } from '../monitoring/reports/signal-trace';
 import { apmTool } from '../monitoring/senders/apm';
@@ -13,7 +13,7 @@ import { markPointInstance } from '../monitoring/senders/mark-points';
 import { asRecord } from '../monitoring/senders/values';
 import { LocalDataKey, MARK_POINT_TYPE_ENUM } from '../vocabulary';
 import { type Clock, computerTime } from './clock';
-import type { ConnectionServices } from './connection';
+import type { ConnectionServices } from './connection-settings';
 import { MarkLog } from './mark-log';
 import { sendMarkArchive } from './mark-upload';
 import { SignalNotices } from './notices';
@@ -58,7 +58,10 @@ const forwarder = new UlmoTest(
   netRequest,
 );
 
-/** Media and class servers share a clock, which the classroom page knows better than we do. */
+/**
+ * Converts a time of this computer to the clock that media and class servers share. The classroom page knows the
+ * difference more exactly than the client.
+ */
 function markTime(moment: number): number {
   const { ntpOffset } = time._getNowMediaTime();
   const isUsable = ntpOffset && ntpOffset < 9_999_999;
@@ -83,7 +86,7 @@ const marks = new SocketMarkPoint({
 /** The connection that a room page may have for itself, outside a class. */
 export const realTimeClient = new RealTimeClient({
   services,
-  // Not the class's own filter: that would take for a copy what only this connection has brought.
+  // A filter of its own. The class's filter would later drop signals as copies of those from this connection.
   filter: new SignalFilter(operatedSignals, text => signalNotices.tell(text)),
   trace,
   liveRoomId: () => commonData.getLiveRoomId(),

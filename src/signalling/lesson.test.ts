@@ -35,7 +35,7 @@ const MISFORTUNES: [TeacherAction, number][] = [
 ];
 
 // Seconds on a quiet machine; real sockets take longer on a busy one, and minutes under Wine.
-test('an hour with a break every minute: every signal once and in order, and nothing is left', {
+test('in an hour with a fault every minute all signals arrive once and in order, and no timer is left', {
   timeout: 120_000 * PATIENCE,
 }, async () => {
   const logged = logToFile();
@@ -68,12 +68,12 @@ test('an hour with a break every minute: every signal once and in order, and not
   const left = { timers: clock.waiting, pages: student.window.listeners.size };
   expect({ ...left, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
   expect(student.lcs.emit('LCS_ON_MESSAGE', [], {})).toBe(false);
-  // The signature lets its bearer into the class.
+  // The signature is a credential, so it must not be in the log.
   expect(logged()).toContain('secsign=***');
   expect(logged()).not.toContain('leave-');
 });
 
-/** All lines, as the client writes them. Answers how to read them. */
+/** Writes all log lines to files, as the client does. Returns a function that reads them. */
 function logToFile(): () => string {
   const folder = mkdtempSync(join(tmpdir(), 'lesson-log-'));
   const { log, error, warn } = console;

@@ -1,8 +1,8 @@
 import { type Clock, Timer } from './clock';
 
-/** Most lines are back before anybody misses them. */
+/** Milliseconds that a connection may be lost before the student is told. Most are back by then. */
 const PATIENCE = 10_000;
-/** Pages show a notice for some seconds only. */
+/** Milliseconds after which a notice is repeated, because pages show it for some seconds only. */
 const AGAIN = 15_000;
 
 const LOST = '和教室的连接断开了，正在重新连接…';

@@ -8,7 +8,9 @@ import { handleIgnoreSignal, type IgnoreRule } from './ignore-rules';
 import type { SignalStore } from './recorded-signals';
 import type { SignalWindow } from './signal-window';
 
-/** The video's position. Pages that don't know it yet say null: as 0 that would play the lesson from its beginning. */
+/**
+ * The video's position. NaN if the page doesn't know it yet and sends null: 0 would play the lesson from its beginning.
+ */
 const positionIn = (data: unknown) => Number.parseFloat(String(data));
 
 interface RecordedLesson {
@@ -17,7 +19,7 @@ interface RecordedLesson {
   thumbnails: object;
 }
 
-/** Pages of a live class ask for a recording too, and wait for what they are told. */
+/** The empty recording of a live class. Its pages ask for a recording as well, and wait for the answer. */
 export const NOTHING_RECORDED: RecordedLesson = {
   store: { getAllSignals: () => [], getSignalsByTimeRange: () => [] },
   rules: [],

@@ -16,7 +16,7 @@ import { parsed } from '../vocabulary/parsed';
 
 export const DATA_FILE_NAME = 'data.json';
 const UPLOAD_TRIES = 2;
-/** A student who is never online for long keeps the logs of so many periods; older ones go. */
+/** The maximum number of unsent logs, for a computer that is never online for long. Older ones are deleted. */
 const MOST_WAITING = 50;
 
 export type MarkRecord = Record<string, unknown>;
@@ -25,16 +25,16 @@ export type MarkRecord = Record<string, unknown>;
 export type SendArchive = (query: Fields, archive: string) => Promise<boolean>;
 
 /**
- * One JSON record a line. A record is with the system when `write` returns, so a killed process loses none. What is to
- * be sent is first set aside, in a folder of its own that stays until the collector has it; whatever was interrupted is
- * sent the next time.
+ * A log file with one JSON record per line. The operating system has a record when `write` returns, so a killed process
+ * loses none. Before an upload the file is moved into a folder of its own, which stays until the collector has accepted
+ * it. An upload that was interrupted is repeated the next time.
  */
 export class MarkLog {
   private descriptor: number | undefined;
   private sending: Promise<void> = Promise.resolve();
-  /** The rooms' places in the service's tree, by folder. */
+  /** The path of each log's room in the service's tree, by the log's folder. */
   private readonly nodes = new Map<string, string>();
-  /** Logs that the collector has refused go last: it may never take one of them, and all others all the same. */
+  /** Folders whose log the collector has refused. They are sent last, so that they can't block the others for ever. */
   private readonly refused = new Set<string>();
   private lastFolder = 0;
 
@@ -54,8 +54,8 @@ export class MarkLog {
   }
 
   /**
-   * Sends everything that has been written, one archive after the other, until one isn't taken. Settles when that is over,
-   * well or not.
+   * Sends everything that has been written, one archive after the other, and stops at the first that isn't accepted.
+   * Resolves in either case.
    */
   async upload(nodesID?: string): Promise<void> {
     this.setAside(nodesID);
@@ -119,19 +119,19 @@ export class MarkLog {
     }
   }
 
-  /** Answers whether there is any use in going on with the next. */
+  /** Returns false when the collector hasn't accepted the log, so that there is no use in sending the next one. */
   private async sendFolder(name: string): Promise<boolean> {
     const folder = join(this.folder, name);
     try {
       const records = await readRecords(join(folder, DATA_FILE_NAME));
-      // Until its page has told, a class's records still name the class before.
+      // The first records of a class still name the class before, until the page has sent its ids.
       const { uid, liveRoomID } = records.findLast(record => record.uid && record.liveRoomID) ?? {};
       if (!uid || !liveRoomID) {
         SocketMarkPointLog.info('上传日志文件失败，缺少必要参数: uid=', uid, liveRoomID);
         removePaths(folder);
         return true;
       }
-      // A page has given the ids, and they go into a path.
+      // The ids come from a page, so they must be made safe for a path.
       const title = `${uid}-${liveRoomID}-${logDateFormat(this.now())}`.replace(/[^\w-]/g, '_');
       const archive = join(folder, `${title}.zip`);
       await compress(join(folder, DATA_FILE_NAME), archive, 'zip');
@@ -156,7 +156,7 @@ export class MarkLog {
   }
 }
 
-/** A line that was cut off when the process was killed is taken out; it costs no other. */
+/** Reads the records of a log. A line that was cut off when the process was killed is removed from the file. */
 async function readRecords(path: string): Promise<MarkRecord[]> {
   if (!existenceKind(path)) return [];
   const lines = readFileSync(path, 'utf8').split(EOL).filter(Boolean);

@@ -5,15 +5,15 @@ import { SocketMarkPointLog } from '../base/log/logger';
 import { apis } from '../config';
 import type { SendArchive } from './mark-log';
 
-const UPLOAD_LIMIT = 10_000;
+const UPLOAD_LIMIT_MS = 10_000;
 
-/** Only an answer that is a success and JSON comes from the collector. */
+/** Succeeds only if the response has a success status and is JSON. Any other response is not from the collector. */
 export const sendMarkArchive: SendArchive = async (query, archive) => {
   SocketMarkPointLog.info('上传长链接日志 地址：', apis.LCS_MARK_UPLOAD_SERVER, query);
   try {
     const body = new FormData();
     body.set('upload', new File([await readFile(archive)], basename(archive), { type: 'application/zip' }));
-    const options = { method: 'POST', query, body, timeout: UPLOAD_LIMIT };
+    const options = { method: 'POST', query, body, timeout: UPLOAD_LIMIT_MS };
     const response = await netRequest(apis.LCS_MARK_UPLOAD_SERVER, options);
     await response.json();
     return response.ok;

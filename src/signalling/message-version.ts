@@ -1,6 +1,6 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
-import type { ConnectionServices } from './connection';
+import type { ConnectionServices } from './connection-settings';
 
 /** Remembers how far a student has come in the messages of a class, for each data centre. */
 export class MessageVersions {

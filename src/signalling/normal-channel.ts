@@ -1,7 +1,7 @@
 import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { SOCKET_CHANNEL } from '../vocabulary';
-import type { Line } from './connection';
+import type { Line } from './connection-settings';
 import { msgListStructure } from './frames';
 import type { MessageVersions } from './message-version';
 import { FRAME, type ServerFrame } from './protocol';
@@ -11,30 +11,33 @@ const options = { channel: SOCKET_CHANNEL.NORMAL };
 /** Milliseconds. A live line that has brought no answer to a pull by then will bring none. */
 const ANSWER_LIMIT = 5000;
 
-/** A question for messages that the server hasn't answered yet. */
+/** A request for messages that the server hasn't answered yet. */
 interface Pull {
   at: number;
-  /** More has come up since, so its answer isn't all. */
+  /** Newer messages have come up since the request, so another one must follow the answer. */
   isOvertaken: boolean;
   /**
-   * Pushed since. Delivered at once they would lead pages from the newest message back to older ones, and move the place
-   * in the stream past those: after a break nobody would ask for them.
+   * Messages that were pushed since the request. They are held back, and come again with the next pull. Delivered at
+   * once, they would reach pages before older messages. The version would skip the older ones, so they would be lost if
+   * the line broke.
    */
   early: ServerFrame[];
 }
 
 /**
- * The messages of a class. The client names its place in their stream, the version, and gets what came after it with
- * the version to name next; so whatever was missed comes with the next pull.
+ * The messages of a class. With each pull the client sends its place in their stream, the version, and gets all later
+ * messages and the next version. So messages that were missed come with the next pull.
  */
 export class NormalChannel {
   msgVer = 0;
   private pull: Pull | undefined;
-  /** A server may leave pulls without an answer; until the line is a new one, nothing waits for them then. */
+  /** False after a pull got no answer in time: some servers send none. Nothing waits for answers until the next socket. */
   private answersPulls = true;
-  /** The last answer: a copy of it answers no other pull. */
+  /** The last answer as text. A repeated copy of it must not count as the answer to a later pull. */
   private answered = '';
-  /** Something newer than the last answer was pushed before the pull: an empty answer can only be a copy. */
+  /**
+   * Whether the next pull must bring messages, because newer ones were pushed. An empty answer can then only be a copy.
+   */
   private owesMessages = false;
 
   constructor(
@@ -43,13 +46,13 @@ export class NormalChannel {
     private readonly time: () => number,
   ) {}
 
-  /** Takes up the place that is stored for the data centre in force. */
+  /** Reads the version that is stored for the current data centre. */
   readVersion(): void {
     this.msgVer = this.versions.getMsgVerID(this.line.settings.idcTag);
     SocketServiceLog.info('msgVer Init:', this.msgVer);
   }
 
-  /** On a new socket, which owes no answers. */
+  /** Starts again on a new socket, where no pull is open. */
   startAnew(): void {
     this.answersPulls = true;
     this.pull = undefined;
@@ -57,7 +60,7 @@ export class NormalChannel {
     this.socketPull();
   }
 
-  /** One question at a time: what comes up meanwhile is asked for after the answer. */
+  /** Asks for new messages. Only one pull is open at a time; if one is, the next follows its answer. */
   socketPull(): void {
     if (this.awaited) {
       this.awaited.isOvertaken = true;
@@ -81,7 +84,7 @@ export class NormalChannel {
     this.pull = undefined;
     this.keepVersion(frame.cur_ver_id);
     this.owesMessages = early.some(({ cur_ver_id }) => Number(cur_ver_id) > this.msgVer);
-    // A server that has more but names no new place would be asked the same for ever.
+    // If the server has more messages but sends no new version, don't pull again: that would go on for ever.
     if (isOvertaken || (frame.has_more && this.msgVer !== held)) {
       SocketServiceLog.info('filterMsgType: 50003 hasMore is ', frame.has_more);
       this.socketPull();
@@ -128,8 +131,9 @@ export class NormalChannel {
       SocketServiceLog.info('ajaxPullResult no result ');
       return answer !== undefined;
     }
-    // The socket was faster: it has brought all of this, and the place in the stream must not go back. And when the
-    // class has ended meanwhile, nobody gets these messages: they have to come again when the student does.
+    // Ignore the answer if a socket was faster: it has brought these messages, and the version must not go back. Ignore
+    // it also if the class has ended meanwhile: the messages would reach nobody, so they must come again at the next
+    // entry.
     if (this.line.isEnded || settings !== this.line.settings || held !== this.msgVer) return true;
     this.keepVersion(answer.cur_ver_id);
     if (answer.msg_list) this.deliver(answer);
@@ -146,7 +150,7 @@ export class NormalChannel {
       return (await this.line.post(url, body)) as ServerFrame;
     } catch (error) {
       SocketServiceLog.error('短链接拉取失败(5信道): ', (error as Error).message);
-      // One that can't be read is an answer, too: by it the service's clock is known.
+      // A response that can't be parsed counts as an answer, because it has told the service's time.
       return error instanceof SyntaxError ? ({} as ServerFrame) : undefined;
     }
   }

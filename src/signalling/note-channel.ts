@@ -3,7 +3,7 @@ import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
-import { AS_JSON, type Line } from './connection';
+import { AS_JSON, type Line } from './connection-settings';
 import { noteEntries, noteSignals } from './frames';
 import { AjaxCountType, type DeliveryOptions, FRAME, type NoteEntry, type ServerFrame } from './protocol';
 import { RecentKeys } from './recent-keys';
@@ -12,21 +12,21 @@ import type { SocketTrack } from './socket-track';
 /** Begins the message of a request that found no network. */
 const OFFLINE = 'net::ERR_INTERNET_DISCONNECTED';
 
-/** After so many answers without anything new, the service doesn't know of the signals that are missing. */
+/** After so many empty answers the missing notes are given up, and those that wait for them are handed on. */
 const EMPTY_ANSWERS = 2;
 
 /**
- * The notes of a class: signals with numbers. They are handed on in the order of these and each of them once; where one
- * is missing, those after it wait until the service has been asked.
+ * The notes of a class, which are numbered signals. Each is handed on once, in the order of the numbers. If a number is
+ * missing, the notes after it wait until the service has been asked for it.
  */
 export class NoteChannel {
   /** The highest number up to which nothing is missing. */
   private lastSignalId = 0;
-  /** Came in and wait to be handed on, by number; a number may come without a signal. */
+  /** Notes that wait to be handed on, by number. A note that can't be read is undefined. */
   private readonly waiting = new Map<number, ClassSignal | undefined>();
   private readonly handedOn = new RecentKeys();
-  /** Nothing is asked for until it is known how far the class is: all of it would come. */
-  isHeld = false;
+  /** While this is set, nothing is pulled: without a known place in the stream, all notes of the class would come. */
+  isPullBlocked = false;
   private emptyAnswers = 0;
   private pullNoteTime = 0;
   private readonly poll: Timer;
@@ -52,19 +52,22 @@ export class NoteChannel {
   onRemedy60005Message(frame: ServerFrame): void {
     SocketServiceLog.debug('on60005: sig_id=', frame.signal_id, ' data=', frame);
     const [entry] = noteEntries([frame]);
-    // What is pushed meanwhile comes with the first pull.
-    if (!entry || this.isHeld) return;
+    // A note that is pushed while the channel is held comes again with the first pull.
+    if (!entry || this.isPullBlocked) return;
     if (String(frame.streamid) !== String(this.lcsChannelId)) {
       for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's");
       return;
     }
     const id = Number(entry.signal_id);
     this.receive([entry]);
-    this.closeRanks();
+    this.advanceLastSignalId();
     const isInOrder = id <= this.lastSignalId;
     SocketServiceLog.debug('id 连续性检测结果为 ', isInOrder);
     if (isInOrder) this.handOn();
-    else this.noteSocketPull();
+    else {
+      SocketServiceLog.info(`note ${id} waits for the one before it`);
+      this.noteSocketPull();
+    }
   }
 
   /** The answer to a pull, over the socket or HTTP. */
@@ -74,9 +77,9 @@ export class NoteChannel {
     else this.onNothingNew();
   }
 
-  /** Asks for all signals after the last one; not again within `waitNotetime` unless it has to be at once. */
+  /** Asks for all notes after the last one, at most once in `waitNotetime` unless `immediate` is set. */
   noteSocketPull(immediate = false): void {
-    if (this.isHeld) return;
+    if (this.isPullBlocked) return;
     const now = this.time();
     if (!immediate && now - this.pullNoteTime < this.line.settings.waitNotetime) return;
     this.pullNoteTime = now;
@@ -84,20 +87,20 @@ export class NoteChannel {
     this.line.sendSocket({ sig_no: FRAME.COMPENSTATEPULLMESSAGE, pull_id, streamid });
   }
 
-  /** The place in the stream is found, or won't be. */
-  goOn(): void {
-    if (!this.isHeld) return;
-    this.isHeld = false;
+  /** Lets pulls begin, because the place in the stream has been found or the search for it given up. */
+  allowPulls(): void {
+    if (!this.isPullBlocked) return;
+    this.isPullBlocked = false;
     this.noteSocketPull(true);
   }
 
-  /** A step of the connection's checks. */
+  /** Pulls if that is due, or if notes wait for a missing one. The connection calls this regularly. */
   checkAckNoteSync(): void {
     const isDue = this.time() - this.pullNoteTime > this.line.settings.ackNoteSyncInterval;
     if (isDue || this.waiting.size > 0) this.noteSocketPull();
   }
 
-  /** Fetches over HTTP, again and again, until there is a socket. Attempts to open one in between delay nothing. */
+  /** Polls over HTTP until there is a socket. Each attempt to open one calls this again, which doesn't delay the poll. */
   startNoteAjaxPull(): void {
     if (this.poll.isRunning) return;
     const { scsNoteInterval } = this.line.settings;
@@ -109,7 +112,19 @@ export class NoteChannel {
     this.poll.stop();
   }
 
-  /** Hands on what shows a late student the class as it stands. Some of it may come again with the next pull. */
+  /** Stops the poll, and drops the notes that still wait for a missing one. */
+  end(): void {
+    this.stopNoteAjaxPull();
+    for (const signal of this.waiting.values()) {
+      if (signal) dropped('NoteChannel', signal, 'the one before it never came');
+    }
+    this.waiting.clear();
+  }
+
+  /**
+   * Hands on the recovered signals, which show a late student what is open now. If the next pull brings some of them
+   * again, they are dropped.
+   */
   restore(signals: ClassSignal[]): void {
     for (const signal of signals) this.isNew(signal);
     this.CBOnNoteMsg(signals, 'recovery');
@@ -121,8 +136,8 @@ export class NoteChannel {
   }
 
   private async pollOnce(): Promise<void> {
-    if (!this.isHeld) await this.noteAjaxPull();
-    // Meanwhile a socket may have opened, or another reconnection have begun a poll of its own.
+    if (!this.isPullBlocked) await this.noteAjaxPull();
+    // Go on only if no socket has opened meanwhile. If a reconnection has started a new poll, this call does nothing.
     if (this.line.enableAjax) this.startNoteAjaxPull();
   }
 
@@ -138,7 +153,7 @@ export class NoteChannel {
       this.counters.ajaxCount(AjaxCountType.SUCCESS);
     } catch (error) {
       const { message } = error as Error;
-      // An answer that nobody can read is an answer all the same, and counts as both.
+      // An answer that can't be parsed is counted both as a success and as an error.
       if (error instanceof SyntaxError) this.counters.ajaxCount(AjaxCountType.SUCCESS);
       this.counters.ajaxCount(message.startsWith(OFFLINE) ? AjaxCountType.DISCONNECTED : AjaxCountType.ERROR);
       return SocketServiceLog.error('短链接拉取失败(6信道): ', message);
@@ -157,7 +172,7 @@ export class NoteChannel {
     SocketServiceLog.info('60004 set new signal id', highest);
     this.setLastSignalId(highest);
     this.receive(entries);
-    this.closeRanks();
+    this.advanceLastSignalId();
     if (hasMore && this.lastSignalId > held) {
       SocketServiceLog.info('60004 get more :', this.lastSignalId);
       this.noteSocketPull(true);
@@ -167,7 +182,7 @@ export class NoteChannel {
   }
 
   private receive(entries: NoteEntry[]): void {
-    // Signals that come while others wait say nothing of the missing one.
+    // While notes wait, the count goes on: others that come don't tell whether the missing one will.
     if (this.waiting.size === 0) this.emptyAnswers = 0;
     const signals = noteSignals(entries);
     for (const { signal_id } of entries) this.waiting.set(Number(signal_id), undefined);
@@ -175,8 +190,8 @@ export class NoteChannel {
     this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE });
   }
 
-  /** Signals that waited for the one that has come now follow it. */
-  private closeRanks(): void {
+  /** Moves `lastSignalId` over the waiting notes that follow it without a gap. */
+  private advanceLastSignalId(): void {
     while (this.waiting.has(this.lastSignalId + 1)) this.setLastSignalId(this.lastSignalId + 1);
   }
 
@@ -192,7 +207,9 @@ export class NoteChannel {
     if (signals.length > 0) this.CBOnNoteMsg(signals);
   }
 
-  /** The number alone doesn't tell: a service that starts anew counts from one again. */
+  /**
+   * Whether the note hasn't been handed on yet. Its number isn't enough: a service that restarts counts from one again.
+   */
   private isNew(signal: ClassSignal): boolean {
     const { sig_id, sig_uid, time_produce } = signal;
     const isNew = this.handedOn.add(`${sig_id}_${sig_uid}_${time_produce}`);

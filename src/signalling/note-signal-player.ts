@@ -12,7 +12,7 @@ import { type Clock, Timer } from './clock';
 import { RecentKeys } from './recent-keys';
 import type { SignalWindow } from './signal-window';
 
-/** A clock that moves further than this at once has been set. */
+/** Milliseconds. If a reported time differs by more than this from the last one, the clock has been set. */
 const JUMP = 5000;
 
 const keyOf = ({ time_produce, sig_uid, sig_id }: ClassSignal) => `${time_produce}_${sig_uid ?? sig_id}`;
@@ -27,7 +27,7 @@ export class NOTESignalPlayer {
   private readonly held = new Map<string, ClassSignal>();
   private readonly sendCache = new RecentKeys();
   private mediaNowTime = 0;
-  /** From where the page's own updates release. */
+  /** Where the page's last update ended: its next one releases the notes from there on. */
   private ct = 0;
   private cacheSyncCreateTime = 0;
   private isRunning = false;
@@ -43,7 +43,7 @@ export class NOTESignalPlayer {
     this.stopListening = window.onMainMessage((name, data) => this.onMessage(name, data));
   }
 
-  /** Signals that came earlier have waited for this. */
+  /** Starts to release signals. Those that came earlier have been held until now. */
   init(): void {
     NoteSignalLog.info('init noteSignalPlayer');
     this.isRunning = true;
@@ -95,7 +95,10 @@ export class NOTESignalPlayer {
     }
   }
 
-  /** Pages of one room report side by side, and the latest report counts; much older ones tell of a clock set back. */
+  /**
+   * Takes the video's time from a page's report. Several pages of a room report it, so a report that is a little older
+   * than the last is ignored. One that is much older counts, because it shows that the clock was set back.
+   */
   private sync(report: unknown): void {
     const { timeStamp, createTime } = isObject(report) ? report : {};
     const time = Number(timeStamp);

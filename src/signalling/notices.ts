@@ -6,7 +6,7 @@ type Listener = (text: string) => void;
 export class SignalNotices {
   private readonly listeners = new Set<Listener>();
 
-  /** Answers how to stop listening. */
+  /** Returns a function that removes the listener. */
   onAction(listener: Listener): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);

@@ -84,7 +84,7 @@ export interface IdcConfig {
   atsTimerInterval?: number;
 }
 
-/** The service's leave to connect, with the servers and the rhythm to keep; times in milliseconds. */
+/** The service's permission to connect, with the servers and the intervals to use. Times are in milliseconds. */
 export interface LongConnSign extends Partial<Intervals> {
   /** A credential: never logged. */
   connSign: string;
@@ -117,7 +117,7 @@ export interface ScsConfig {
   longConnSign: LongConnSign;
 }
 
-/** A class's leave to connect. The service sends a list of them, one for each live room. */
+/** The permission to connect to one live room. The service sends a list of them. */
 export interface RoomConnection extends ScsConfig {
   liveRoomId: string | number;
 }

@@ -3,7 +3,7 @@ import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, ContainerFlag, SignalManagerIpcEvent, SignLogCode } from '../vocabulary';
 import type { SignalSource, SignalWindow, ViewTarget } from './signal-window';
 
-/** A page that wants the signals of one number, and how often it has said so: each time needs to be taken back. */
+/** A page that wants the signals of one number, and how often it has registered. It has to unregister as many times. */
 interface Registration {
   page: ViewTarget;
   count: number;
@@ -40,7 +40,7 @@ export class PureSignalManager {
     this.registeredBvIdsMap.clear();
   }
 
-  /** A page registers itself alone. */
+  /** Registers and unregisters pages. The page is always the sender: it can't register another one. */
   private onMessage(name: string, data: unknown, { sourceID, sourceContainer }: SignalSource): void {
     if (!isObject(data)) return;
     const page = { targetId: sourceID, targetType: sourceContainer };

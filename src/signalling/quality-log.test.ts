@@ -60,10 +60,10 @@ function run() {
 
 const facts = { uid: 21, liveRoomID: 30, streamID: 's', pathInfo: '/10/20' };
 const everything = () => arrived.flatMap(({ records }) => records);
-/** Sending goes on beside the class. */
+/** Waits for so many logs to arrive, because they are sent in the background. */
 const sent = (count: number) => expect.poll(() => arrived.length).toBe(count);
 
-test('a class is marked second by second and sent every two minutes, and once more at its end', async () => {
+test('the connection quality is recorded every second, and sent every two minutes and after the class', async () => {
   const { marks, page } = run();
   marks.handleSignal([{ sig_no: 1, sig_id: 1 }], { channel: 'NOTE' });
   marks.init('ALI');
@@ -101,7 +101,7 @@ test('a class is marked second by second and sent every two minutes, and once mo
 
 // The first class only seems to be killed: its log stays open, and Windows removes no open file.
 test.skipIf(process.platform === 'win32')(
-  'whenever the client is killed, the next class sends what it had written',
+  'the next class sends the logs that a killed client has left',
   async () => {
     const first = run();
     first.marks.init();
@@ -121,7 +121,7 @@ test.skipIf(process.platform === 'win32')(
     await second.log.upload();
     // Two logs wait for a collector that answers; a third folder was empty.
     expect(readdirSync(folder)).toHaveLength(2);
-    // Each of the four times it has refused one, twice.
+    // Four uploads, each of which stopped at the first log after two attempts.
     expect(asked).toBe(8);
 
     isCollectorThere = true;
@@ -136,7 +136,7 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
-test('the next class of the same run is sent under its own name', async () => {
+test('the log of the next class in the same run is sent with its own room id', async () => {
   const { marks, page } = run();
   for (const liveRoomID of [30, 31]) {
     marks.init();
@@ -149,7 +149,7 @@ test('the next class of the same run is sent under its own name', async () => {
   expect(arrived.map(({ query }) => query.liveRoomID)).toEqual(['30', '31']);
 });
 
-test('a disk that refuses costs marks, not the class', () => {
+test('a class works even if its quality log cannot be written', () => {
   rmSync(folder, { recursive: true });
   appendFileSync(folder, 'a file where the folder should be');
   const { marks } = run();

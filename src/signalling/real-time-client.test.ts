@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => room.close());
 
-test('a page has a connection of its own until it, or the class, ends it', async () => {
+test('a page can open its own connection, and gets its signals until that connection is stopped', async () => {
   const { services, filter, leave } = await room.student();
   leave();
   const client = new RealTimeClient({ services, filter, trace: async () => {}, liveRoomId: () => ROOM });

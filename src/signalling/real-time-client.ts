@@ -1,6 +1,6 @@
 import { SocketLiteManager as Log } from '../base/log/logger';
 import type { ClassSignal } from '../vocabulary';
-import type { ConnectionServices } from './connection';
+import type { ConnectionServices } from './connection-settings';
 import type { DeliveryOptions, LongConnSign } from './protocol';
 import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
 import type { SignalFilter } from './signal-filter';

@@ -1,4 +1,4 @@
-/** Remembers which keys have been seen, the latest of them: far more than one class has signals. */
+/** Remembers the last `limit` keys that were seen. By default these are far more than a class has signals. */
 export class RecentKeys {
   private readonly keys = new Set<unknown>();
 

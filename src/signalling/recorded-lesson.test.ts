@@ -36,26 +36,26 @@ const several = { time_produce: 300, signal_type: 1, signal_list: [signal(3), si
 const first = (n: number) => `${n * 100} ${JSON.stringify(signal(n))}`;
 
 test.each([
-  ['1, without a header', [first(1), first(2)], [1, 2]],
-  ['1, with one', [{ version: 1 }, first(1), first(2)], [1, 2]],
-  ['2', [{ version: 2 }, record(1), record(2)], [1, 2]],
-  ['3', [{ version: 3 }, record(1), several], [1, 3, 4]],
-  ['4', [{ version: 4 }, record(1), several], [1, 3, 4]],
-  ['4 with a line that was cut off', [{ version: 4 }, record(1), '{"time_pro', record(2)], [1, 2]],
-  ['5, which nobody knows', [{ version: 5 }, record(1)], []],
+  ['1 without a header is read', [first(1), first(2)], [1, 2]],
+  ['1 with a header is read', [{ version: 1 }, first(1), first(2)], [1, 2]],
+  ['2 is read', [{ version: 2 }, record(1), record(2)], [1, 2]],
+  ['3 is read', [{ version: 3 }, record(1), several], [1, 3, 4]],
+  ['4 is read', [{ version: 4 }, record(1), several], [1, 3, 4]],
+  ['4 is read except for a truncated line', [{ version: 4 }, record(1), '{"time_pro', record(2)], [1, 2]],
+  ['5, which is unknown, gives no signals', [{ version: 5 }, record(1)], []],
 ])('a recording of version %s', (_version, lines, expected) => {
   const store = new SignalStore(recorded(...lines));
   expect(store.getAllSignals().map(({ data }) => data.data?.n)).toEqual(expected);
 });
 
-test('signals by their interaction, for a class that asks for its questions', () => {
+test('recorded signals can be found by the id of their interaction', () => {
   const lines = [record(1), { ...several, signal_data: signal(8) }, record(2)];
   const store = new SignalStore(recorded({ version: 4 }, ...lines), 'interactID');
   expect([1, '4', 9].map(id => store.getSignalByInteractID(id)?.data?.n)).toEqual([1, 4, undefined]);
   expect(store.getAllOriginSignals()).toEqual([signal(1), signal(3), signal(4), signal(2)]);
 });
 
-test('a replayed lesson follows its video, forth and back, without what its course leaves out', async () => {
+test('a recorded lesson plays its signals along with the video, except those that its course excludes', async () => {
   recorded({ version: 4 }, ...[1, 2, 3, 4, 5, 6].map(record), {
     time_produce: 450,
     signal_data: { sig_no: 77 },

@@ -17,7 +17,10 @@ export interface RecordedSignal {
 /** `signal_type` of a line with several signals of one moment. */
 const ARRAY = 1;
 
-/** A line of the versions 2 to 4. One with a list may have a signal of its own as well, which stands for its moment. */
+/**
+ * A line of the versions 2 to 4. It may have both a list and a single signal. A store that is keyed by time then takes
+ * the single signal, one that is keyed by interaction the list.
+ */
 interface RecordedLine {
   time_produce: number;
   signal_type?: number;
@@ -75,11 +78,11 @@ export class SignalStore {
     for (const line of version === undefined ? [first, ...others] : others) this.readLine(line);
   }
 
-  /** A line that nobody can read costs that line, not the lesson. */
+  /** Skips a line that can't be parsed, so that the rest of the lesson can still be played. */
   private readLine(line: string): void {
     try {
       if (this.version === FIRST_VERSION) this.readFirstVersion(line);
-      else this.readRecord(JSON.parse(line));
+      else this.addRecordedLine(JSON.parse(line));
     } catch (error) {
       LocalSignalLog.error('解析本地信令出错 :', messageOf(error));
     }
@@ -92,7 +95,7 @@ export class SignalStore {
     this.addByTime(Number(time), JSON.parse(signal));
   }
 
-  private readRecord({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {
+  private addRecordedLine({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {
     const isByTime = this.dataMode === 'time' || this.version === 2;
     const isList = !signal_data || (signal_type === ARRAY && !isByTime);
     const signals = isList ? signal_list : [signal_data];
@@ -107,7 +110,7 @@ export class SignalStore {
     }
   }
 
-  /** Two signals of one moment are two; the same one again takes the place of the first. */
+  /** Keeps different signals of the same moment. A repeated signal replaces the first. */
   private addByTime(startTime: number, data: ClassSignal): void {
     this.signals.set(`${startTime}_${data.sig_uid}`, { startTime, data });
   }

@@ -6,7 +6,7 @@ import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { parsed } from '../vocabulary/parsed';
 import { type Clock, Timer } from './clock';
-import { AS_JSON, type Line } from './connection';
+import { AS_JSON, type Line } from './connection-settings';
 import { formatMsgList, noteEntries } from './frames';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry } from './protocol';
@@ -19,12 +19,12 @@ interface SignalsAnswer {
   next_ids?: unknown[];
 }
 
-/** The socket opens after the first try, and no later than this: a service that says nothing holds up no messages. */
-const HEAD_START = 3000;
-const TRY_AGAIN = 1000;
+/** Milliseconds that the first attempt may delay the socket. A service that doesn't answer must not hold up messages. */
+const HEAD_START_MS = 3000;
+const TRY_AGAIN_MS = 1000;
 /**
- * Without what it fetches, everything since the beginning of the class comes once more, question after question. After so
- * long that is better than an empty class.
+ * Milliseconds after which the recovery is given up. All notes of the class are then played from its beginning,
+ * question after question, which is better than an empty class.
  */
 const PATIENCE = 15_000;
 
@@ -41,11 +41,11 @@ interface SignalsQuery {
  */
 export class Recovery {
   private finishLast = false;
-  /** Whether the last question was answered, if only by a refusal. */
+  /** Whether the service has answered the last request, even if with an error. */
   private hasAnswer = false;
   private readonly headStart: Timer;
   private readonly nextTry: Timer;
-  /** Since when the service could have answered. */
+  /** When `PATIENCE` began to run. Without a network it doesn't run yet. */
   private since = 0;
 
   constructor(
@@ -62,11 +62,12 @@ export class Recovery {
   /** Settles when the socket may open. Never fails. */
   async startRecoverLogic(): Promise<void> {
     SocketServiceLog.info('startRecoverLogic');
-    // A room's page that loads anew starts its class again: the place in the stream is known, and nobody would free the notes.
+    // A room's page that reloads starts its class again. The place in the stream is known then, and notes that were
+    // held now would never be released.
     if (this.finishLast) return;
-    this.note.isHeld = true;
+    this.note.isPullBlocked = true;
     this.since = this.time();
-    const headStart = new Promise<void>(resolve => this.headStart.start(HEAD_START, resolve));
+    const headStart = new Promise<void>(resolve => this.headStart.start(HEAD_START_MS, resolve));
     await Promise.race([this.recover(), headStart]);
     this.headStart.stop();
   }
@@ -81,20 +82,20 @@ export class Recovery {
     this.finish();
   }
 
-  /** The class goes on, with or without it. */
+  /** Ends the recovery, successful or not, and lets the notes come. */
   finish(): void {
     this.finishLast = true;
     this.headStart.stop();
     this.nextTry.stop();
-    this.note.goOn();
+    this.note.allowPulls();
   }
 
   private tryLater(): void {
     SocketServiceLog.info('getLastSignalData false');
-    // A student who comes in before his network does misses nothing by waiting for it.
+    // Without a network the time limit doesn't run: no notes could be fetched anyway.
     if (this.line.enableAjax && !this.hasAnswer) this.since = this.time();
     if (this.time() - this.since >= PATIENCE) this.finish();
-    else this.nextTry.start(TRY_AGAIN, () => inBackground('startRecoverLogic', this.recover()));
+    else this.nextTry.start(TRY_AGAIN_MS, () => inBackground('startRecoverLogic', this.recover()));
   }
 
   private restore(signals: ClassSignal[]): void {
@@ -102,7 +103,7 @@ export class Recovery {
     this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
   }
 
-  /** All of it, or nothing: half a class would stay so. */
+  /** Returns all signals or, if any request fails, undefined: a class that was recovered in part would stay incomplete. */
   private async getLastSignalData(): Promise<{ lastId: unknown; signals: ClassSignal[] } | undefined> {
     const last = await this.getLastContainId();
     if (!last) return undefined;
@@ -127,8 +128,8 @@ export class Recovery {
   }
 
   /**
-   * All pages of the answer, one after the other. The place in the stream stays where the first question found it: what
-   * has happened since then to anything else is still to be fetched.
+   * Fetches all pages of the answer, one after the other. The place in the stream stays where the first request found
+   * it, because later notes on other interactions still have to be fetched.
    */
   private async getSignalsByParams(query: SignalsQuery): Promise<NoteEntry[] | undefined> {
     const { connSign, idcConfig } = this.line.settings;

@@ -21,7 +21,7 @@ const say = async (sig_no: number | string) => {
 const reached = () => student.window.sent.splice(0).map(({ target }) => target);
 const view = (targetId: number) => ({ targetId, targetType: 'browserView' });
 
-test('pages get the signals that they have asked for, each once, as long as they want them', async () => {
+test('each signal is sent once to every page that has registered its number, until that unregisters', async () => {
   const { window } = student;
   for (const id of [1, 2, 2]) window.say('registerEvent', { cbKey: 5 }, id);
   window.say('registerEvent', { cbKey: 5 }, 9, 'browserWindow');
@@ -41,7 +41,7 @@ test('pages get the signals that they have asked for, each once, as long as they
   expect(reached()).toEqual([view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
 });
 
-test('numbered signals wait for the teacher’s picture, and those of one moment are two', async () => {
+test("notes wait until the teacher's video has reached them, and two of the same moment both arrive", async () => {
   const { window, heard } = student;
   const { trueTime: start } = room.clock;
   const at = (time_produce: number, n: number) => ({ sig_no: 5, time_produce, data: { n } });
@@ -90,13 +90,27 @@ test('pages of a live class that ask for a recording are told that there is none
   }
 });
 
-test('the next class begins with nothing of the last one', async () => {
+test('the next class starts without the signals and registrations of the last one', async () => {
   student.window.say('registerEvent', { cbKey: 5 }, 1);
   student.leave();
   await student.enter({ liveRoomId: ROOM, lessonId: 8101, enableSocketChannel6: true });
   await settle();
   await say(5);
   expect([student.heard.NORMAL!.length, reached()]).toEqual([1, []]);
+});
+
+test('a note that still waits for the one before it when the class ends leaves a line in the log', async () => {
+  const log = vi.spyOn(SignalManagerLog, 'info');
+  // The pull for the missing first note isn't answered in time.
+  room.teacher.act({ faults: { unpushed: true, overtaken: 8000 } });
+  room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  room.teacher.act({ faults: { overtaken: 8000 } });
+  room.teacher.act({ room: ROOM, send: { sig_no: 6 } });
+  await settle();
+  student.leave();
+  expect(log.mock.calls.flat()).toEqual([
+    expect.stringContaining('dropped by NoteChannel: the one before it never came, sig_no=6'),
+  ]);
 });
 
 test('a note for a class whose course has none leaves a line in the log', async () => {

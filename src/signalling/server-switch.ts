@@ -3,7 +3,7 @@ import { SocketServiceLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import { runtimeConfig } from '../config';
 import { type Clock, Timer } from './clock';
-import { type ConnectionParameters, type Line, readSettings } from './connection';
+import { type ConnectionParameters, type Line, readSettings } from './connection-settings';
 import type { IdcConfig, LongConnSign } from './protocol';
 
 const identityOf = ({ wssHost, wssPort, idcTag }: Partial<IdcConfig>) => ({
@@ -67,7 +67,7 @@ export class ServerSwitch {
     };
   }
 
-  /** Throws for a record with which nobody could connect. */
+  /** Reports a move if `sign` names other servers than the current ones. Throws when its addresses are unusable. */
   private compare(sign: LongConnSign): void {
     const old = identityOf(this.line.settings.idcConfig);
     const next = identityOf(readSettings(sign).idcConfig);

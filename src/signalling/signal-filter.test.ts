@@ -12,22 +12,22 @@ const filterWith = (operated: string[] = [], states: object[] = []) => {
 test.each<[string, Partial<ClassSignal>, boolean]>([
   ['this lesson', { lesson_id: '123' }, true],
   ['another lesson', { lesson_id: 124 }, false],
-  ['the first of several that is set', { to_lessonid: 124, lessonId: 123 }, false],
-  ['an empty member before it', { to_lessonid: 0, lessonId: '', lesson_id: 123 }, true],
-  ['nobody', {}, false],
-  ['this room by name', { isnm: 1, to_roomids: [5, 6] }, true],
+  ['another lesson in the first address that is set', { to_lessonid: 124, lessonId: 123 }, false],
+  ['this lesson after empty addresses', { to_lessonid: 0, lessonId: '', lesson_id: 123 }, true],
+  ['no lesson', {}, false],
+  ['this room among others', { isnm: 1, to_roomids: [5, 6] }, true],
   ['other rooms', { isnm: 1, to_roomids: [5], lesson_id: 123 }, false],
-  ['rooms that are not named', { isnm: 1, lesson_id: 123 }, false],
-])('a signal for %s', (_whom, address, passes) => {
+  ['rooms without a list of them', { isnm: 1, lesson_id: 123 }, false],
+])('a signal for %s (%j) passes the filter: %s', (_whom, address, passes) => {
   const here = { configLessonId: 123, configLiveRoomId: '6' };
   expect(filterWith().filter._filterLessonId(here, [{ sig_no: 1, ...address }])).toHaveLength(passes ? 1 : 0);
 });
 
-test('each signal passes once, whichever way it comes again', () => {
+test('repeated signals are dropped, except recovered ones', () => {
   const { filter } = filterWith();
   const whole = { sig_no: 1, sig_uid: 'a', time_produce: 5, trace_id: 't' };
   const without = { sig_no: 1, sig_uid: 'a' };
-  // A batch that restores a class is no repetition, and makes none.
+  // Recovered signals always pass, and a later copy of one isn't taken for a repetition.
   expect(filter._LCSDataFilter([whole], { from: 'recovery' })).toHaveLength(1);
   expect(filter._LCSDataFilter([whole, whole, without, without], {})).toEqual([whole, without, without]);
   expect(filter._LCSDataFilter([whole], {})).toEqual([]);
@@ -46,7 +46,7 @@ test('each signal passes once, whichever way it comes again', () => {
   expect(filter._filterMsgIdV2([old, old, recent, recent])).toEqual([old, old, recent]);
 });
 
-test('what the page has dealt with itself is left out, except in an AI class', () => {
+test('signals that the page has handled itself are left out, except in an AI class', () => {
   const { filter } = filterWith(['12', '77']);
   const signals = () => [{ sig_no: 1, sig_id: 77 }, { sig_no: 1, sig_id: 78 }, { sig_no: 1 }];
   expect(filter._filterOperatedSignal(signals())).toEqual([
@@ -57,7 +57,7 @@ test('what the page has dealt with itself is left out, except in an AI class', (
   expect(filter._filterOperatedSignal(signals())).toHaveLength(3);
 });
 
-test('an interaction that needs a live class is withheld, and the student is told why', () => {
+test('an interaction that is only for live classes is left out, and the student is told why', () => {
   const { filter, notices } = filterWith(
     [],
     [
@@ -73,8 +73,8 @@ test('an interaction that needs a live class is withheld, and the student is tol
 
 test.each<[string, Record<string, unknown>, ClassSignal, boolean]>([
   ['a number', { '120': {} }, { sig_no: '120' }, true],
-  ['a range, both ends', { '100-110': {} }, { sig_no: 110 }, true],
-  ['what lies beyond', { '100-110': {} }, { sig_no: 111 }, false],
+  ['the end of a range', { '100-110': {} }, { sig_no: 110 }, true],
+  ['a range that ends before the number', { '100-110': {} }, { sig_no: 111 }, false],
   ['a value', { '120': { key: 'data/type', value: '2' } }, { sig_no: 120, data: { type: 2 } }, true],
   [
     'one of several values',
@@ -96,6 +96,6 @@ test.each<[string, Record<string, unknown>, ClassSignal, boolean]>([
     true,
   ],
   ['a member that is missing', { '120': { key: 'data/type', value: 'null' } }, { sig_no: 120 }, true],
-])('a black list with %s', (_what, blackList, signal, isIgnored) => {
+])('with %s in the black list, %j drops the signal %j: %s', (_what, blackList, signal, isIgnored) => {
   expect(handleIgnoreSignal(_getREPLAYRulesV2(blackList), [signal])).toEqual(isIgnored ? [] : [signal]);
 });

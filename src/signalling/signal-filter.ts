@@ -12,7 +12,7 @@ export interface OperatedSignals {
   answerStates(): { interactId?: unknown; excludeInPlayback?: unknown; interactType?: string }[];
 }
 
-/** Decides which signals go on towards pages and containers. One for all classes of a run. */
+/** Decides which signals go on towards pages and containers. All classes of a run share one filter. */
 export class SignalFilter {
   private isAI = false;
   private readonly _cacheMsgId = new RecentKeys();
@@ -21,7 +21,7 @@ export class SignalFilter {
 
   constructor(
     private readonly stored: OperatedSignals,
-    /** Tells the class's pages why something doesn't happen. */
+    /** Tells the student, on the class's pages, why an interaction is left out. */
     private readonly notify: (text: string) => void,
   ) {}
 
@@ -33,7 +33,7 @@ export class SignalFilter {
     this._cacheLCSUniqueId.clear();
   }
 
-  /** The same signal can come over the socket, over HTTP and in a batch. */
+  /** Drops repeated signals. The same signal can come over the socket, over HTTP and in a batch. */
   _LCSDataFilter(signals: ClassSignal[], { from }: Pick<DeliveryOptions, 'from'>): ClassSignal[] {
     if (from === 'recovery') return signals;
     return signals.filter(signal => {
@@ -45,7 +45,10 @@ export class SignalFilter {
     });
   }
 
-  /** Signals reach every room of a course; this room's are those for its lesson, or for itself by name. */
+  /**
+   * Keeps the signals that are for this room. Every room of a course gets all signals; each signal names either the
+   * rooms that it is for or a lesson.
+   */
   _filterLessonId(
     { configLessonId, configLiveRoomId }: { configLessonId: unknown; configLiveRoomId: unknown },
     signals: ClassSignal[],

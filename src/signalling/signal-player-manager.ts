@@ -65,7 +65,7 @@ export class SignalPlayerManager {
     this.note?.init();
   }
 
-  /** Other listeners look after themselves. */
+  /** Ends the class's players, and removes the listeners that `_bootstrap` has added. */
   _stop(): void {
     if (!this.deliverer) return;
     const { filter, lcs, signals } = this.needs;
@@ -105,7 +105,7 @@ export class SignalPlayerManager {
     return this.needs.filter._filterLessonId({ configLessonId, configLiveRoomId }, batch);
   }
 
-  /** The pages' share of what is due. */
+  /** Sends due signals to the pages that have asked for them. */
   private readonly route = (signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate?: boolean): void => {
     if (!signals?.length) return;
     SignalManagerLog.info('SP_ON_MESSAGE', channel, immediate, signals.length, signals[0]);

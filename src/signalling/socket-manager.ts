@@ -3,7 +3,7 @@ import { SocketManagerLog } from '../base/log/logger';
 import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
 import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
-import type { ConnectionListeners, ConnectionServices } from './connection';
+import type { ConnectionListeners, ConnectionServices } from './connection-settings';
 import { LineNotices } from './line-notices';
 import { ConnectType, DisConnectType } from './protocol';
 import type { SignalFilter } from './signal-filter';
@@ -78,7 +78,7 @@ export class SocketManager {
     this.lcsClient?.disconnect(DisConnectType.STOP);
     this.lcsClient = undefined;
     this.notices.stop();
-    // Also without a connection: the page marks from when on the student is in the room.
+    // Also without a connection, because the room's page may have begun to record the student's time in the room.
     this.needs.marks.markExitROOM();
   }
 

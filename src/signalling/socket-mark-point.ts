@@ -22,7 +22,7 @@ export const ISocketActionEnum = {
   HTTP_GET_MESSAGE: 1301,
 } as const;
 
-/** What a page may tell. */
+/** The kinds of marks that a page may send. */
 export const IMarkPointKeyEnum = {
   INITPARAMS: 'initParams',
   CONNECT: 'connect',
@@ -36,9 +36,9 @@ export const IMarkPointKeyEnum = {
 const IS_IN_ROOM = 1;
 const IS_IN_LCS_ROOM = 3;
 
-const SAMPLE_TIME = 980;
+const SAMPLE_TIME_MS = 980;
 const SAMPLES_A_RECORD = 60;
-const UPLOAD_TIME = 120_000;
+const UPLOAD_TIME_MS = 120_000;
 
 /** The collector knows these signals by another number. */
 const MESSAGE_TYPES: Record<number, number> = { 36003: 7 };
@@ -53,13 +53,13 @@ export interface Mark {
 export interface MarkNeeds {
   clock: Clock;
   log: MarkLog;
-  /** A moment of the computer's clock on that of the class. */
+  /** Converts a time of the computer's clock to the class's clock. */
   markTime(moment: number): number;
   /** The members of every record that the client itself knows. */
   client: Record<string, unknown>;
-  /** Development builds keep their logs to themselves. */
+  /** False in development builds, which keep their logs on the disk. */
   sendsLogs: boolean;
-  /** Registers for what pages have to tell. */
+  /** Registers a listener for marks that pages send. */
   onPageMark(listener: (mark: unknown) => void): void;
 }
 
@@ -177,7 +177,7 @@ export class SocketMarkPoint {
   }
 
   private sample(): void {
-    this.sampling.start(SAMPLE_TIME, () => {
+    this.sampling.start(SAMPLE_TIME_MS, () => {
       if (this.samples.length >= SAMPLES_A_RECORD) this.endWindow();
       this.samples.push(this.isConnected ? IS_IN_LCS_ROOM : IS_IN_ROOM);
       this.sample();
@@ -216,12 +216,12 @@ export class SocketMarkPoint {
       SocketMarkPointLog.debug('writeLog2File false  hasinit = ', this.hasInit, this.hasClassOver);
       return;
     }
-    // Serves the upload only.
+    // `pathInfo` is for the upload only, so records don't contain it.
     const { pathInfo, ...common } = { ...this.common, ...this.needs.client };
     this.guarded(() => this.needs.log.write(records.map(record => ({ ...common, ...record }))));
   }
 
-  /** A full disk costs marks, and nobody else notices. */
+  /** Logs a failure, such as a full disk, instead of throwing: it may cost marks, but must not disturb the class. */
   private guarded(work: () => void): void {
     try {
       work();
@@ -231,8 +231,8 @@ export class SocketMarkPoint {
   }
 
   private startUploads(): void {
-    this.uploads.start(UPLOAD_TIME, () => {
-      // The collector wants to know whose log it is; until the page has told, the log grows.
+    this.uploads.start(UPLOAD_TIME_MS, () => {
+      // The collector needs the student's id. Until the page has sent it, nothing is uploaded and the log grows.
       if (this.common.uid) this.upload();
       if (this.needs.sendsLogs) this.startUploads();
     });

@@ -21,7 +21,7 @@ const say = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
   room.teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n } } });
 const numbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
 
-test('attempts go to the plain, the secure, the secure address; every third failure asks over HTTP', async () => {
+test('connection attempts use ws, wss and wss in turn, and every third failure fetches signals over HTTP', async () => {
   const logged = vi.spyOn(console, 'log');
   student = await room.student();
   room.teacher.act({ faults: { refused: true }, drop: true });
@@ -43,12 +43,12 @@ const noNetwork: Partial<Faults> = { http: 'error', late: 100, refused: true };
 
 test.each<[string, Partial<Faults>, number]>([
   ['at once', {}, 0],
-  ['although the network fails him at first', noNetwork, 2],
-  ['although he has none for minutes', noNetwork, 150],
+  ['although the network fails at first', noNetwork, 2],
+  ['although there is no network for minutes', noNetwork, 150],
   ['although requests fail for a while', { http: 'error' }, 12],
-  ['although requests are answered with nonsense', { http: 'nonsense' }, 12],
-  ['although nobody answers requests', { http: 'silent' }, 6],
-])('a student who comes late is shown what is open, then what follows: %s', async (_how, faults, failing) => {
+  ['although requests are answered with HTML', { http: 'nonsense' }, 12],
+  ['although requests are not answered', { http: 'silent' }, 6],
+])('a late student gets what is open now, and then all later signals: %s', async (_how, faults, failing) => {
   const send = (sig_no: number, data: object = {}) =>
     room.teacher.act({ room: ROOM, send: { sig_no, data: { ...data } } });
   send(signalNumber('pages', 'Update'), { page: 1 });
@@ -59,7 +59,7 @@ test.each<[string, Partial<Faults>, number]>([
   room.teacher.act({ faults });
   const entered = room.student();
   await settle();
-  // Nobody waits for longer than this for a service that says nothing.
+  // The connection waits for a silent service no longer than this.
   if (faults.http === 'silent') await room.seconds(3);
   student = await entered;
   await room.seconds(failing, student);
@@ -86,14 +86,14 @@ test('notes go on when the page of the room has loaded anew and starts its class
   expect(numbers('NOTE')).toEqual([1, 2]);
 });
 
-test('all that has been said before comes at once, however much', async () => {
+test('all 170 messages that were sent before the student came arrive at once', async () => {
   for (let n = 0; n < 170; n++) say(n, 'NORMAL');
   student = await room.student();
   await settle(40);
   expect(numbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
 });
 
-test('a numbered signal waits for the one before it, which is asked for soon; and a copy is no signal', async () => {
+test('a note waits for a missing one before it, which is requested soon, and copies are dropped', async () => {
   student = await room.student();
   await room.seconds(5, student);
   room.teacher.act({ faults: { shuffled: true } });
@@ -107,7 +107,7 @@ test('a numbered signal waits for the one before it, which is asked for soon; an
   expect(numbers('NOTE')).toEqual([1, 2]);
 });
 
-test('a signal that the service no longer knows holds up the teacher for seconds only, however much he does', async () => {
+test('a note that the service has lost delays the following ones by a few seconds only', async () => {
   student = await room.student();
   room.teacher.act({ faults: { unpushed: true, unaware: true } });
   say(0);
@@ -119,7 +119,7 @@ test('a signal that the service no longer knows holds up the teacher for seconds
   expect(numbers('NOTE').slice(0, 3)).toEqual([1, 2, 3]);
 });
 
-test('a service that wants no checks of silent lines gets none', async () => {
+test('silent connections are not checked if the service has turned that off', async () => {
   Object.assign(room.teacher.server.rhythm, { checkInterval: 0, notePongTimeout: 0 });
   student = await room.student();
   const reconnected = vi.spyOn(student.services.counters, 'reConnect');
@@ -127,10 +127,10 @@ test('a service that wants no checks of silent lines gets none', async () => {
   expect(reconnected).not.toHaveBeenCalled();
 });
 
-test('the class goes on at the other data centre, which counts its messages from elsewhere', async () => {
+test('a class continues at another data centre, even though that numbers its messages differently', async () => {
   student = await room.student();
   say(1, 'NORMAL');
-  // The first question where the class is has been answered: it is asked again and again.
+  // The client asks regularly where the class is. Let the first answer come before the class moves.
   await room.seconds(35, student);
   room.teacher.act({ move: true });
   const { store } = student;
@@ -163,9 +163,9 @@ test('a signature that has expired ends the connection; a clock that was set for
 });
 
 test.each<[string, TeacherAction]>([
-  ['dead', { freeze: true }],
+  ['frozen', { freeze: true }],
   ['on a server in trouble', { trouble: true }],
-])('a line that is %s is left for a new one', async (_how, misfortune) => {
+])('a connection that is %s is replaced by a new one', async (_how, misfortune) => {
   student = await room.student();
   await room.until(() => room.teacher.server.students === 1, student);
   const opened = vi.spyOn(student.services.counters, 'conSuccess');
@@ -173,7 +173,7 @@ test.each<[string, TeacherAction]>([
   await room.until(() => opened.mock.calls.length > 0, student);
 });
 
-test('the student is told when his line stays away, and when it is back', async () => {
+test('the student is told when the connection stays lost, and when it is back', async () => {
   student = await room.student();
   const { notices } = student;
   room.teacher.act({ drop: true });
@@ -187,14 +187,14 @@ test('the student is told when his line stays away, and when it is back', async 
   expect(notices).toEqual([lost, lost, '和教室重新连上了']);
 });
 
-test('a recorded lesson goes on without its line, so nobody speaks of it', async () => {
+test('the student of a recorded lesson is not told of a lost connection', async () => {
   student = await room.student({ enableLocalSignalPlayer: true });
   room.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });
   await room.seconds(40, student);
   expect(student.notices).toEqual([]);
 });
 
-test('in another network he has a new line at once, and has missed nothing', async () => {
+test('after a change of the network the client reconnects at once, and no note is lost', async () => {
   student = await room.student();
   room.teacher.act({ freeze: true });
   say(1);
@@ -203,7 +203,7 @@ test('in another network he has a new line at once, and has missed nothing', asy
   expect(numbers('NOTE')).toEqual([1]);
 });
 
-test('messages that are pushed while older ones are fetched come after them, whatever breaks meanwhile', async () => {
+test('messages pushed while older ones are being fetched arrive after them, even after another break', async () => {
   student = await room.student();
   room.teacher.act({ faults: { overtaken: 2500 }, drop: true });
   for (const n of [1, 2, 3]) say(n, 'NORMAL');
@@ -217,7 +217,7 @@ test('messages that are pushed while older ones are fetched come after them, wha
   expect(numbers('NORMAL')).toEqual([1, 2, 3, 4]);
 });
 
-test('messages come also from a server that pushes and leaves pulls unanswered', async () => {
+test('messages arrive even if the server pushes them but does not answer requests for older ones', async () => {
   const day = 86_400_000;
   room.teacher.act({ faults: { overtaken: day, http: 'error' } });
   say(0, 'NORMAL');
@@ -233,7 +233,7 @@ test('messages come also from a server that pushes and leaves pulls unanswered',
   expect(numbers('NORMAL')).toEqual([1, 2, 0]);
 });
 
-test('where no socket gets through, signals come over HTTP, however seldom it is asked', async () => {
+test('signals arrive over HTTP if no socket can be opened, even with rare requests', async () => {
   room.teacher.server.rhythm.scsNoteInterval = 5000;
   student = await room.student();
   room.teacher.act({ faults: { socketless: true }, drop: true });
@@ -250,14 +250,14 @@ test('a connection that is ended while it opens stays ended', async () => {
   expect(room.clock.waiting).toBe(0);
 });
 
-test('a class that got no connection leaves nothing behind either', async () => {
+test('a class that never got a connection leaves no timer', async () => {
   student = await room.student({ isAI: true });
   student.mark('connect', { action: 102 });
   student.leave();
   expect(room.clock.waiting).toBe(0);
 });
 
-test('what was still on its way when a class ended reaches nobody then, and the student when he is back', async () => {
+test('a message that arrives after the class has ended is dropped, and arrives when the student returns', async () => {
   student = await room.student();
   room.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
   say(1, 'NORMAL');
@@ -282,7 +282,7 @@ test('a clock that is set back stops neither the heartbeat nor the checks', asyn
   expect([numbers('NOTE'), numbers('NORMAL')]).toEqual([[1], [1]]);
 });
 
-test('how the connection fared is reported when the class ends', async () => {
+test('the figures of the connection are reported once when the class ends', async () => {
   room.teacher.act({ faults: { refused: true } });
   student = await room.student();
   const { points, services } = student;

@@ -5,8 +5,8 @@
  *       ▲             │          │
  *       └─────────────┴──────────┘ an error, silence, a closed socket, other servers
  *
- * A room's page that loads anew has the line connected anew, also an open one. `disconnect` and a signature that has
- * expired lead from everywhere to "ended".
+ * When a room's page reloads, the line is connected again, even if it is open. `disconnect` and an expired signature
+ * lead from every state to "ended".
  */
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
@@ -18,7 +18,7 @@ import {
   type ConnectionSettings,
   type Line,
   readSettings,
-} from './connection';
+} from './connection-settings';
 import { formatMsg } from './frames';
 import { MessageVersions } from './message-version';
 import { NormalChannel } from './normal-channel';
@@ -54,11 +54,11 @@ const NO_LISTENERS: ConnectionListeners = {
 
 /** Every so many failures, the plain address is tried again and the messages are fetched over HTTP. */
 const ROUND = 3;
-const OPENING_LIMIT = 10_000;
-const ANSWER_LIMIT = 10_000;
+const OPENING_LIMIT_MS = 10_000;
+const ANSWER_LIMIT_MS = 10_000;
 
 type State =
-  /** Waits for its owner at first, later for the next attempt. The last socket brings what it still can meanwhile. */
+  /** Waits for the first `connect`, later for the next attempt. Meanwhile the last socket may still bring signals. */
   | {
       at: 'waiting';
       failures: number;
@@ -80,7 +80,9 @@ export class SocketService implements Line {
   settings: ConnectionSettings;
 
   private state: State = { at: 'waiting', failures: 0 };
-  /** The end of an attempt or of a wait, or the next check of an open line: each state has its own. */
+  /**
+   * The timer of the current state: the timeout of an attempt, the wait for the next one, or an open line's next check.
+   */
   private readonly timer: Timer;
   private socketClient: WebSocketClient | undefined;
   private sendTime = 0;
@@ -140,7 +142,7 @@ export class SocketService implements Line {
     return this.socketFailures > 0;
   }
 
-  /** Since the last socket that has opened. */
+  /** The number of failures since a socket was open. */
   private get socketFailures(): number {
     return 'failures' in this.state ? this.state.failures : 0;
   }
@@ -163,8 +165,8 @@ export class SocketService implements Line {
     this.socketClient = client;
     try {
       client.connect(failures % ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
-      // A server that takes the call and then says nothing. The checks begin when the socket is open.
-      this.timer.start(OPENING_LIMIT, () => this.onScsError());
+      // For a server that accepts the connection and then doesn't answer: the regular checks begin with an open socket.
+      this.timer.start(OPENING_LIMIT_MS, () => this.onScsError());
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
@@ -191,12 +193,12 @@ export class SocketService implements Line {
 
   /** Ends the connection for good. */
   disconnect(type: DisConnectType | string): void {
-    // Also for a connection that its signature has ended: the counts are sent when the class stops.
+    // Comes first: a connection that has ended with its signature still has to send its counts when the class stops.
     this.services.counters.disConnect(type);
     if (this.isEnded) return;
     this.enter({ at: 'ended' }, '长连接主动断开，原因：', type);
     this.recovery.finish();
-    this.note.stopNoteAjaxPull();
+    this.note.end();
     this.serverSwitch.stop();
     this.mark('disconnectTime');
     // Answers may still be on their way, and the next class may begin before they are here.
@@ -216,7 +218,7 @@ export class SocketService implements Line {
   }
 
   async post(url: string, body: string, headers?: Record<string, string>): Promise<unknown> {
-    const options = { method: 'POST', body, headers, timeout: ANSWER_LIMIT };
+    const options = { method: 'POST', body, headers, timeout: ANSWER_LIMIT_MS };
     const answer = await (await this.services.request(url, options)).json();
     this.listeners.onAlive();
     return answer;
@@ -229,7 +231,7 @@ export class SocketService implements Line {
 
   // --- what the socket tells
 
-  /** A socket that was given up may still open before the next attempt. */
+  /** Also called while the line waits: a socket that was given up may still open before the next attempt. */
   private onConnected(): void {
     this.services.counters.conSuccess(this.attempt);
     this.enter({ at: 'open' }, 'onConnectSuccess', this.context);
@@ -248,7 +250,7 @@ export class SocketService implements Line {
     }
   }
 
-  /** What kind of attempt is counted: only the first that comes of it. */
+  /** The kind of the current attempt, for the counters. Undefined when no attempt is under way. */
   private get attempt(): ConnectType | undefined {
     return this.state.at === 'connecting' ? this.state.type : undefined;
   }
@@ -261,7 +263,7 @@ export class SocketService implements Line {
     if (typeof frame !== 'string') this.frames.get(frame.sig_no)?.(frame);
   }
 
-  /** The check loop opens another within a second. */
+  /** Only reports that the socket has closed. The next check, within a second, arranges the reconnection. */
   private onClose(): void {
     this.mark('closeTime');
     this.listeners.onConnectClose();
@@ -299,7 +301,7 @@ export class SocketService implements Line {
     this.normal.checkAnswer();
     if (now - this.pullTime >= settings.ackSyncInterval) this.socketPull();
     if (enableChannel6) this.note.checkAckNoteSync();
-    if (this.isSignExpired && now - this.signCheckTime >= ANSWER_LIMIT) {
+    if (this.isSignExpired && now - this.signCheckTime >= ANSWER_LIMIT_MS) {
       this.signCheckTime = now;
       inBackground('checkSign', this.checkSign());
     }
@@ -325,8 +327,9 @@ export class SocketService implements Line {
   }
 
   /**
-   * The computer's clock may have been set while our idea of the service's clock stands on it; any answer of the
-   * service puts that right. Only then is the signature given up, and the class's signals with it.
+   * Ends the connection if its signature has really expired. The service's time is derived from the computer's clock,
+   * which may have been changed. Any answer of the service corrects it, so one is fetched before the signature is
+   * checked again.
    */
   private async checkSign(): Promise<void> {
     const hasAnswered = await this.normal.startAjaxPull();

@@ -1,4 +1,4 @@
-/** What the client's stores know of the class: pages have put it there, so nothing is taken for granted. */
+/** Reads what the client's stores know of the class. Pages have written it, so its form is checked. */
 import { commonData } from '../base/class-data/common-data';
 import { COMMON_BIZ_KEY } from '../base/class-data/local-common-data';
 import { appState, STATE } from '../base/store/state-hub';

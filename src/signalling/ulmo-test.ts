@@ -2,7 +2,7 @@ import { inBackground } from '../base/log/background';
 import { SocketTestLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
-import type { ConnectionServices } from './connection';
+import type { ConnectionServices } from './connection-settings';
 
 export interface ForwarderSettings {
   isOn: boolean;
@@ -25,7 +25,7 @@ export class UlmoTest {
     SocketTestLog.info(`Ulmo自动化测试：${this.settings.isOn ? '开启' : '关闭'}`);
   }
 
-  /** Marks the signals with the computer that sends them; nobody waits for the sending. */
+  /** Adds this computer's serial number to the signals, and sends them in the background. */
   _sendData(signals: ClassSignal[]): void {
     const { isOn, serial, address } = this.settings;
     if (!isOn || !serial || !address || signals.length === 0) return;

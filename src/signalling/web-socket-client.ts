@@ -4,7 +4,7 @@ import { WebSocketClientLog } from '../base/log/logger';
 import { ConnectStatus, WSProtocol } from './protocol';
 
 const SOCKET_OPTIONS = {
-  /** A server that doesn't answer a goodbye is left without. */
+  /** Milliseconds that the server has to answer when the socket is closed. */
   closeTimeout: 3000,
   perMessageDeflate: false,
 };
@@ -29,7 +29,10 @@ export class WebSocketClient {
     return this.socket?.readyState ?? ConnectStatus.CLOSED;
   }
 
-  /** The computer has gone to another network. Nobody tells a socket so: it would stay open, and silent. */
+  /**
+   * Whether the computer has left the network that the socket was opened in. The socket doesn't notice: it would stay
+   * open, and receive nothing.
+   */
   get isLeftBehind(): boolean {
     return this.ownAddress !== undefined && !isOwnAddress(this.ownAddress);
   }

@@ -1,4 +1,4 @@
-/** Asks the service for a newer installer, and tells everybody concerned how the upgrade goes. Opens no window. */
+/** Asks the service for a newer installer, and reports how the upgrade goes. Opens no window. */
 import { existsSync, statSync } from 'node:fs';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { netRequest } from '../base/http/net-request';
@@ -11,7 +11,7 @@ import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
 import { apis, cdnStats, runtimeConfig } from '../config';
 import { apmTool } from '../monitoring/senders/apm';
-import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracing';
+import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracking';
 import { application, desktop } from '../shell';
 import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent } from '../vocabulary';
 import type { UpdateInfo, UpdateResponse } from '../vocabulary/contracts/update';
@@ -101,8 +101,8 @@ export class PkgUpdateLogicCore {
   }
 
   /**
-   * Whether the file was opened: the student can still decline an installer. One at work has the client keep its own update
-   * back, which would be put over what the installer brings.
+   * Opens an installer. Answers false when that has failed, or when the student has declined it. Otherwise the client
+   * gives up its own hot update, which would be put over the version that the installer brings.
    */
   async openPKG(path: string): Promise<boolean> {
     if (!existsSync(path) || !statSync(path).isFile()) {
@@ -125,7 +125,10 @@ export class PkgUpdateLogicCore {
     else AppUpgradeLog.error('[版本更新]：not a web address:', url);
   }
 
-  /** Fails, and leaves the client running, when the service doesn't take the report. */
+  /**
+   * Reports a finished update, and then quits if told to. Fails without quitting when the service doesn't take the
+   * report.
+   */
   async updateSuccess(taskId: string | number, appQuit: boolean): Promise<void> {
     AppUpgradeLog.info('[版本更新]：触发更新结束');
     trackUpgrade(UpgradeResult.REPORTING);

@@ -11,7 +11,7 @@ import { heavyWork } from '../downloads/heavy-work';
 import { chooseInstallerPath } from '../downloads/installer-place';
 import { BeforeClassWindow, type WindowGeneration } from '../home/home-window';
 import { bwManager, windowAdapter } from '../home/home-windows';
-import { tracingInstance } from '../monitoring/senders/tracing';
+import { tracingInstance } from '../monitoring/senders/tracking';
 import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';
 import { hotUpdateManager } from './hot/hot-update-manager';
@@ -87,7 +87,7 @@ const told = (channel: string) =>
     .map(([, value]) => value);
 const reports = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
 
-test('what is offered is fetched, opened and reported, and then the client makes place for it', async () => {
+test('an accepted update is downloaded, opened and reported once, and then the client quits', async () => {
   const giveWay = vi.spyOn(hotUpdateManager, 'giveWay');
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
   expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([true, 1]);
@@ -107,7 +107,7 @@ test('what is offered is fetched, opened and reported, and then the client makes
   expect(tracked.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
 });
 
-test('the client makes place for an installer that a page has fetched, too', async () => {
+test('startInstaller opens an installer that a page has downloaded, and quits the client', async () => {
   const giveWay = vi.spyOn(hotUpdateManager, 'giveWay').mockClear();
   await startInstaller();
   expect([giveWay.mock.calls.length, made.quits]).toEqual([0, 0]);
@@ -119,13 +119,13 @@ test('the client makes place for an installer that a page has fetched, too', asy
 });
 
 test.each<[string, string, () => void]>([
-  ['cut off', 'download', () => (updates.fileFaults = { cutAfter: 1000 })],
-  ['not there', 'download', () => (updates.fileFaults = { status: 404 })],
+  ['truncated', 'download', () => (updates.fileFaults = { cutAfter: 1000 })],
+  ['missing', 'download', () => (updates.fileFaults = { status: 404 })],
   ['without an address', 'address', () => (updates.offer = { url: '' })],
-  ['at an address that is none', 'download', () => (updates.offer = { url: 'C:\\Windows\\notepad.exe' })],
-  ['over plain http, where the service has https', 'download', () => (runtimeConfig.appHost = 'https://h')],
+  ['at an invalid address', 'download', () => (updates.offer = { url: 'C:\\Windows\\notepad.exe' })],
+  ['offered over http by a service with https', 'download', () => (runtimeConfig.appHost = 'https://h')],
   ['declined by the student', 'installer', () => desktop.openPath.mockResolvedValue('cancelled')],
-])('an installer %s is no upgrade: the page is told, and the student can go on', async (_how, why, fails) => {
+])('if an installer is %s, the page gets an error and the student goes on', async (_how, why, fails) => {
   fails();
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_DOWNING');
@@ -136,7 +136,7 @@ test.each<[string, string, () => void]>([
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
 });
 
-test('a report that the service does not take leaves the client open, with its home page', async () => {
+test('if the service does not accept the report of an update, the client stays open', async () => {
   updates.reportFault = { status: 502, body: '<h1>Bad Gateway</h1>' };
   await flow.checkUpdate(SIGN_IN);
   await see();
@@ -149,7 +149,7 @@ test.each([
   [{ forceUpdate: 0 }, 0],
   [{ forceUpdate: 1 }, 1],
   [{ forceUpdate: 1, url: '' }, 0],
-])('%o: after a skip the next check offers it again or not', async (offered, again) => {
+])('a skipped update with %o is offered again by the next check: %i', async (offered, again) => {
   updates.offer = offered;
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
   expect(await flow.checkUpdate(CLASS)).toMatchObject(NEEDED);
@@ -160,11 +160,11 @@ test.each([
 
 test.each([
   ['refused', { status: 500, body: 'no' }],
-  ['nonsense', { body: '<html>' }],
+  ['HTML', { body: '<html>' }],
   ['a list', { body: [1] }],
   ['without data', { body: { errNo: 0 } }],
   ['silent', { hang: true }],
-])('a check that is answered like this holds nobody up: %s', async (_how, fault) => {
+])('a student can go to class if the answer to the update check is unusable: %s', async (_how, fault) => {
   updates.checkFault = fault;
   expect(await flow.checkUpdate(CLASS)).toEqual({ IS_UPDATE: 0 });
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
@@ -173,7 +173,7 @@ test.each([
 test.each<[WindowGeneration, number, boolean]>([
   ['new', 0, false],
   ['old', 1, true],
-])('who goes to class while the sign-in asks: %s windows', async (generation, answer, opens) => {
+])('with %s windows, a check during another one answers IS_UPDATE %i', async (generation, answer, opens) => {
   const window = new BeforeClassWindow(generation);
   window.BW = home;
   vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(window);
@@ -185,12 +185,12 @@ test.each<[WindowGeneration, number, boolean]>([
   expect([onTheWay!.IS_UPDATE, isOffered()]).toEqual([answer, opens]);
 });
 
-test('nobody is taken out of his class', async () => {
+test('no update is offered during a class', async () => {
   appState.setState(STATE.ROOM.ROOM_TYPE, 1);
   expect(await flow.checkUpdate(SIGN_IN)).toEqual({ IS_UPDATE: 0 });
 });
 
-test('the browser opens web pages only, for the page of this window only', async () => {
+test('only the update page can open the browser, and only with web addresses', async () => {
   await flow.checkUpdate(SIGN_IN);
   press('MANUAL_DOWNLOAD', { url: 'file:///bin/sh' });
   press('MANUAL_DOWNLOAD', { url: 'https://h/setup.exe' });
@@ -202,7 +202,7 @@ test('the browser opens web pages only, for the page of this window only', async
   expect(isOffered()).toBe(true);
 });
 
-test('a page that is lost gives the home page back, and nothing is installed behind it', async () => {
+test('when the update page crashes the home page returns, and nothing is installed', async () => {
   updates.fileFaults = { speed: 2_000_000 };
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_DOWNING');

@@ -4,7 +4,8 @@
  *    │          │          └───┼─────────┴─────────────┤ it failed, and can be tried again
  *    └──────────┴──────────────┴───────────────────────┘ nothing newer; skipped, or the page is lost; not reported
  *
- * A sign-in and the way into a class ask. From "offered" on there is a window over the hidden home window.
+ * A sign-in and the way into a class start a check. From "offered" on there is an update window, and the home window is
+ * hidden.
  */
 import { inBackground } from '../base/log/background';
 import { AppUpgradeLog } from '../base/log/logger';
@@ -37,7 +38,7 @@ import { checkForUpdateMac, feedFolder } from './mac/feed';
 import { countOpening } from './manual-download';
 import { UpdateWindow } from './update-window';
 
-/** Offers in a run for an update that can be skipped. */
+/** How often a run of the client offers an update that can be skipped. */
 const MAX_OFFERS = 1;
 
 type Stage =
@@ -52,8 +53,8 @@ interface Offer {
 }
 
 /**
- * From the question whether there is a newer installer to the end of this client: offers it in a window over the hidden
- * home window, fetches and opens it. Whatever fails on the way is said in that window.
+ * Updates the client by an installer: asks the service for a newer one, offers it in a window in place of the home
+ * window, downloads and opens it, and quits. That window also shows what has failed.
  */
 export class UpdateFlow {
   private readonly window = new UpdateWindow();
@@ -77,7 +78,7 @@ export class UpdateFlow {
     }
     if (stage.at === 'checking') {
       AppUpgradeLog.info('[版本更新]：APP 升级检测中');
-      // With the older windows nobody passes before the answer is there.
+      // With the older windows, a student on his way into class has to wait for the answer too.
       if (windowAdapter.home.generation === 'old') return stage.answer;
       stage.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
       return { IS_UPDATE: 0 };
@@ -111,7 +112,7 @@ export class UpdateFlow {
   private mayOffer({ updateInfo = {} }: UpdateResponse): boolean {
     const isTooLate = this.stage.at === 'checking' && this.stage.isTooLate;
     if (isTooLate || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
-    // One that nobody can fetch is not offered for ever, even if it is said to be forced.
+    // An update without an address can't be downloaded. It is not offered for ever, even if it is marked as forced.
     const isForced = Boolean(updateInfo.forceUpdate && updateInfo.url);
     return isForced || this.offers < MAX_OFFERS;
   }
@@ -136,17 +137,19 @@ export class UpdateFlow {
     core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
   }
 
-  /** What is open stays until the offer is seen: for a moment nothing of the client would be there. */
+  /**
+   * Hides the other windows, but only when the offer is on the screen: otherwise no window would be there for a moment.
+   */
   private replaceHome(): void {
     if (!('offer' in this.stage)) return;
     if (windowAdapter.home.isOpen) windowAdapter.home._hide();
     endLaunchWindow();
   }
 
-  /** Other pages of the client could use these channels too. */
+  /** Takes messages from the update page only, because other pages of the client could use these channels too. */
   private fromPage(act: (given: Record<string, unknown>) => unknown) {
     return ({ page }: MessageEvent, given?: unknown) =>
-      page === this.window.BW?.page && act(readRecord(given));
+      page === this.window.BW?.page && act(payloadOf(given));
   }
 
   private skip(): void {
@@ -156,7 +159,7 @@ export class UpdateFlow {
     core.sendUpdateEvent({ type: IUpdateStatus.IGNORE });
   }
 
-  /** A student isn't kept from his lessons by a page that is lost. */
+  /** Gives up the offer when its page is lost, so that the student gets back to his lessons. */
   private giveUp(): void {
     AppUpgradeLog.error('[版本更新]：the update page is lost');
     trackUpgrade(UpgradeResult.FAILED);
@@ -174,7 +177,7 @@ export class UpdateFlow {
   }
 
   /** Moves the open offer to another stage; does nothing when it has been closed. */
-  private goOn(at: 'offered' | 'fetching' | 'installing'): void {
+  private moveOfferTo(at: 'offered' | 'fetching' | 'installing'): void {
     if ('offer' in this.stage && this.stage.at !== at) this.enter({ at, offer: this.stage.offer });
   }
 
@@ -182,7 +185,7 @@ export class UpdateFlow {
     core.sendUpdateEvent({ type: IUpdateStatus.DOWNLOADING });
     trackUpgrade(UpgradeResult.DOWNLOAD_ASKED);
     if (!url) return this.fail('address', 'the offer has no address');
-    this.goOn('fetching');
+    this.moveOfferTo('fetching');
     await installerFile.fetch(url, {
       onStart: stats => AppUpgradeLog.info('[版本更新]：开始下载更新包', stats),
       onProgress: ({ progress }) => this.window.tell('UPDATE_PERCENT', progress),
@@ -199,13 +202,13 @@ export class UpdateFlow {
   private fail(failure: UpdateFailure, ...reason: string[]): void {
     AppUpgradeLog.error(`[版本更新]：${reason.join('')}`);
     trackUpgrade(UpgradeResult.FAILED);
-    this.goOn('offered');
+    this.moveOfferTo('offered');
     this.window.tell('UPDATE_ERROR', failure);
   }
 
-  /** It counts as an upgrade, and the client makes place for it, only when the installer was opened. */
+  /** Opens the installer. The upgrade is reported, and the client quits, only when that has worked. */
   private async install(taskId: UpdateInfo['taskId'] = 0): Promise<void> {
-    this.goOn('installing');
+    this.moveOfferTo('installing');
     trackUpgrade(UpgradeResult.DOWNLOADED);
     // The service expects it twice from the older windows.
     if (windowAdapter.home.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
@@ -243,7 +246,7 @@ async function downloadInBrowser({ url, vc }: UpdateInfo, given: Record<string, 
 }
 
 /** The newer page sends a list with one JSON text. */
-function readRecord(given: unknown): Record<string, unknown> {
+function payloadOf(given: unknown): Record<string, unknown> {
   const value = Array.isArray(given) ? JSON.parse(String(given[0] ?? '{}')) : given;
   return isObject(value) ? value : {};
 }

@@ -7,14 +7,14 @@ import { rm } from '../shell/tools/held-files';
 import { LocalDataKey } from '../vocabulary';
 import { pkgUpdateLogicCore } from './check';
 
-/** The client stays when there is nothing that could take its place. */
+/** Opens the installer and quits. When there is none, or when it can't be opened, the client goes on. */
 export async function startInstaller(): Promise<void> {
   const path = storedInstaller();
   if (path && (await pkgUpdateLogicCore.openPKG(path))) application.quit();
   else IpcLog.error('v1', '下载完成, 安装包无法打开', path);
 }
 
-/** The installer of an earlier update has done its work. */
+/** Deletes the installer of an earlier update. */
 export async function removeOldInstaller(): Promise<void> {
   const stored = localData.get(LocalDataKey.INSTALLER);
   if (!stored) return;

@@ -12,11 +12,11 @@ const FILE_NAME = isMac ? DownLoadFileName.MAC : DownLoadFileName.WIN;
 
 const { singleDownloader } = taskDownloadManager;
 
-/** The installer of a newer version on its way to the disk. */
+/** Downloads the installer of a newer version. */
 export const installerFile = {
   path: join(FOLDER, FILE_NAME),
 
-  /** The handlers tell how it goes. Does nothing while the same installer is on its way. */
+  /** The callbacks report how the download goes. Does nothing while the same installer is being downloaded. */
   async fetch(url: string, callbacks: DownloadCallbacks): Promise<void> {
     if (singleDownloader.checkTaskStatus(url).state === 'downloading') return;
     await rm(this.path, { force: true }).catch(error =>

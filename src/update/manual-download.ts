@@ -1,4 +1,7 @@
-/** Who has seen an offer so many times has a client that can't fetch the installer: he gets it with his browser. */
+/**
+ * If a student has seen an offer more often than this, his client seems unable to download the installer. Then he is
+ * told to download it with his browser.
+ */
 const OPENINGS_BEFORE = 2;
 
 /** The version that was offered last, and how often in a row since the browser was last offered. */
@@ -7,7 +10,7 @@ export interface StoredUpdateInfo {
   tryCount: number;
 }
 
-/** Every third opening from the fourth on; the count is kept over restarts. */
+/** Counts an opening of the offer, also over restarts. The browser is needed at every third one from the fourth on. */
 export function countOpening(
   stored: Partial<StoredUpdateInfo>,
   vc: unknown,

@@ -3,7 +3,7 @@ import { inBackground } from '../base/log/background';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { windowAdapter } from '../home/home-windows';
 import { DRAWING_LIMIT_MS, whenDrawn } from '../home/page-arrival';
-import type { Told } from '../vocabulary/contracts/channel';
+import type { PushTarget } from '../vocabulary/contracts/channel';
 import type { UpdatePushes } from '../vocabulary/contracts/update';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { WindowController } from '../windows/window-controller';
@@ -59,7 +59,7 @@ export class UpdateWindow extends WindowController {
 
   tell<Name extends keyof UpdatePushes>(channel: Name, ...values: Parameters<UpdatePushes[Name]>): void {
     if (!this.isOpen) return;
-    const page: Told<UpdatePushes> = this.current.page;
+    const page: PushTarget<UpdatePushes> = this.current.page;
     page.send(channel, ...values);
   }
 

@@ -1,6 +1,6 @@
 /** What the home page, the views over it and the main process share beside the events of the view stack. */
 
-/** Arguments in the address of a view's page: "1", the home page's id, and the view's name. */
+/** Query keys in the address of a view's page. Their values are "1", the home page's id, and the view's name. */
 export const BV_FLAG = 'isInBV';
 export const BV_PARENTID_FLAG = 'BVParentID';
 export const BV_NAME = 'BVName';

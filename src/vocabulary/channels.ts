@@ -27,7 +27,10 @@ export type TargetType = ValueOf<typeof TargetType>;
 export const TargetName = { PARENT: 'parent', MAINPROCESS: 'mainProcess' } as const;
 export type TargetName = ValueOf<typeof TargetName>;
 
-/** The channel on which pages hear each other's event. What the client announces comes under the bare name. */
+/**
+ * The channel that carries an event from one page to others. The client's own events use the bare name, so that no page
+ * can pass its event off as the client's.
+ */
 export const eventOfPages = (name: string): string => `page:${name}`;
 
 export const IpcChannelEventName = {

@@ -11,7 +11,9 @@ export const XUNJIAN = '__xunjian__';
 /** Request header of preview runs. */
 export const PREVIEW = 'X-Qel-Ctx-Tavlo-Preview';
 
-/** Tells the request chain who asks; the chain takes it off before the request leaves the client. */
+/**
+ * Header that tells the request chain who made a request. The chain removes it before the request leaves the client.
+ */
 export const REQUEST_SOURCE_HEADER = 'm-cfbcgwb-qcvvzo-z2rks2';
 export const REQUEST_SOURCE_MAIN_PROCESS = 'mainProcess';
 

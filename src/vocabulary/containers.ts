@@ -21,7 +21,9 @@ export const ContainerState = named(
 );
 export type ContainerState = ValueOf<typeof ContainerState>;
 
-/** Kind of a signal dispatched to a container; the number is also the place of its name in the texts below. */
+/**
+ * Kind of a signal dispatched to a container. The number is also the index of its name in `ContainerSignalTypeText`.
+ */
 export const ContainerSignalType = { Normal: 0, Update: 1, Reset: 2, Bootstrap: 3, Close: 4 } as const;
 export type ContainerSignalType = ValueOf<typeof ContainerSignalType>;
 export const ContainerSignalTypCode: readonly number[] = Object.values(ContainerSignalType);

@@ -88,7 +88,7 @@ export const THEMESourceType: readonly number[] = [
   THEME_AI_BANXUE,
 ];
 export const UIConfigSourceType: readonly number[] = [UI_CONFIG];
-/** A lesson goes on without these: their failures are nobody's concern. */
+/** A lesson works without these, so their failed downloads are ignored. */
 export const WhenErrorIgnoreSource: readonly number[] = [
   THEME_ROOM,
   THEME_BEFORE,
@@ -97,7 +97,7 @@ export const WhenErrorIgnoreSource: readonly number[] = [
   THEME_BEFORE_COIN,
   THEME_AI_BANXUE,
 ];
-/** Containers that stay for the whole class; it begins when they stand. */
+/** Containers that stay for the whole class. The class begins once they have started. */
 export const permanentContainerSourceType: readonly number[] = [COCOS, COCOSAI];
 export const prioritySourceType: readonly number[] = [
   AI,
@@ -115,7 +115,7 @@ export const BeforeClassPCIgnoreSourceType: readonly number[] = [
   ...permanentContainerSourceType,
 ];
 
-/** So many lessons keep their stored theme folders. */
+/** Number of lessons whose theme folders stay in the store. */
 export const THEME_CACHE_CLEAR_MAX = 6;
 
 export const DownloadErrorEnum = {
@@ -173,7 +173,7 @@ export type ICheckerStatus = ValueOf<typeof ICheckerStatus>;
 export const ISignalResourceInterceptStatus = { ING: 1, PASS: 2, FAIL: 3, ABORT: 4, NOFOUND: 5 } as const;
 export type ISignalResourceInterceptStatus = ValueOf<typeof ISignalResourceInterceptStatus>;
 
-/** What has become of a lesson's courseware that was asked for ahead of class. */
+/** How the download of a lesson's courseware ahead of class has ended. */
 export const IPreDownloadStatus = { SUCCESS: 0, FAIL: 1, STOP: 2 } as const;
 export type IPreDownloadStatus = ValueOf<typeof IPreDownloadStatus>;
 
@@ -206,7 +206,7 @@ export interface PlacedPackage {
   /** What the service says of it. */
   extData: ListedPackage & {
     sourceTypeName: string;
-    /** The folder is the package's own; otherwise it is laid over what others have put there. */
+    /** True if the folder is this package's own. Otherwise it is unpacked over what other packages have put there. */
     unzipRemovePath: boolean;
     /** The lesson. */
     tag_id: string;
@@ -251,7 +251,7 @@ export interface ContainerPackage extends PackageFolder {
   hdSourceCopy?: boolean;
 }
 
-// --- what is told of a run
+// --- reports of a run
 
 /** One package of a run, in its last report. */
 export interface AllDoneItem {

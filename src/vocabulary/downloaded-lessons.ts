@@ -66,7 +66,7 @@ export interface SidePackage {
   cdnUrlList?: { url: string }[];
 }
 
-/** What describes a course is repeated in each of its lessons. */
+/** Facts about a course, which each of its lessons repeats. */
 export interface CourseFacts {
   courseName?: string;
   /** How many lessons the course has in all. */
@@ -84,15 +84,15 @@ export interface LessonInfo extends CourseFacts {
   liveRoomId?: number | string;
   /** Of a lesson that was recorded in several rooms: one recording each. */
   files?: { liveRoomId: number | string; [fact: string]: unknown }[];
-  /** The first that is there is shown. */
+  /** Students see `lessonTitle` or, if it is missing, `title`. */
   lessonTitle?: string;
   title?: string;
   startTime?: number;
   /** Seconds. */
   videoTimeLength?: number;
-  /** Set: the service lets nobody see the recording any more. */
+  /** Set when the recording has expired and the service no longer plays it. */
   expireFlag?: unknown;
-  /** 1: a lesson of a small group, which is played in a room of its own. Others have the older pages. */
+  /** 1: a lesson of a small group, played in the room for downloaded lessons. Others are played by the older pages. */
   integrateRoomCheck?: unknown;
   /** Bytes, as the service declares them. */
   fileSize?: number;

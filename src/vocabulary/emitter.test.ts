@@ -8,7 +8,7 @@ const told = () => {
   return { events, heard, listener };
 };
 
-test('a listener that goes while an event is told costs the next one nothing, and one that was removed is silent', () => {
+test('a listener that is removed during an emit is not called any more, and no other one is skipped', () => {
   const { events, heard, listener } = told();
   const last = listener('last');
   const stop = events.on('news', () => stop());
@@ -19,7 +19,7 @@ test('a listener that goes while an event is told costs the next one nothing, an
   expect(heard).toEqual(['second 1']);
 });
 
-test('a listener that fails is reported and stops nobody', () => {
+test('a listener that throws is reported, and the next ones are still called', () => {
   const { events, heard, listener } = told();
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
   events.on('news', () => {
@@ -31,7 +31,7 @@ test('a listener that fails is reported and stops nobody', () => {
   expect(report).toHaveBeenCalledOnce();
 });
 
-test('who listens once can be removed by his own name, and hears one event also when it is told again meanwhile', () => {
+test('a once() listener can be removed by off(), and is called once even if it emits the event again', () => {
   const { events, heard, listener } = told();
   const removed = listener('removed');
   events.once('news', removed);

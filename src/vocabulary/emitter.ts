@@ -11,7 +11,7 @@ type Listener<Args extends unknown[]> = (...args: Args) => void;
 interface Entry {
   listener: Listener<unknown[]>;
   isOnce: boolean;
-  /** Whoever was removed while an event is told hears no more of it. */
+  /** Set on removal, so that an `emit` that is already running skips the listener. */
   isGone?: boolean;
 }
 
@@ -30,7 +30,7 @@ export class Events<E extends { [K in keyof E]: unknown[] }> {
     return this.add(event, { listener: listener as Listener<unknown[]>, isOnce: true });
   }
 
-  /** Without a listener all that listen for the event go. */
+  /** Without `listener`, removes all listeners of the event. */
   off<K extends keyof E>(event: K, listener?: Listener<E[K]>): void {
     this.remove(event, entry => !listener || entry.listener === listener);
   }
@@ -43,7 +43,7 @@ export class Events<E extends { [K in keyof E]: unknown[] }> {
     for (const event of this.entries.keys()) this.off(event);
   }
 
-  /** Whether anybody listened. */
+  /** Returns whether the event had any listener. */
   emit<K extends keyof E>(event: K, ...args: E[K]): boolean {
     const entries = this.entries.get(event) ?? [];
     for (const entry of entries) {

@@ -86,7 +86,7 @@ export const DacetClientInvokeMethod = {
 } as const;
 export type DacetClientInvokeMethod = ValueOf<typeof DacetClientInvokeMethod>;
 
-/** Under which answers and events reach a page. */
+/** Names under which answers and events reach a page. */
 export const DacetClientListenMethod = {
   ...named(
     'TESTMETHOD',

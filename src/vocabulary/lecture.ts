@@ -8,12 +8,12 @@ export const IpcLectureUpdateChannel = {
 } as const;
 
 export const ILectureUpdateEventName = named(
-  /** Where the download of a question's package stands, while it holds back a signal. */
+  /** Status of the download of a question's package, while a signal waits for that package. */
   'SIGNAL_RESOURCE_INTERCEPT',
   /** Which of the containers that stay for the whole class have started. */
   'INIT_CONTAINER_SETUP',
   'CONTAINER_TIMEOUT',
-  /** The only one that the room page sends: try that download again. */
+  /** Asks to retry the download of a question's package. The only event that the room page sends. */
   'RETRY_TID_RESOURCE_INTERCEPT',
 );
 export type ILectureUpdateEventName = ValueOf<typeof ILectureUpdateEventName>;
@@ -23,7 +23,7 @@ export interface LectureUpdateMessage {
   data: unknown;
 }
 
-/** What the services of a class are told at its beginning: the room page's options, and what they mean. */
+/** What the services of a class are given at its beginning: the room page's options, and values derived from them. */
 export interface LectureRoomConfig {
   lessonId?: number | string;
   liveRoomId?: number | string;

@@ -1,6 +1,8 @@
 import { named, type ValueOf } from './table';
 
-/** What the main process announces on its lifecycle hub. The value travels, not the member name. */
+/**
+ * Events that the main process announces on its lifecycle hub. The event's name is the value, not the member's name.
+ */
 export const IAppGlobalEventEnumV2 = {
   ACTIVATE: 'ACTIVATE',
   APP_BEFORE_QUIT: 'APP_BEFORE_QUIT',
@@ -65,6 +67,6 @@ export const IAPPStageEnum = named(
 );
 export type IAPPStageEnum = ValueOf<typeof IAPPStageEnum>;
 
-/** The two kinds of request that pass the stage machine's door. */
+/** The two kinds of request that go through the stage machine (`src/classroom/entry`). */
 export const IEntryEnum = named('GoClassRoomEntry', 'ExitRoomEntry');
 export type IEntryEnum = ValueOf<typeof IEntryEnum>;

@@ -1,6 +1,6 @@
 /**
- * What JSON text says; `otherwise` for any other text, of which `tell` hears the error. The type is what the caller
- * expects: nothing checks it.
+ * Parses JSON text. If the text isn't valid JSON, returns `otherwise` and passes the error to `tell`. The result has
+ * the type that the caller expects, but nothing checks it.
  */
 export function parsed<Value>(
   text: unknown,

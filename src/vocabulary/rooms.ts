@@ -23,9 +23,10 @@ export const ExitRoomType = named(
 export type ExitRoomType = ValueOf<typeof ExitRoomType>;
 
 /**
- * An event of the document of a room's page: the student closes the window, by its cross or by Alt+F4. A page that
- * prevents it asks him itself, and leaves the room as its own button does. While its question is open it lets the event
- * be: he means it.
+ * Dispatched on the document of a room's page when the student closes the window, by its cross or by Alt+F4. A page
+ * that calls `preventDefault` keeps the window open and asks the student itself; if he agrees, it leaves the room as
+ * its own button does. While that question is open, the page doesn't prevent the event again, so that a second try
+ * always closes.
  */
 export const CLOSE_WANTED = 'closewanted';
 

@@ -81,7 +81,7 @@ export const NOTE_PLAY_TIME_SPACE = 500;
 
 /** One signal of a class, as the service and recorded lessons hold it; pages get the whole record. */
 export interface ClassSignal {
-  /** Says what it is about, and so who gets it. A number, or its text. */
+  /** The signal's subject, which decides who receives it. A number, or its text. */
   sig_no: number | string;
   /** The sender's own id. */
   sig_uid?: string;

@@ -6,7 +6,7 @@ export function named<const Name extends string>(...names: Name[]): { readonly [
 /** The values of a table. */
 export type ValueOf<Table> = Table[keyof Table];
 
-/** A table with the same kind of value for every name. */
+/** Makes a table with a value for each name. */
 export function tableOf<const Name extends string, Value>(
   names: readonly Name[],
   make: (name: Name) => Value,

@@ -25,7 +25,7 @@ export function bridgeScript(
   };
 }
 
-/** A page without its host object is still a page: the failure costs no more than that, and the page reports it. */
+/** Reads a built script. If that fails, the page still loads, but without its host object, and reports the error. */
 function readScript(name: string): string {
   const path = join(BRIDGE_SCRIPTS_PATH, `${name}.js`);
   try {
@@ -38,7 +38,7 @@ function readScript(name: string): string {
   }
 }
 
-/** What of the settings the shell acts on. */
+/** The part of the settings that the shell uses, in its own form. */
 export function pageOptions(settings: PageSettings, userAgent: string): PageOptions {
   const { bridge, systemModulesInFrames: nestedFrames = false, transparent = false } = settings;
   if (!bridge) return { userAgent, transparent };

@@ -4,7 +4,7 @@ import type { Page, Unsubscribe } from '../shell/types';
 export const DEFAULT_RGB = '202,239,209';
 const DEFAULT_FADE = 2;
 
-/** Pages whose tint is on, by id, each with the end of what keeps the tint over its reloads. */
+/** Pages whose tint is on, by id, each with a function that removes the listeners which keep the tint over reloads. */
 const eyeProtectionMap = new Map<number, Unsubscribe>();
 
 /** Lays a soft colour over the page. Clicks pass through it. */
@@ -36,7 +36,7 @@ function forget(id: number): boolean {
   return eyeProtectionMap.delete(id);
 }
 
-/** The script that shows the tint; a colour that is none gives the usual one. */
+/** The script that shows the tint. An invalid colour is replaced by the default one. */
 export function showTintText(tint = DEFAULT_RGB, seconds = DEFAULT_FADE): string {
   const style = tintStyle(isColor(tint) ? tint : DEFAULT_RGB, Number(seconds) || DEFAULT_FADE);
   return `(() => {

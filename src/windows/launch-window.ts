@@ -4,10 +4,10 @@ import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { tracingInstance } from '../monitoring/reports/reports';
 import type { Window, WindowOptions } from '../shell/types';
-import type { Told } from '../vocabulary/contracts/channel';
+import type { PushTarget } from '../vocabulary/contracts/channel';
 import type { LaunchPushes } from '../vocabulary/contracts/launch';
-import { formatUnCode } from './address';
 import { bridgeScript } from './bridge-scripts';
+import { formatUnCode } from './loadable-address';
 import { WindowController } from './window-controller';
 import { WindowRegistry } from './window-registry';
 
@@ -33,7 +33,7 @@ export class LaunchWindow extends WindowController {
 
   addEventListener(): void {
     const { page } = this.current;
-    const told: Told<LaunchPushes> = page;
+    const told: PushTarget<LaunchPushes> = page;
     page.on('did-finish-load', () => {
       told.send('Orvane:launch', runtimeConfig);
       measureLaunch();
@@ -57,7 +57,7 @@ export const globalBwController = {
   },
 };
 
-/** The home window is there: whichever launch window is still open goes. */
+/** Closes the launch window, of either kind, once the home window is there. */
 export function endLaunchWindow(): void {
   if (launchWindow.isOpen) launchWindow._destroy();
   const old = globalBwController.launchBw;

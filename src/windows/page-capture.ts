@@ -53,7 +53,7 @@ export async function SaveImg(
   return { filePath, base64: data };
 }
 
-/** An empty text names no folder: it would be read as the one that the client runs in. */
+/** The folder to save in. An empty `saveTo` would mean the client's working directory. */
 const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH;
 
 /** Slashes stay: a name may lead into a subfolder. */
@@ -107,7 +107,7 @@ function within(folder: string, name: string): string {
   return path.startsWith(resolve(folder) + sep) ? path : join(folder, basename(path));
 }
 
-/** A folder that can't be written costs the picture its place, not its life: the screenshot folder takes it. */
+/** Writes a picture into its folder or, where that can't be written, into the screenshot folder. */
 async function write(step: string, folder: string, name: string, bytes: Bytes): Promise<string> {
   try {
     const path = await writeIn(folder, name, bytes);

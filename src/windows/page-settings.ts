@@ -1,8 +1,8 @@
 import type { BridgeScript } from '../shell/types';
 
 /**
- * What a window or view is asked to give its page. The shell never gives a page's own scripts system modules,
- * whatever is asked; the bridge script, its reach into frames and transparency decide what a page sees.
+ * What callers ask for the page of a window or view. The shell itself uses only `bridge`, `systemModulesInFrames` and
+ * `transparent`: it never gives system modules to a page's own scripts, whatever is asked.
  */
 export interface PageSettings {
   systemModules?: boolean;
@@ -30,7 +30,7 @@ export const baseSafeConfig: Readonly<PageSettings> = {
   isolation: true,
 };
 
-/** Laid last over the settings of the classroom's own page. */
+/** Overrides all other settings of the classroom's own page. */
 export const roomConfig: Readonly<PageSettings> = {
   systemModules: true,
   systemModulesInWorkers: false,
@@ -52,7 +52,7 @@ export const superWindowConfig: Readonly<PageSettings> = {
   autoplay: true,
 };
 
-/** Under the settings of every named or registered window. */
+/** The default settings of every named or registered window. */
 export const BW_WEB_PREFERENCE_OPTIONS: Readonly<PageSettings> = { sandbox: false, webSecurity: false };
 
 export class WebPreferencesManager {

@@ -23,7 +23,7 @@ test.each([
   ['a?b*c', 'abc'],
   [':::', 'unnamed'],
   [7, ''],
-])('%s is a file name as "%s"', (name, expected) => {
+])('%s becomes the file name "%s"', (name, expected) => {
   expect(sanitizeFileName(name)).toBe(expected);
 });
 
@@ -33,13 +33,13 @@ test.each([
   [{ fileName: 'shot', saveTo: '/x/Lesson1\\\\' }, 'Lesson1/shot.jpeg', 'jpeg'],
   [{ fileName: 'shot', lessonName: 'Look at me...' }, 'Look at me/shot.jpeg', 'jpeg'],
   [{ fileName: '../../shot', lessonName: '../../out' }, 'out/shot.jpeg', 'jpeg'],
-] as const)('a picture asked for with %o lands in %s', async (options, path, content) => {
+] as const)('a screenshot with the options %o is saved as %s', async (options, path, content) => {
   const { filePath } = await getScreenShot({ page: new FakePage('view', {}) }, options);
   expect(filePath).toBe(join(pictures, path));
   expect(readFileSync(filePath, 'utf8')).toBe(content);
 });
 
-test('a folder that cannot be written costs a picture its place, not its life', async () => {
+test('a picture whose folder cannot be written is saved in the default folder', async () => {
   const file = join(pictures, 'a-file');
   writeFileSync(file, '');
   const data = `data:image/png;base64,${Buffer.from('drawing').toString('base64')}`;
@@ -52,7 +52,7 @@ test('a folder that cannot be written costs a picture its place, not its life', 
   expect(rescued.filePath).toContain(defaultFolders().screenShot);
 });
 
-test('the tint stays over a reload, comes once, and takes colours only', async () => {
+test('the tint of a page is applied once, restored after a reload, and accepts only colours', async () => {
   const page = new FakePage('view', {});
   await openMode(page, '1,2,3');
   await openMode(page, '4,5,6');

@@ -1,4 +1,7 @@
-/** Windows of developers lie beside whatever the student does: they are no sign that he is in a room. */
+/**
+ * Tells developers' windows from those of the student. They may be open at any time, so they are no sign that he is
+ * in a room.
+ */
 import { windows } from '../shell';
 import type { Window } from '../shell/types';
 

@@ -7,12 +7,12 @@ import { application, windows } from '../shell';
 import { ShellError } from '../shell/tools/errors';
 import type { Window, WindowOptions } from '../shell/types';
 import { FlowHookId, IAPMToolPointName } from '../vocabulary';
-import { _isTips_, decodePath, loadLocalPage } from './address';
 import { pageOptions } from './bridge-scripts';
+import { _isTips_, decodePath, loadLocalPage } from './loadable-address';
 import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
 import { toggleWholeScreen } from './whole-screen';
 
-/** Under the options of every named or registered window. */
+/** The default options of every named or registered window. */
 export const BW_OPTIONS = {
   ...NORMAL_SIZE,
   minWidth: NORMAL_SIZE.width,
@@ -60,7 +60,7 @@ export class WindowController {
     return window;
   }
 
-  /** The window, for everything that makes no sense without one. */
+  /** The window; throws when there is none. */
   protected get current(): Window {
     if (!this.BW) throw new Error(`there is no window "${this.bwName}"`);
     return this.BW;

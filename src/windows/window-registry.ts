@@ -4,7 +4,10 @@ import type { Window, WindowOptions } from '../shell/types';
 import { type PageSettings, webPreferencesConf } from './page-settings';
 import { WindowController } from './window-controller';
 
-/** One window of the registry: its end leaves the client running, and its page is shut off from the host. */
+/**
+ * One window of the registry. Closing it leaves the client running. Its page gets the safe settings, and isn't told
+ * the window's id.
+ */
 class RegisteredWindow extends WindowController {
   constructor() {
     super('BW', { quitsOnClose: false, tellsWindowId: false, reportsLoads: false });

@@ -1,4 +1,4 @@
-/** Pages of the service are counted in a browser of their own, whatever becomes of those who count. */
+/** The analytics package in a plain browser: what it records, and that the page works whichever of its hosts fails. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -7,7 +7,7 @@ import { analytics, peer } from '../../service/peers/analytics';
 import { type Peer, Service } from '../../service/server';
 import { type PlainBrowser, type PlainPage, startPlainBrowser } from '../support/plain-browser';
 
-/** Pages on a developer's computer ask his server what they would ask an app. */
+/** What an app answers, by action. On a developer's computer pages ask his server instead of an app. */
 const appAnswers: Record<string, unknown> = {};
 const app: Peer = {
   name: 'app',
@@ -32,7 +32,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser[Symbol.asyncDispose]());
 
-/** A port of its own is an origin of its own: nothing is stored there yet. */
+/** Each test has a port, and thus an origin, of its own, for which the browser has stored nothing yet. */
 beforeEach(async () => {
   service = await new Service([peer, app]).start();
 });
@@ -58,7 +58,7 @@ const arrives = async (name: string, count = 1) => {
   return named(name).at(-1)!;
 };
 
-test('what is shown, seen and clicked arrives with the fields that the rules name', async () => {
+test('page views, visible elements and clicks are recorded with the fields that the rules name', async () => {
   await open();
   const shown = await arrives('$PageShow');
   expect(shown).toMatchObject({
@@ -81,7 +81,7 @@ test('what is shown, seen and clicked arrives with the fields that the rules nam
   await page.run('QelAnalytics.stats.clearCache()');
   await arrives('banner_shown', 2);
 
-  // The rule is for courses that cost something.
+  // Only the second click becomes a record: the rule asks for a price above 0, and the first course is free.
   await page.click('[data-name=趣味阅读] button');
   await page.click('[data-name=数学思维] button');
   expect(await arrives('course_clicked')).toMatchObject({
@@ -94,7 +94,7 @@ test('what is shown, seen and clicked arrives with the fields that the rules nam
   expect(Number((await arrives('$PageHide')).event_duration)).toBeGreaterThan(0);
 });
 
-test('no telephone number leaves the page in clear once the service masks them, the first record included', async () => {
+test('once the service masks telephone numbers, no record has one in clear, not even the first', async () => {
   analytics.state = 1;
   await open();
   await page.run(
@@ -110,7 +110,7 @@ test('no telephone number leaves the page in clear once the service masks them, 
   expect(asked('/stats/EncodeSwitch.json')).toHaveLength(1);
 });
 
-test('a visit that ends before the service has said whether it masks is counted, masked', async () => {
+test('records of a page that closes before the service has said whether to mask are sent masked', async () => {
   analytics.faults = { switch: 'hang' };
   await open();
   await page.run(`QelAnalytics.stats.track('bought', { phone: '13800138006' })`);
@@ -120,20 +120,20 @@ test('a visit that ends before the service has said whether it masks is counted,
   await arrives('$PageHide');
 });
 
-test('a page that was only left for a moment is masked as the service says', async () => {
+test('a page that stays open after a pagehide masks later records only if the service says so', async () => {
   analytics.faults = { switch: 'hang' };
   await open();
   const track = (name: string) => page.run(`QelAnalytics.stats.track('${name}', { phone: '13800138006' })`);
   await track('looked');
   await page.run(`dispatchEvent(new Event('pagehide'))`);
   expect((await arrives('looked')).phone).not.toBe('13800138006');
-  // A service that says nothing for three seconds masks nothing.
+  // If the service doesn't answer for three seconds, nothing is masked.
   await delay(3500);
   await track('bought');
   expect((await arrives('bought')).phone).toBe('13800138006');
 });
 
-test('rules are fetched once for each edition', async () => {
+test('rules are downloaded again only when their digest has changed', async () => {
   const opened = async (count: number) => {
     await open();
     await arrives('banner_shown', count);
@@ -148,7 +148,7 @@ test('rules are fetched once for each edition', async () => {
   expect(asked('/stats/files/courses.json')).toHaveLength(2);
 });
 
-test('a page that sets things up itself gets every record out in order, those from before as well', async () => {
+test('a page that configures the package itself sends all records in order, even those from before', async () => {
   await open('?manual');
   await page.run(`{
     const { stats } = QelAnalytics;
@@ -171,7 +171,7 @@ test('a page that sets things up itself gets every record out in order, those fr
   ]);
 });
 
-test('whatever a page passes, it hears of no failure, and what makes sense still arrives', async () => {
+test('invalid arguments cause no error in the page, and valid records still arrive', async () => {
   await open('?manual');
   const failures = await page.run(`(async () => {
     const failures = [];
@@ -199,9 +199,9 @@ test('whatever a page passes, it hears of no failure, and what makes sense still
   expect(await arrives('sound')).toMatchObject({ value: '1' });
 });
 
-/** What still arrives when one of them fails, however it does. */
+/** The records that still arrive when one of the hosts fails, in whichever way. */
 const WITHOUT: [host: keyof typeof analytics.faults, arriving: string[], collector?: string][] = [
-  // Where to send records would have stood there.
+  // The index could name another collector, so no record is sent without it.
   ['index', []],
   ['rules', ['$PageShow']],
   ['switch', ['$PageShow', 'banner_shown']],
@@ -217,7 +217,7 @@ test.for(WITHOUT.flatMap(([host, arriving]) => KINDS.map(kind => ({ host, kind, 
     await page.run(
       `window.failures = []; onerror = onunhandledrejection = event => failures.push(String(event))`,
     );
-    // An index that says nothing is as good as one without rules.
+    // An index that can't be read counts as one without rules.
     const expected = host === 'index' && kind === 'garbage' ? ['$PageShow'] : arriving;
     for (const name of expected) await arrives(name);
     await page.click('[data-name=数学思维] button');
@@ -226,7 +226,7 @@ test.for(WITHOUT.flatMap(([host, arriving]) => KINDS.map(kind => ({ host, kind, 
   },
 );
 
-test('a tester follows a click step by step, and the client has its own id again afterwards', async () => {
+test('a test run reports each step of a click, and afterwards the client has its own id again', async () => {
   await open();
   const { i } = await arrives('$PageShow');
   await page.close();
@@ -256,7 +256,7 @@ test('a tester follows a click step by step, and the client has its own id again
   await page.run(`QelAnalytics.stats.track('after')`);
   expect(await arrives('after')).toMatchObject({ i });
 
-  // Other testers just close their page.
+  // A tester may also close the page without ending the run. The next page without a connect code ends it.
   await page.close();
   await open('?isTrackTest=1&connectCode=27');
   await expect.poll(() => page.run('QelAnalytics.stats.getCuid()')).toBe('27');
@@ -270,8 +270,8 @@ test.for([
   ['an unknown code', {}, 5, '连接码无效'],
   ['a platform that is down', { tracking: 'fail' }, 27, 'network error'],
   ['a platform that is silent', { tracking: 'hang' }, 27, 'network error'],
-  ['a platform that talks nonsense', { tracking: 'garbage' }, 27, 'network error'],
-] as const)('with %s there is no run, and records go on as ever', async ([, faults, code, text]) => {
+  ['a platform that answers nonsense', { tracking: 'garbage' }, 27, 'network error'],
+] as const)('with %s no test run starts, and records are sent as usual', async ([, faults, code, text]) => {
   analytics.faults = faults;
   await open(`?isTrackTest=1&connectCode=${code}`);
   await expect.poll(() => page.dialogs).toEqual([text]);
@@ -279,7 +279,7 @@ test.for([
   expect((await arrives('after')).i).toMatch(/^[0-9a-f]{32}$/);
 });
 
-test('five quick taps begin a run and end it; four do nothing', async () => {
+test('five quick taps start and end a test run, four do nothing', async () => {
   await open();
   await page.run(`{
     window.qa = QelAnalytics.stats.qa;
@@ -299,7 +299,7 @@ test('five quick taps begin a run and end it; four do nothing', async () => {
   expect(await page.run('QelAnalytics.stats.getCuid()')).toMatch(/^[0-9a-f]{32}$/);
 });
 
-test('an app around the page takes its records along, and can begin a run', async () => {
+test('an app around the page sends its records, and can start a test run', async () => {
   appAnswers.qelTrackerStatisticsAction = { isSuc: 1 };
   appAnswers.tracker_getTestToolInfo = { isTrackTest: 1, connectCode: 27 };
   onTestFinished(() => {
@@ -325,7 +325,7 @@ test('an app around the page takes its records along, and can begin a run', asyn
   expect(records()).toEqual([]);
 });
 
-test("only the platform and the test host may load the testers' script, and take it away", async () => {
+test("only messages from the platform and the test host load or remove the testers' script", async () => {
   await open();
   await page.run('QelAnalytics.stats.addMessagePlat()');
   const post = (origin: string, data: unknown) =>
@@ -341,9 +341,9 @@ test("only the platform and the test host may load the testers' script, and take
 });
 
 test.for([
-  ['tells whose class it is', 'reply({ uid: 21 })', '21'],
-  ['says nothing', '', undefined],
-] as const)('a tip over the lesson is counted when the classroom page %s', async ([, answer, paid]) => {
+  ["tells the student's id", 'reply({ uid: 21 })', '21'],
+  ['does not answer', '', undefined],
+] as const)('a tip over the lesson is recorded when the classroom page %s', async ([, answer, paid]) => {
   const settings = {
     VITE_ANALYTICS_URL: `${service.origin}/nlogtj/h5`,
     VITE_ANALYTICS_RULES: service.origin,

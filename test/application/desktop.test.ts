@@ -1,4 +1,4 @@
-/** What the desktop part needs the running engine for; and an engine behind a proxy. */
+/** The desktop functions that need a running engine, and an engine behind a proxy. */
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -18,7 +18,7 @@ let page: Page;
 beforeAll(async () => {
   writeFileSync(join(folder, 'page.html'), '<!doctype html><title>own</title><input autofocus>');
   proxy = createServer((request, response) => {
-    // The browser has errands of its own.
+    // The browser also sends requests of its own.
     if (request.url!.startsWith('http://127.0.0.1')) proxied.push(request.url!);
     response.writeHead(200, { 'content-type': 'text/html' }).end('<title>by proxy</title>');
   });
@@ -46,7 +46,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
-test('the world is reached through the proxy, the own pages are not', async () => {
+test("web pages are loaded through the proxy, the client's own pages are not", async () => {
   proxied.length = 0;
   await page.loadURL('http://127.0.0.1:45999/a');
   expect([page.title, proxied]).toEqual(['by proxy', ['http://127.0.0.1:45999/a']]);
@@ -55,14 +55,14 @@ test('the world is reached through the proxy, the own pages are not', async () =
   expect(proxied).toHaveLength(1);
 });
 
-test('settings that the engine read at its start are in force, later ones are not', () => {
+test('startNetLog and setSecureDns accept only the settings with which the engine has started', () => {
   expect(network.startNetLog(netLog)).toBe(true);
   expect(network.startNetLog(join(folder, 'other.json'))).toBe(false);
   expect(network.setSecureDns('automatic', ['https://dns.test/dns-query'])).toBe(true);
   expect(network.setSecureDns('off', [])).toBe(false);
 });
 
-test('a shortcut is heard wherever the focus is, until it is taken back', async () => {
+test('a shortcut works while a page has the focus, until it is removed', async () => {
   await page.loadURL('vedozeroz://static/page.html');
   const pressed = vi.fn();
   const remove = desktop.registerShortcut('Ctrl+Shift+Z', pressed);
@@ -75,7 +75,7 @@ test('a shortcut is heard wherever the focus is, until it is taken back', async 
   expect(pressed).toHaveBeenCalledOnce();
 });
 
-test.skipIf(process.env.DISPLAY)('the primary display is known from a window on another one', async () => {
+test.skipIf(process.env.DISPLAY)('the primary display is found from a window on another one', async () => {
   const before = await desktop.primaryDisplay();
   const { window } = page;
   window!.setBounds({ x: 100, y: 900 });

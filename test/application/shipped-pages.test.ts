@@ -6,7 +6,7 @@ import { renderProtocol } from '../../src/config/pages';
 
 const ROOT = join(import.meta.dirname, '../../build/app');
 
-test('every address of the table leads somewhere, but that of a demonstration which nobody opens', () => {
+test('every address in renderProtocol has a page in the build, except that of an unused demonstration', () => {
   const pathOf = (address: string) => join(ROOT, address.replace('vedozeroz://', ''));
   const missing = Object.values(renderProtocol).filter(address => !existsSync(pathOf(address)));
   expect(missing).toEqual([renderProtocol.beforeClassCocosDemo]);

@@ -1,4 +1,4 @@
-/** A client with one window, for tests that start, kill and start it again. Tells what happens a line at a time. */
+/** A client with one window, for tests that start, kill and restart it. Prints a line for each event. */
 import { application, windows } from '../../src/shell';
 
 const tell = (...words: unknown[]) => console.log(words.join(' '));

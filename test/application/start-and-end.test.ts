@@ -51,7 +51,7 @@ class Client {
   }
 }
 
-/** One that has ended counts as gone, also while nobody has taken note of its end. */
+/** False for a process that has ended, even if its parent hasn't taken note of that yet. */
 const isRunning = (pid: number): boolean => identityOf(pid) !== null;
 const isGone = (pid: number) => vi.waitUntil(() => !isRunning(pid), { timeout: LIMIT });
 
@@ -62,7 +62,7 @@ beforeEach(() => {
 afterEach(async () => {
   for (const client of clients) client.kill();
   await Promise.all(clients.map(client => client.ended));
-  // A browser writes its settings to the last.
+  // A browser still writes its settings while it ends.
   await vi.waitUntil(() => browserProcesses(data).length === 0, { timeout: LIMIT });
   const socket = socketFolder(join(data, 'velmora/engine'));
   for (const folder of socket ? [data, socket] : [data]) {
@@ -70,7 +70,7 @@ afterEach(async () => {
   }
 });
 
-test('of two clients started at once one stays and hears the other one out', async () => {
+test('of two clients started at once only one stays, and it gets the links of later starts', async () => {
   const both = [new Client('velmora://a b'), new Client('velmora://a b')];
   const first = await Promise.race(both.map(client => client.line('ready').then(() => client)));
   const second = both.find(client => client !== first)!;
@@ -81,20 +81,20 @@ test('of two clients started at once one stays and hears the other one out', asy
   expect(await first.line('heard velmora://open')).toBe('heard velmora://open?id=1');
 });
 
-test('a killed client leaves no browser, and the next one starts over what it left', async () => {
+test('the browser of a killed client ends, and the next client starts despite a leftover lock', async () => {
   const first = new Client();
   const browser = await first.browserPid();
   first.kill();
   await first.ended;
   await isGone(browser);
-  // As after a kill of the browser itself, and on a copied folder.
+  // Another process's lock is left, as after a kill of the browser itself or in a copied folder.
   const lock = join(data, 'velmora/engine/SingletonLock');
   rmSync(lock, { force: true });
   await symlink(`${hostname()}-${process.pid}`, lock);
   expect(await new Client().browserPid()).not.toBe(browser);
 });
 
-test('a client that can write no lock stays away from a profile that is in use', async () => {
+test('a client that cannot write its lock ends if the profile is in use', async () => {
   const first = new Client();
   await first.browserPid();
   const locks = join(data, 'velmora/instance');
@@ -109,7 +109,7 @@ test('a client that can write no lock stays away from a profile that is in use',
   await new Client().line('ready');
 });
 
-test('a client whose browser dies says so, saves its work and ends', async () => {
+test('a client whose browser crashes reports it, saves its work and ends', async () => {
   const client = new Client();
   process.kill(await client.browserPid(), 'SIGKILL');
   expect(await client.ended).toEqual([1, null]);
@@ -123,7 +123,7 @@ test('a client whose browser dies says so, saves its work and ends', async () =>
   ]);
 });
 
-test('a client that is asked to end does so in order', async () => {
+test('at SIGTERM a client saves its work, closes its browser and ends with code 0', async () => {
   const client = new Client();
   const browser = await client.browserPid();
   client.kill('SIGTERM');
@@ -132,7 +132,7 @@ test('a client that is asked to end does so in order', async () => {
   expect(isRunning(browser)).toBe(false);
 });
 
-test('a log-out, which ends the browser as well, is an end in order', async () => {
+test('a client ends normally if its browser is ended at the same time, as when the user logs out', async () => {
   const client = new Client();
   const browser = await client.browserPid();
   client.kill('SIGTERM');
@@ -141,7 +141,7 @@ test('a log-out, which ends the browser as well, is an end in order', async () =
   expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
 });
 
-test('a client whose terminal was closed works on and ends in order', async () => {
+test('a client whose terminal was closed keeps running and ends normally', async () => {
   const client = new Client();
   await client.browserPid();
   client.closeTerminal();
@@ -149,7 +149,7 @@ test('a client whose terminal was closed works on and ends in order', async () =
   expect(await client.ended).toEqual([0, null]);
 });
 
-/** The client that has taken the place of the given one. */
+/** Waits until another client has taken over from the first one. Returns its process id. */
 async function successorOf(first: Client): Promise<number> {
   const folder = join(data, 'velmora/instance');
   const holder = () => {
@@ -162,7 +162,7 @@ async function successorOf(first: Client): Promise<number> {
 test.each<[string, string, (first: Client) => unknown]>([
   ['a relaunched client waits for the end of the one before it', '--relaunch', () => {}],
   [
-    'who starts the client while it still saves its work gets a new one',
+    'a start while the client still saves its work leads to a new client afterwards',
     '--slow',
     async first => {
       await first.browserPid();

@@ -75,7 +75,7 @@ function openWindow(script: string): Window {
   return window;
 }
 
-describe.each(['home', 'home-isolated'])('%s', script => {
+describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
   let page: Page;
   beforeAll(async () => {
     ({ page } = openWindow(script));
@@ -91,7 +91,7 @@ describe.each(['home', 'home-isolated'])('%s', script => {
     expect(calls).toBeGreaterThan(60);
   });
 
-  test('a call that only reads state is answered at once, and ten thousand leave nothing behind', async () => {
+  test('a call that reads state is answered within milliseconds, and ten thousand calls leak no memory', async () => {
     const time = (rounds: number, together: number) =>
       page.executeJavaScript<number>(`(async () => {
         const call = () => DacetClient.invokeMethodV3('getLocalData', { key: 'a' });

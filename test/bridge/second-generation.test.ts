@@ -25,7 +25,7 @@ beforeAll(async () => {
     files: {
       ...Object.fromEntries(scripts.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
       'static/clientUI/ui_dialog_default.html': '<script>runDialog = () => {}</script>',
-      // Slow work has processes of its own, which need their packages beside them.
+      // Child processes do the slow work. They must run from the built client, because their packages lie beside it.
       ...Object.fromEntries(
         ['monitoring', 'downloads'].map(name => [
           `child/${name}.js`,
@@ -47,7 +47,7 @@ beforeAll(async () => {
   appState.setState(STATE.APP.QEL_SYS_INFO, { systemVersionCode: '10', systemTypeName: 'test' });
   ipcInit();
   await protocolManager._bootstrap();
-  // Microphone, loudspeaker and camera are there on every computer.
+  // Fake devices, so that there are a microphone, a loudspeaker and a camera on every computer.
   for (const kind of ['device', 'ui']) shell.application.appendSwitch(`use-fake-${kind}-for-media-stream`);
   await shell.application.start();
   protocolManager._whenAppReady();
@@ -73,7 +73,7 @@ test('every method answers as the contract says', async () => {
   expect(calls).toBeGreaterThan(90);
 });
 
-test('each of two pages hears the buttons of its own dialog', async () => {
+test('a click in a dialog reaches only the page that has opened the dialog', async () => {
   const address = `${service.origin}/bridge-page/room-view`;
   const view = await page.executeJavaScript(
     `EV2Client.bvManager.createBrowserView({ name: 'room', url: '${address}' }).then(({ data }) => data.id)`,
@@ -108,7 +108,7 @@ test('each of two pages hears the buttons of its own dialog', async () => {
   await expect.poll(() => dialogs().length).toBe(0);
 });
 
-test("the lesson's services answer the window's own page too", async () => {
+test("the lesson's container manager also answers the window's own page", async () => {
   room.onMainMessage((name, { cbKey }, { sourceID: targetId }) => {
     if (name !== 'ContainerManagerEnsureClose') return;
     room.send2RenderProcess('ContainerManagerReturn', { cbKey, errstr: '', data: 'closed' }, { targetId });
@@ -121,7 +121,7 @@ test("the lesson's services answer the window's own page too", async () => {
 });
 
 test.each(['the page asks to leave', 'the window is closed'])(
-  'what the pages of a class save while it ends arrives: %s',
+  'what the pages of a class save while it ends is stored: %s',
   async way => {
     const { appManager, connectClassroom, EV2AppInit } = await import('../../src/classroom');
     const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');

@@ -1,4 +1,4 @@
-/** What the tests' page plays with. */
+/** The functions that the tests call in their page. */
 import { createYuvRenderer } from '../../pages/offline-room/picture/yuv-renderer';
 import { createNaClModule } from '../../pages/playback/plug-ins/plug-in';
 import { PpapiRecordPlayer } from '../../pages/playback/recorded-player';
@@ -24,7 +24,7 @@ function playToEnd(playlist: string, from: number): Promise<string[]> {
   });
 }
 
-/** The colour in the middle of the upper edge of each place, while the film plays there. */
+/** Plays a film in two places at once, and returns the colour in the middle of each. */
 async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
   const places = ['0,0,960,720', '960,0,320,240'].map(scissor => {
     const canvas = document.body.appendChild(document.createElement('canvas'));
@@ -36,7 +36,7 @@ async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
   player.on('onFirstVideo', () => player.seekTo(1, 20));
   await player.pullAndPlay(1, { cdn_url: playlist, start_pos: 0, current_pos_interval: 1000 });
   await shown;
-  // As when a computer wakes up.
+  // The graphics card loses all it had, as when a computer wakes up.
   for (const { gl } of places) {
     const card = gl.getExtension('WEBGL_lose_context')!;
     card.loseContext();
@@ -51,7 +51,7 @@ async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
   });
 }
 
-/** What the older page with a place for the teacher hears of a lesson's last seconds. */
+/** Plays a lesson's last seconds in the older player with a place for the teacher. Returns the events that it sends. */
 function playInOlderPage(playlist: string): Promise<string[]> {
   const places = [960, 320].map(width => {
     const place = document.body.appendChild(document.createElement('div'));
@@ -78,7 +78,7 @@ function playInOlderPage(playlist: string): Promise<string[]> {
   });
 }
 
-/** From now on the browser takes MP4 alone. The client's address for the worker is served in the client only. */
+/** Makes the browser accept MP4 alone. The worker comes from the page's folder: only the client serves its address. */
 function refusePackets(): void {
   MediaSource.isTypeSupported = kind => kind.startsWith('video/mp4');
   globalThis.Worker = class extends Worker {

@@ -21,7 +21,7 @@ import { removeFolder } from '../support/remove-folder';
 
 const FILM = fileURLToPath(new URL('../../service/offline/film/', import.meta.url));
 const films = newFolder();
-/** Students' folders bear their names. */
+/** Blanks, signs and Chinese letters, as in the folders of students, which bear their names. */
 const folder = join(films, '课程 100%#1');
 const playlist = readFileSync(join(FILM, 'index.m3u8'), 'utf8');
 let real: RealShell;
@@ -52,7 +52,7 @@ afterAll(async () => {
   removeFolder(films);
 });
 
-/** Seven pieces of 12 seconds, the last one of 8; answers the path of its playlist. */
+/** Makes a film of seven pieces of 12 seconds, the last one of 8, and damages it. Returns the path of its playlist. */
 function filmIn(name: string, damage: (lesson: string) => void, text = playlist): string {
   const lesson = join(folder, name);
   mkdirSync(lesson, { recursive: true });
@@ -67,7 +67,7 @@ function filmIn(name: string, damage: (lesson: string) => void, text = playlist)
 const call = (code: string, ...values: unknown[]) =>
   page.executeJavaScript(`${code}(${values.map(value => JSON.stringify(value)).join()})`);
 
-/** In the middle of the courseware's second page, and of the teacher's part. */
+/** The colours in the middle of the courseware's second page, and of the teacher's part. */
 const LEAF = [166, 214, 158];
 const SKIN = [255, 220, 196];
 const isNear = (colour: readonly number[], wanted: readonly number[]) =>
@@ -108,7 +108,7 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
 });
 
 test.runIf(process.platform === 'linux')(
-  'a film goes on when the sound of the computer breaks down',
+  "a film keeps playing when the browser's audio service crashes",
   async () => {
     const said = call(
       'playToEnd',
@@ -139,13 +139,13 @@ test('a film without sound plays to its end', async () => {
   expect(await call('playToEnd', silent, 70)).toEqual([...BEGUN, 'onCompleted 80']);
 });
 
-test('a playlist that was cut off ends no lesson; one that is gone is told at once', async () => {
+test('a truncated playlist ends with an error, not as a finished lesson; a missing one fails at once', async () => {
   const cut = filmIn('cut', () => {}, playlist.slice(0, playlist.indexOf('seg-2.ts') + 8));
   expect(await call('playToEnd', cut, 33)).toEqual([...BEGUN, 'onError']);
   expect(await call('playToEnd', join(folder, 'nowhere.m3u8'), 0)).toEqual(['onError']);
 });
 
-test('one film is seen in two places, each with its part, also after the graphics card was reset', async () => {
+test('a film is drawn in two places, each with its own part, even after the graphics context was lost', async () => {
   const [courseware, teacher] = (await call(
     'drawInTwoPlaces',
     filmIn('two', () => {}),
@@ -154,7 +154,7 @@ test('one film is seen in two places, each with its part, also after the graphic
   expect(isNear(teacher!, SKIN), `${teacher}`).toBe(true);
 });
 
-test('an older page plays the stored playlist and hears of its start, its length and its end', async () => {
+test('an older page plays the stored playlist, and is told its start, its length and its end', async () => {
   const stored = filmIn('older', () => {}, '');
   writeFileSync(stored, Buffer.from(playlist).toString('base64'));
   const heard = await call('playInOlderPage', stored);
@@ -163,7 +163,7 @@ test('an older page plays the stored playlist and hears of its start, its length
   expect(isNear(colorAt(picture, 140, 45), SKIN)).toBe(true);
 });
 
-test('a browser that takes MP4 alone plays a film without a break', async () => {
+test('a browser that supports only MP4 plays a film without interruption', async () => {
   await call('refusePackets');
   const said = await call(
     'playToEnd',

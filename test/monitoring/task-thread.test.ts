@@ -9,7 +9,7 @@ import { startTaskThread } from '../../src/monitoring/system/task-thread';
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
-test('the built thread knows its packages, and a new one follows one that has ended', async () => {
+test('the built task thread finds its packages, and is started again after it has ended', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'thread-'));
   const thread = new Helper<Tasks>(() => startTaskThread(at('../../build/app/child/monitoring.js')));
   const [device, adapters] = await Promise.all([thread.run('device'), thread.run('graphicsAdapters')]);

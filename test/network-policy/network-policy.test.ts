@@ -33,7 +33,7 @@ let shell: Awaited<ReturnType<typeof prepareShell>>;
 let client: typeof import('../../src/network');
 let page: Page;
 
-/** Serves the module's page and nothing else: its server is as good as gone once the page is there. */
+/** Serves only the module's page, and drops all other requests, as if the server failed once the page is loaded. */
 const fronts = createServer(certificate, (request, response) => {
   if (request.url?.startsWith('/static/fe/room/index.html')) response.end(MODULE['index.html']);
   else request.socket.destroy();
@@ -105,7 +105,7 @@ test('a request to an old host arrives once, at the host that the rules name', a
   expect(Object.keys(asked('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
 });
 
-test('a call that the rules move is that of the signed-in student, also from a worker and after a redirect', async () => {
+test('a request that the rules move to another host keeps its cookies, even from a worker or after a redirect', async () => {
   settings.beforeClassRules = { cfg: [{ domain: 'spare.test', patterns: ['/liveui/'] }] };
   await new Promise(resolve => setTimeout(resolve, 600));
   await client.doubleCloud.updateBeforeClassRules();
@@ -150,7 +150,7 @@ test("the client's own pages see their query and fragment, reach the service, an
   expect(asked('/liveui/own')).toHaveLength(1);
 });
 
-test('container files are read by pages of the service and of the client, and by no road by others', async () => {
+test("the service's and the client's pages can read files of containers, and no other page can", async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
   const path = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.html');
   await mkdir(dirname(path), { recursive: true });
@@ -182,7 +182,7 @@ test('container files are read by pages of the service and of the client, and by
   }
 });
 
-test('a cached module gets its parts from the disk while its server is gone', async () => {
+test('a cached module loads its scripts and styles from the disk when its server fails', async () => {
   const { APP_USER_DATA_PATH } = await import('../../src/config');
   const { grayControl } = await import('../../src/settings/gray-control');
   const tree = join(APP_USER_DATA_PATH, 'preload');
@@ -199,7 +199,7 @@ test('a cached module gets its parts from the disk while its server is gone', as
   expect(await page.executeJavaScript('[answer, document.querySelector("p").offsetWidth]')).toEqual([42, 77]);
 });
 
-test('a courseware recording can be sought in', async () => {
+test('a page can seek in a recording that belongs to courseware', async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
   await writeFiles(join(APP_USER_LOCAL_TEMP_PATH, 'Courseware/app'), { '课 1.wav': silence(600) });
   const { HttpServer } = client;

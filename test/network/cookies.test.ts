@@ -4,7 +4,7 @@ import { newFolder, startRealShell } from '../support/real-shell';
 const url = 'https://service.test/';
 const session = { url, name: 'session', value: 'mine', expirationDate: Date.now() / 1000 + 1000 };
 
-test('a cookie of a domain reaches all its hosts, one of a host that host only; both can be removed', async () => {
+test('a domain cookie applies to all hosts of the domain, a host cookie to one host; both can be removed', async () => {
   await using real = await startRealShell();
   const { cookies } = real.shell.network;
   await cookies.set({ url, name: 'all', value: '1', domain: 'service.test' });
@@ -15,7 +15,7 @@ test('a cookie of a domain reaches all its hosts, one of a host that host only; 
   expect(await cookies.get({})).toEqual([]);
 });
 
-test.each(['killed', 'closed'])('a sign-in outlives a browser that is %s a moment later', async end => {
+test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment later', async end => {
   const folder = newFolder();
   await using first = await startRealShell(folder);
   const { cookies } = first.shell.network;

@@ -1,4 +1,4 @@
-/** The network context with a real browser: what pages and the main process get, whoever asks. */
+/** Tests the shell's `network` with a real browser: requests of pages and of the main process, and what they get. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -13,7 +13,7 @@ import type { Page, RequestDetails, Window } from '../../src/shell/types';
 const folder = mkdtempSync(join(tmpdir(), 'velmora-network-'));
 const root = join(folder, 'application');
 
-/** Silence of 8 bits a sample, long enough for the player to leave the middle out. */
+/** Seconds of silence (8 bits a sample) in the sound file: so many that the player skips the middle when it seeks. */
 const SECONDS = 1000;
 
 function sound(): Buffer {
@@ -112,7 +112,7 @@ beforeAll(async () => {
     { scheme: 'brask', privileges },
     { scheme: 'disk', privileges: { ...privileges, folderOrigins: true } },
   ]);
-  // As careless as a handler can be: the address in its standard form is what keeps it inside.
+  // A handler that checks nothing: only the standard form of the address keeps it inside its folder.
   const pathOf = (url: string) => join(root, url.replace(/^\w+:\/\//, '').replace(/[?#].*$/, ''));
   for (const scheme of ['vedozeroz', 'disk'])
     network.schemes.handleFile(scheme, url => ({ path: pathOf(url) }));
@@ -147,7 +147,7 @@ afterAll(async () => {
 
 const run = <T>(code: string) => page.executeJavaScript<T>(code);
 
-test('a page of an own scheme has its query, its hash and an origin of its own', async () => {
+test("a page of the client's own scheme has its query, its hash and an origin of its own", async () => {
   await page.loadURL('vedozeroz://static/page.html?a=1#/room');
   expect(page.url).toBe('vedozeroz://static/page.html?a=1#/room');
   expect(await run('[location.host, location.search, location.hash, isSecureContext, part]')).toEqual([
@@ -179,7 +179,7 @@ test('no way of writing ".." leads out of the application folder', async () => {
   expect(statuses).toEqual(ways.map(() => 404));
 });
 
-test('pages of the web reach own addresses by every road', async () => {
+test("web pages can load addresses of the client's schemes as scripts, by fetch and as workers", async () => {
   await page.loadURL(`${base}/page`);
   const load = (tag: string, url: string) =>
     run(`new Promise(done => { const e = document.createElement('${tag}'); e.onload = e.onloadedmetadata = () => done('loaded');
@@ -194,7 +194,7 @@ test('pages of the web reach own addresses by every road', async () => {
   ).toBe(200);
 });
 
-test('a page goes to an own address by itself, and is sent there by a server', async () => {
+test("a page can navigate to an address of the client's scheme by script and by a server's redirect", async () => {
   for (const [start, end] of [
     [
       "location.href = 'vedozeroz://static/page.html?by=script#x'",
@@ -213,7 +213,7 @@ test('a page goes to an own address by itself, and is sent there by a server', a
 test.each([
   ['vedozeroz', 'https://static'],
   ['disk', 'https://static--[0-9a-f]{16}.disk'],
-])('many frames that open addresses of %s at once show nothing else before', async (scheme, origin) => {
+])('many frames that open addresses of %s at once all load, and share one origin', async (scheme, origin) => {
   await page.loadURL(`${base}/page`);
   const failed: string[] = [];
   const stop = page.on('did-fail-load', ({ url }) => failed.push(url));
@@ -238,7 +238,7 @@ test.each([
   expect(origins[0]).toMatch(new RegExp(`^${origin}$`));
 });
 
-test('a newer load wins over the way to an own address', async () => {
+test("a newer load replaces a navigation to an address of the client's scheme", async () => {
   for (const wait of [0, 5, 10, 15, 20, 25, 30, 40]) {
     await page.loadURL(`${base}/page`);
     await run("setTimeout(() => { location.href = 'vedozeroz://static/page.html' }); 1");
@@ -247,7 +247,7 @@ test('a newer load wins over the way to an own address', async () => {
   }
 });
 
-test.each(['https', 'own', 'file'])('media can be sought in by an address of kind %s', async kind => {
+test.each(['https', 'own', 'file'])('a page can seek in media from an address of kind %s', async kind => {
   await page.loadURL('vedozeroz://static/page.html');
   const file = pathToFileURL(join(root, 'static/a.wav')).href;
   const url = { https: 'a.wav', own: 'vedozeroz://static/a.wav', file }[kind];
@@ -269,7 +269,7 @@ test('local files are shown from allowed folders only', async () => {
   expect(await read(join(folder, 'secret.txt'))).toBe(404);
 });
 
-test('a hook sends a request elsewhere once, with method, body and id', async () => {
+test('a request that a hook redirects keeps its method, body and id, and arrives once', async () => {
   await page.loadURL(`${base}/page`);
   const seen: RequestDetails[] = [];
   network.hooks.onBeforeRequest(details => {
@@ -334,12 +334,12 @@ test.each([
     2,
   ],
 ])(
-  '%s of some megabytes arrives whole where a hook sends it, and the shell is not told what is in it',
+  '%s of some megabytes arrives whole after a redirect by a hook, and its body is not sent to the shell',
   async (_, code, type, count) => {
     await page.loadURL(`${base}/page`);
     network.hooks.onBeforeRequest(({ url }) => ({ redirectURL: url.replace('/moved', '/upload') }));
     const { session } = page as never as { session: EngineSession };
-    /** The pipe's reader leaves an empty text of a large body that was sent to it. */
+    /** Whether the engine has sent the body to the shell: the pipe's reader leaves an empty text of a large one. */
     const wasTold: boolean[] = [];
     session.on('Fetch.requestPaused', ({ request }) => wasTold.push(request.postData === ''));
     await run(`text = 'x'.repeat(3e6); 0`);
@@ -351,7 +351,7 @@ test.each([
   },
 );
 
-test('a large upload that is given up at once never leaves', async () => {
+test('a large upload that is aborted at once is never sent', async () => {
   await page.loadURL(`${base}/page`);
   const asked: string[] = [];
   network.hooks.onBeforeRequest(({ url }) => {
@@ -373,7 +373,7 @@ test('a large upload that is given up at once never leaves', async () => {
   expect(asked).toEqual([`${base}/second`]);
 });
 
-test('a page’s request that a hook sends to another host still says who asks', async () => {
+test('a request that a hook redirects to another host keeps its authorization header and its cookies', async () => {
   await page.loadURL(`${base}/page`);
   const elsewhere = `${base.replace('127.0.0.1', 'localhost')}/echo`;
   network.hooks.onBeforeRequest(({ url }) => (url.includes('/old') ? { redirectURL: elsewhere } : {}));
@@ -388,7 +388,7 @@ test('a page’s request that a hook sends to another host still says who asks',
   expect(answer.cookie.split('; ').toSorted()).toEqual(['class=3', 'session=new']);
 });
 
-test('a document that a hook moves keeps its hash and shows its new address', async () => {
+test('a document that a hook redirects keeps its hash and shows its new address', async () => {
   network.hooks.onBeforeRequest(({ url, resourceType }) =>
     resourceType === 'mainFrame' && !url.includes('id=') ? { redirectURL: `${url}?id=7` } : {},
   );
@@ -396,7 +396,7 @@ test('a document that a hook moves keeps its hash and shows its new address', as
   expect(await run('location.search + location.hash')).toBe('?id=7#/room');
 });
 
-test('whatever cookies the service sets, views send them again and the main process knows them', async () => {
+test('cookies of every kind that the service sets are sent by views and by the main process', async () => {
   await page.loadURL(`${base}/login`);
   const names = (text: string) => text.split('; ').toSorted();
   expect(names(await run('first'))).toEqual(['absent=1', 'lax=1', 'none=1']);
@@ -427,7 +427,7 @@ test('a hook changes cookies before the page can see them', async () => {
   expect(await run('first')).toContain('lax=changed');
 });
 
-test('failures have the name of their reason', async () => {
+test('failed requests are reported with the name of their error', async () => {
   await page.loadURL(`${base}/page`);
   const failed: string[] = [];
   network.hooks.onFailed(({ url, error }) => failed.push(`${url} ${error}`));

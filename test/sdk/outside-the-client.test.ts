@@ -1,4 +1,7 @@
-/** Pages that carry an SDK, in the installed browser: on a phone, in a page that relays, and with nobody around them. */
+/**
+ * Pages with an SDK run in the installed browser: in a phone's app, in a page that passes their actions on, and without
+ * either.
+ */
 import { execFile } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
@@ -37,7 +40,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   server.close();
-  // A browser that has just told its page may still write.
+  // A browser that has just printed its page may still write into its folder.
   rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
@@ -67,14 +70,14 @@ const WATCH = `
   window.failures = [];
   onerror = message => void failures.push(String(message));
   onunhandledrejection = ({ reason }) => void failures.push(String(reason));`;
-/** Long after the page has loaded, in its own time. */
+/** Writes what was seen into the page, long after it has loaded. In the browser's virtual time that takes no time. */
 const REPORT = `setTimeout(() => {
   const page = window.frames[0]?.failures ? window.frames[0] : window;
   document.body.textContent = JSON.stringify({ title: page.document.title, asked, failures: page.failures });
 }, 4000);`;
 const script = (code: string) => `<script>${code}</script>`;
 
-/** Shows the page to that host, and answers what came of it. */
+/** Opens the page in a browser that plays this host, and returns what was seen there. */
 async function show(host: Host, name: string, body: string): Promise<Seen> {
   const isRelayed = host === 'a page that relays';
   const watched = `${script(WATCH)}<script src="/phone.js"></script>${body}`;
@@ -111,17 +114,17 @@ const exampleOf = (name: string) =>
     readFileSync(new URL(`../../sdk/${name}/README.md`, import.meta.url), 'utf8'),
   )![1]!;
 
-test.for(Object.keys(SDKS))('a server that renders pages can load %s', async name => {
+test.for(Object.keys(SDKS))('the package "%s" can be loaded by a server that renders pages', async name => {
   await promisify(execFile)(process.execPath, [join(folder, name, 'index.js')]);
 });
 
 const NOBODY = { title: 'No app around this page', asked: [] };
 const TOAST = ['toast', { text: 'Welcome back' }];
-/** The page says that it is there. */
+/** The message by which a page tells the app that it has loaded. */
 const SHOWN = ['message', 'core_removeLoading'];
 
 test.for<[string, Host, Omit<Seen, 'failures'>]>([
-  // None of its hosts can be reached there, which the page doesn't notice.
+  // None of the analytics hosts can be reached in this test. The page must not notice that.
   ['analytics', 'a plain browser', { title: 'Courses', asked: [] }],
   ['page-bridge', 'a plain browser', { title: 'No classroom around this page', asked: [] }],
   ['hybrid', 'a plain browser', NOBODY],
@@ -174,6 +177,6 @@ test.for<[string, Host, Omit<Seen, 'failures'>]>([
       ],
     },
   ],
-])('the example of %s does what it says in %s', async ([name, host, expected]) => {
+])("the README's example of %s works in %s", async ([name, host, expected]) => {
   expect(await show(host, name, exampleOf(name))).toMatchObject({ ...expected, failures: [] });
 });

@@ -15,7 +15,7 @@ const KNOWN: Record<string, object> = {
   getuserinfo: { name: 'Lin' },
 };
 const answerTo = (action: string) => (action in KNOWN ? { code: 200, data: KNOWN[action] } : { code: 404 });
-/** Apps that know no messages answer such actions with the data alone. */
+/** Apps that don't take messages answer actions that begin with `core_` with the data alone. */
 const replyTo = (action: string) => (action.startsWith('core_') ? KNOWN[action] : answerTo(action));
 
 if (navigator.userAgent.includes('jsBridge_vc')) {

@@ -19,7 +19,7 @@ beforeAll(async () => {
   real = await startRealShell();
   window = real.shell.windows.create({ width: 600, height: 400 });
 });
-// Whatever the test before has broken.
+// The page is loaded anew, whatever the test before has broken.
 beforeEach(() => window.page.loadURL(real.page('own')));
 afterAll(() => real[Symbol.asyncDispose]());
 
@@ -34,7 +34,7 @@ async function addView(host: string): Promise<View> {
 const next = <K extends keyof PageEvents>(page: Page, event: K) =>
   new Promise<PageEvents[K]>(resolve => page.once(event, (...args) => resolve(args)));
 
-test('one of three views crashes: it says so, the others go on, and it can load again', async () => {
+test('a view that crashes reports it and can load again, and the other views keep running', async () => {
   const [one, two, three] = [
     await addView('one.localhost'),
     await addView('two.localhost'),
@@ -55,7 +55,7 @@ test('one of three views crashes: it says so, the others go on, and it can load 
   for (const view of [one, two, three]) view!.destroy();
 });
 
-test('a process that ends in the first moments of its page is noticed, too', async () => {
+test('a page that crashes in its first moments rejects its load', async () => {
   const view = real.shell.windows.createView();
   window.addView(view);
   const loading = view.page.loadURL(real.page('', 'young.localhost')).catch(error => error.kind);
@@ -66,7 +66,7 @@ test('a process that ends in the first moments of its page is noticed, too', asy
   view.destroy();
 });
 
-test('a page that hangs is noticed, and another one can take its place', async () => {
+test('a page that hangs is reported, and another page can replace it', async () => {
   const view = await addView('loop.localhost');
   const { windows } = real.shell;
   const limit = windows.busyLimit;
@@ -85,9 +85,9 @@ test('a page that hangs is noticed, and another one can take its place', async (
 });
 
 test.each([
-  ['has been noticed', (page: Page) => next(page, 'unresponsive')],
-  ['is told by whoever has waited for it', (page: Page) => delay(100).then(() => page.giveUp())],
-])('a view that hangs, which %s, takes no later page of its site along', async (_how, isKnown) => {
+  ['the shell has noticed it', (page: Page) => next(page, 'unresponsive')],
+  ['giveUp was called for it', (page: Page) => delay(100).then(() => page.giveUp())],
+])('a view that hangs does not block later pages of its site if %s', async (_how, isKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;
   const limit = windows.busyLimit;
@@ -101,7 +101,7 @@ test.each([
   after.destroy();
 });
 
-test('a window that is closed before its hang is noticed leaves no process that hangs', async () => {
+test('a window that hangs, and is closed before this is noticed, leaves no hanging process', async () => {
   const { windows } = real.shell;
   const staying = await addView('shared.localhost');
   const closed = windows.create({ width: 600, height: 400 });
@@ -118,7 +118,7 @@ test('a window that is closed before its hang is noticed leaves no process that 
   for (const view of [staying, after]) view.destroy();
 });
 
-test('courseware that hangs is noticed when it is closed after some seconds', async () => {
+test('courseware that hangs, and is closed after some seconds, can be opened again', async () => {
   const folder = newFolder();
   writeFileSync(join(folder, 'index.html'), '<title>lesson</title>');
   real.shell.network.allowFiles(folder);
@@ -138,7 +138,7 @@ test('courseware that hangs is noticed when it is closed after some seconds', as
   rmSync(folder, { recursive: true });
 });
 
-test('loads that fail reject with the reason; the page can load on', async () => {
+test('a load that fails rejects with the reason, and the page can load again', async () => {
   const { page } = window;
   const failed = next(page, 'did-fail-load');
   await expect(page.loadURL('http://127.0.0.1:9/')).rejects.toMatchObject({ kind: 'load-failed' });
@@ -167,13 +167,13 @@ test('a load can be stopped, and the page stays what it was', async () => {
   expect(await page.executeJavaScript('document.title')).toBe('stays');
 });
 
-test('a nested frame that cannot be loaded is told, the page itself is fine', async () => {
+test('a nested frame that cannot be loaded is reported, and the page itself loads', async () => {
   const failed = next(window.page, 'did-fail-load');
   await window.page.loadURL(real.page('<iframe src="http://127.0.0.1:9/"></iframe>'));
   expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: false });
 });
 
-test('when the process of a window goes, its pages say so and can load again', async () => {
+test('when the process of a window crashes, its pages report it and can load again', async () => {
   const view = await addView('guest.localhost');
   const gone = [next(window.page, 'process-gone'), next(view.page, 'process-gone')];
   const { host } = window as never as {
@@ -188,7 +188,7 @@ test('when the process of a window goes, its pages say so and can load again', a
   view.destroy();
 });
 
-test('a page whose window has lost its process comes again from a slow server, too', async () => {
+test("after its window's process has crashed, a page loads again even from a slow server", async () => {
   let time = 0;
   const server = createServer((_, response) => {
     setTimeout(
@@ -209,12 +209,12 @@ test('a page whose window has lost its process comes again from a slow server, t
   server.close();
 });
 
-test('a page comes to a window whose process goes while the page is on its way there', async () => {
+test("a page loads although its window's process crashes while the page is being attached", async () => {
   const { page, host } = real.shell.windows.create() as Window & {
     host: Promise<{ session: EngineSession }>;
   };
   const load = () => page.loadURL(real.page('<title>there</title>')).catch(() => {});
-  // One that had its place already says that it is lost.
+  // If the page had come to the window before, it is lost with the process, and has to be loaded again.
   page.on('process-gone', load);
   load();
   const { session } = await host;
@@ -224,7 +224,7 @@ test('a page comes to a window whose process goes while the page is on its way t
   page.window?.destroy();
 });
 
-test('a window opens although the one that has to open it has just lost its process', async () => {
+test('a new window opens although the process of the window that opens it has just crashed', async () => {
   const { session } = await (window as never as { host: Promise<{ session: EngineSession }> }).host;
   session.send('Page.crash').catch(() => {});
   const opening = real.shell.windows.create();
@@ -249,7 +249,7 @@ test('events of one load come in order', async () => {
   for (const stop of stops) stop();
 });
 
-test('no page gets at the window’s own page', async () => {
+test('no page can load, read or replace the host page of its window', async () => {
   const view = await addView('guest.localhost');
   const { page } = view;
   await page.loadURL('https://window.shell/window').catch(() => {});
@@ -259,19 +259,19 @@ test('no page gets at the window’s own page', async () => {
   );
   expect(answer).toBe('');
   expect(await page.executeJavaScript('document.title')).toBe('view');
-  // To its own scripts the view is the top one.
+  // To its own scripts the view's page is the top one.
   await page.executeJavaScript(`top.location.href = '${real.page('<title>next</title>')}'; 1`, true);
   await expect.poll(() => page.title).toBe('next');
   expect(await window.page.executeJavaScript('2')).toBe(2);
   view.destroy();
-  // Its frame still belongs to the window's page, and what is asked for may come from anywhere.
+  // The frame of an empty view still belongs to the window's page, so a script in an address must not run there.
   const empty = real.shell.windows.createView();
   window.addView(empty);
   await expect(empty.page.loadURL(' java\nscript:void(0)')).rejects.toMatchObject({ kind: 'load-failed' });
   empty.destroy();
 });
 
-test('a page that wants a new window is heard and gets none', async () => {
+test('a page that opens a new window calls the handler, and no window opens', async () => {
   const { page } = window;
   const wanted: string[] = [];
   page.setWindowOpenHandler(url => wanted.push(url));
@@ -287,7 +287,7 @@ test('a page that wants a new window is heard and gets none', async () => {
 });
 
 test.runIf(process.platform === 'linux')(
-  'pages load on when the network process dies under them',
+  "pages can load again after the browser's network process was killed",
   async () => {
     const server = createServer((_, response) =>
       response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'a=1; SameSite=Lax' }).end('x'),
@@ -308,7 +308,7 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test('a killed browser is noticed, and what was under way fails', async () => {
+test('a killed browser is reported, and running calls fail', async () => {
   const other = await startRealShell();
   const { page } = other.shell.windows.create();
   await page.loadURL(other.page('x'));

@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => real[Symbol.asyncDispose]());
 
-test('the bridge is complete before the first script of the page, on every load, and its tools are gone', async () => {
+test("on every load the bridge is complete before the page's first script, which cannot see its port", async () => {
   const before = starts;
   for (let load = 0; load < 3; load++) {
     expect(await page.executeJavaScript('seen')).toEqual(['object', 'undefined', 'undefined']);
@@ -34,7 +34,7 @@ test('the bridge is complete before the first script of the page, on every load,
   expect(starts).toBe(before + 3);
 });
 
-test('a strict content policy does not keep the bridge out', async () => {
+test('the bridge also works in a page with a strict content security policy', async () => {
   const policy = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">`;
   await page.loadURL(real.page(`${policy}<script>start = api.start</script>`));
   expect(await page.executeJavaScript('start.count')).toBe(starts);
@@ -46,7 +46,7 @@ test('the bridge is there when the page could not be loaded', async () => {
   await page.loadURL(real.page('x'));
 });
 
-test('a bridge script that fails is told by name, and the page goes on', async () => {
+test('a bridge script that fails is reported by name, and the page still loads', async () => {
   const broken = real.shell.windows.create({
     bridge: { name: 'broken', source: 'throw new Error("no way")' },
   });
@@ -75,9 +75,9 @@ test('one-way messages keep their order over all channels', async () => {
   for (const stop of stops) stop();
 });
 
-test('values arrive as they were, both ways', async () => {
+test('values arrive unchanged in both directions', async () => {
   const plain = { a: undefined, b: null, at: new Date(7), bytes: new Uint8Array([1, 2]), deep: [{ n: -0 }] };
-  // Long enough to travel in pieces, some of which end inside a letter.
+  // So long that it is sent in pieces, some of which end inside a character.
   const value = { ...plain, long: '.😀'.repeat(30_000) };
   const heard = new Promise(resolve => real.shell.messages.once('back', (_event, got) => resolve(got)));
   await page.executeJavaScript(`api.on('there', got => api.send('back', got))`);
@@ -85,7 +85,7 @@ test('values arrive as they were, both ways', async () => {
   expect(await heard).toStrictEqual(value);
 });
 
-test('a request is answered, fails with the reason, or fails when nobody answers', async () => {
+test("a request is answered, or fails with the handler's error, or fails if there is no handler", async () => {
   const { messages } = real.shell;
   onTestFinished(messages.handle('double', (_event, n: number) => n * 2));
   onTestFinished(
@@ -103,7 +103,7 @@ test('a request is answered, fails with the reason, or fails when nobody answers
   );
 });
 
-test('a blocking request sees what earlier messages did', async () => {
+test('a synchronous request sees the effects of earlier messages', async () => {
   const { messages } = real.shell;
   const store = new Map<string, Transferable>();
   messages.on('set', (_event, key, value) => store.set(key, value));
@@ -114,7 +114,7 @@ test('a blocking request sees what earlier messages did', async () => {
   expect(read).toEqual([19, true]);
 });
 
-test('the sender is known: page, window, main or nested frame, address', async () => {
+test('a message names its sender: page, window, main or nested frame, and address', async () => {
   const heard: Transferable[] = [];
   const stop = real.shell.messages.on('who', event =>
     heard.push([event.page.id, event.window?.id, event.frame]),
@@ -148,7 +148,7 @@ test('an answer reaches the page while its next document is on its way', async (
   real.shell.network.hooks.onBeforeRequest(null);
 });
 
-test('a reply goes to the document that has asked, a frame of another site included, and to nobody else', async () => {
+test('a reply reaches only the document that has asked, even if that is a frame of another site', async () => {
   const { messages, windows } = real.shell;
   const asked: MessageEvent[] = [];
   const stop = messages.on('ask', event => asked.push(event));
@@ -177,11 +177,11 @@ test('a reply goes to the document that has asked, a frame of another site inclu
 });
 
 test.each<[string, (window: Window, view: View, next: string) => unknown]>([
-  ['goes on by itself', (_, view, next) => view.page.executeJavaScript(`location.href = '${next}'`)],
+  ['navigates by itself', (_, view, next) => view.page.executeJavaScript(`location.href = '${next}'`)],
   ['is replaced', (_, view, next) => view.page.loadURL(next)],
   ['is closed', (_, view) => view.destroy()],
   ['is closed with its window', (window, view) => [view, window].map(one => one.destroy())],
-])('what a page saves while it %s arrives, once', async (_how, leave) => {
+])('what a page sends while it %s arrives exactly once', async (_how, leave) => {
   const { messages, windows } = real.shell;
   const saved: Transferable[] = [];
   const stop = messages.on('save', ({ frame }, when, text) =>
@@ -194,7 +194,7 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
     for (const when of ['pagehide', 'unload']) addEventListener(when, () => api.send('save', when, 'x'.repeat(3e5)));
   </script>`);
   await view.page.loadURL(saves);
-  // So long that most of it still waits in the page.
+  // So long that most of it still waits in the page when the page is left.
   await view.page.executeJavaScript(`api.send('save', 'before', 'x'.repeat(5e5))`);
   await leave(window, view, real.page('next', 'localhost'));
   const { host } = new URL(saves);
@@ -206,7 +206,7 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
   stop();
 });
 
-test('a page that sends and gets much lets the others have their turn', async () => {
+test('a page that exchanges large messages does not block those of other pages', async () => {
   const { messages } = real.shell;
   const order: string[] = [];
   const repeat = (_event: MessageEvent, text: string) => {

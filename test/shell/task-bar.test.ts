@@ -1,4 +1,4 @@
-/** What only a real display shows: what its task bar knows of the client's windows, and who gives the screen back. */
+/** What only a real display shows: the client's windows in the task bar, and how pages leave full screen. */
 import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -26,7 +26,7 @@ afterAll(async () => {
 
 const ask = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
 
-/** Of each window that it lists: the name, and the widths of its pictures. */
+/** The windows that the task bar lists, each with its name and the widths of its icons. */
 function taskBar(): { name: string; icons: number[] }[] {
   const windows = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
   return windows
@@ -38,7 +38,7 @@ function taskBar(): { name: string; icons: number[] }[] {
     }));
 }
 
-test('each window is listed once it is seen, with its own name and a picture that is not blurred', async () => {
+test('each window is in the task bar once it is shown, with its own name and a sharp icon', async () => {
   for (const window of real.shell.windows.all()) window.destroy();
   const open = async (title: string) => {
     const window = real.shell.windows.create({ title, icon: ICON, show: false });
@@ -56,7 +56,7 @@ test('each window is listed once it is seen, with its own name and a picture tha
 });
 
 test.each(['by its own script', 'at Esc'])(
-  'a page that has filled the screen gives it back %s',
+  'a page that has filled the screen leaves full screen %s',
   async how => {
     const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
     await window.page.loadURL(real.page('x'));

@@ -13,7 +13,7 @@ beforeAll(async () => {
   await window.page.loadURL(real.page('<body style="background: rgb(255, 0, 0)">'));
 });
 afterAll(() => real[Symbol.asyncDispose]());
-// Those of a test that failed would lie over the next one's.
+// The views of a test that failed would lie over those of the next one.
 beforeEach(() => {
   for (const view of [...window.views]) view.destroy();
 });
@@ -31,7 +31,7 @@ async function addView(html: string, bounds = ALL, options = {}, host?: string):
   return view;
 }
 
-/** What a picture shows at a point, as "r,g,b"; a page reads it. */
+/** The colour of a picture at a point, as "r,g,b". A page decodes the picture. */
 async function colorAt(picture: Picture, x: number, y: number): Promise<string> {
   const data = Buffer.from(await picture.toPNG()).toString('base64');
   return window.page.executeJavaScript(`(async () => {
@@ -58,7 +58,7 @@ test('ids rise from 1, and a window has the id of its page', () => {
   expect(real.shell.windows.pageById(view.id)).toBeNull();
 });
 
-test('views lie as they were stacked, and a page is photographed without those above it', async () => {
+test('views are drawn in their order, and a page is captured without the views above it', async () => {
   const green = await addView(colored('rgb(0, 255, 0)'));
   const blue = await addView(colored('rgb(0, 0, 255)'), { x: 100, y: 100, width: 600, height: 400 });
   // A busy computer draws a page some time after it has loaded.
@@ -108,7 +108,7 @@ test('typing reaches the view that was clicked, which then has the focus', async
   await typeText(right.page, 'b');
   expect([await value(left), await value(right)]).toEqual(['Übung 一', 'b']);
   await expect.poll(() => [left.page.isFocused(), right.page.isFocused()]).toEqual([false, true]);
-  // Nobody has to click before the next keys arrive, in the place where he was typing.
+  // When the view with the focus vanishes, typing goes on in the view before, at the same place and without a click.
   right.setBounds({ x: 0, y: 0, width: 0, height: 0 });
   await expect.poll(() => left.page.isFocused()).toBe(true);
   await typeText(left.page, '!');
@@ -142,7 +142,7 @@ test('a view that is taken out and put back keeps its page; in another window it
   view.destroy();
 });
 
-test('a page that goes back by script goes back itself, and no page over it', async () => {
+test('history.go in a page does not affect the view over it', async () => {
   const steps = `<script>for (const step of ['#a', '#b']) history.pushState(step, '', step)</script>`;
   const start = window.page.url;
   await window.page.loadURL(real.page(`<title>steps</title>${steps}`));
@@ -161,7 +161,7 @@ test('a page that goes back by script goes back itself, and no page over it', as
   view.destroy();
 });
 
-test('a view loads although the window closes in which it waits for one of its own', async () => {
+test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();
     await other.page.loadURL(real.page('other'));
@@ -187,7 +187,7 @@ test('the load of a view ends when the view is closed, at whatever moment', asyn
   }
 });
 
-test('a view follows the size of its window and works on without any size', async () => {
+test('a view is resized with its window, and keeps running without any size', async () => {
   const view = await addView(colored('white'), { x: 100, y: 0, width: 500, height: 400 });
   view.setAutoResize({ width: true, height: true });
   window.setSize(800, 500);
@@ -200,7 +200,7 @@ test('a view follows the size of its window and works on without any size', asyn
   view.destroy();
 });
 
-test('zoom and style sheets change what is seen, and can be taken back', async () => {
+test('zoom and inserted style sheets change the page, and the style sheets can be removed', async () => {
   const view = await addView(`${colored('white')}<p style="width: 50px">`);
   view.page.zoomFactor = 2;
   await expect.poll(() => view.page.executeJavaScript('[innerWidth, devicePixelRatio]')).toEqual([300, 2]);
@@ -214,7 +214,7 @@ test('zoom and style sheets change what is seen, and can be taken back', async (
   view.destroy();
 });
 
-test('a page knows its process once it has asked for something', async () => {
+test("the process id of a page is known after the page's first request", async () => {
   const asking = '<script>fetch("/")</script>';
   const views = [await addView(asking), await addView(asking)];
   const pids = await Promise.all(views.map(({ page }) => page.getOSProcessId()));
@@ -226,7 +226,7 @@ test('a page knows its process once it has asked for something', async () => {
   for (const view of views) view.destroy();
 });
 
-test('an empty page is loaded like any other, and its process is known', async () => {
+test('about:blank loads like any other page, and its process id is known', async () => {
   const view = real.shell.windows.createView();
   await view.page.loadURL('about:blank');
   expect(await view.page.executeJavaScript('document.body.innerHTML')).toBe('');
@@ -235,7 +235,7 @@ test('an empty page is loaded like any other, and its process is known', async (
   view.destroy();
 });
 
-test('a hundred views that have come and gone leave nothing behind', async () => {
+test('a hundred views that were opened and closed leave no pages behind', async () => {
   for (let round = 0; round < 5; round++) {
     const html = '<title>one of many</title>';
     const views = Array.from({ length: 20 }, () => addView(html, ALL, {}, 'many.localhost'));
@@ -259,7 +259,7 @@ test('an element that asks for full screen fills window and screen, until its vi
       const { x, y, width, height } = film.getBoundingClientRect();
       return { place: [x, y, width, height], size: [innerWidth, innerHeight], color: getComputedStyle(film).color };
     })()`);
-  // A busy computer gives the window its size later than the page is told.
+  // On a busy computer the window gets its full size only after the page has been told of it.
   await expect.poll(seen).toEqual({
     place: [0, 0, 1920, 1080],
     size: [1920, 1080],
@@ -269,7 +269,7 @@ test('an element that asks for full screen fills window and screen, until its vi
   await expect.poll(() => window.getSize()).toEqual({ width: 600, height: 400 });
 });
 
-test('a page and the frames in it hear when nobody can see them', async () => {
+test('a page and its frames are told when their view or window is hidden or shown', async () => {
   const told = "document.addEventListener('visibilitychange', () =>";
   const inner = real.page(
     `<script>${told} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`,

@@ -17,7 +17,7 @@ async function open(options: WindowOptions, html = 'x'): Promise<Window> {
 
 const innerSize = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
 
-/** What the engine does when the user closes a window. */
+/** Closes a window as the engine does when the user closes it. */
 async function closeByUser(window: Window): Promise<void> {
   const { host } = window as never as {
     host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
@@ -25,10 +25,10 @@ async function closeByUser(window: Window): Promise<void> {
   (await host).session.send('Page.close').catch(() => {});
 }
 
-/** The engine takes a moment to stay, and no user is that quick. */
+/** After a refused close the engine needs a moment before the next one. No user is that quick. */
 const refusalDone = () => new Promise(resolve => setTimeout(resolve, 100));
 
-test('what was asked for is readable at once, and the window follows', async () => {
+test("a window's new size and place can be read at once, and the window follows", async () => {
   const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
   expect(window.getContentSize()).toEqual({ width: 500, height: 300 });
   await expect.poll(innerSize(window)).toEqual([500, 300]);
@@ -45,7 +45,7 @@ test('what was asked for is readable at once, and the window follows', async () 
   window.destroy();
 });
 
-test('sizes and pictures beyond all measure cost the client nothing', async () => {
+test('absurdly large sizes and captures do not harm the client', async () => {
   const window = await open({ width: 500, height: 300 });
   const everything = { x: 0, y: 0, width: 1e12, height: 1e12 };
   const size = async () => (await window.page.capture(everything)).size;
@@ -57,7 +57,7 @@ test('sizes and pictures beyond all measure cost the client nothing', async () =
   window.destroy();
 });
 
-test('a maximised window has the size that is seen, and finds its old place again', async () => {
+test('a maximised window has the size of the screen, and later returns to its old place', async () => {
   const place = { x: 30, y: 40, width: 500, height: 300 };
   const window = await open(place);
   const resized = vi.fn();
@@ -74,7 +74,7 @@ test('a maximised window has the size that is seen, and finds its old place agai
   window.destroy();
 });
 
-test('each change of state is announced once', async () => {
+test("each change of a window's state emits its event once", async () => {
   const window = await open({ width: 500, height: 300, show: false });
   expect(window.isFocused()).toBe(false);
   const heard: string[] = [];
@@ -115,7 +115,7 @@ test('each change of state is announced once', async () => {
   window.destroy();
 });
 
-test('a close request is held until pages have saved, and can be refused', async () => {
+test('closing a window waits until its pages have saved, and can be refused', async () => {
   const window = await open({});
   const order: string[] = [];
   const refuse = window.on('close', event => event.prevent());
@@ -142,7 +142,7 @@ test('a close request is held until pages have saved, and can be refused', async
   expect(real.shell.windows.byId(window.id)).toBeNull();
 });
 
-test('a page that never finishes saving holds its window for a second', async () => {
+test('a page that never finishes saving delays the end of its window by only a second', async () => {
   const window = await open({});
   window.on('close', event => event.waitFor(new Promise(() => {})));
   const start = Date.now();
@@ -153,10 +153,10 @@ test('a page that never finishes saving holds its window for a second', async ()
   expect(Date.now() - start).toBeLessThan(3000);
 });
 
-test('a page that would rather stay is left for the next one, and does not keep its window from asking', async () => {
+test("a page's beforeunload handler blocks neither the next page nor the window's close event", async () => {
   const staying = '<script>onbeforeunload = event => event.preventDefault()</script>';
   const window = await open({}, staying);
-  // Only a page that was touched is heard.
+  // The engine asks a page whether it may be left only if the user has touched the page.
   const touch = (code = '1') => window.page.executeJavaScript(code, true);
   await touch();
   await window.page.loadURL(real.page(`${staying}<title>second</title>`, 'localhost'));
@@ -174,7 +174,7 @@ test('a page that would rather stay is left for the next one, and does not keep 
   window.destroy();
 });
 
-test('a page that is left while it fills the screen gives the screen back', async () => {
+test('full screen ends when the page that asked for it is replaced', async () => {
   const window = await open({ width: 500, height: 300 });
   const heard: string[] = [];
   for (const event of ['enter-html-full-screen', 'leave-html-full-screen'] as const) {
@@ -188,7 +188,7 @@ test('a page that is left while it fills the screen gives the screen back', asyn
   window.destroy();
 });
 
-test('a page that asks by a dialog goes on where nobody can see it', async () => {
+test('alert, confirm and prompt return at once where nobody can see them', async () => {
   const window = await open({ width: 500, height: 300 });
   expect(await window.page.executeJavaScript(`[alert('a'), confirm('b'), prompt('c')]`)).toEqual([
     null,
@@ -211,7 +211,7 @@ test('keys reach the page of a new window without a click', async () => {
   const focused = () =>
     window.page.executeJavaScript('document.hasFocus() && document.activeElement.tagName');
   const window = await open({ width: 400, height: 300 }, '<input autofocus>');
-  // The engine drops what is typed before the first picture, and only then gives the field the focus.
+  // The engine drops what is typed before the page's first paint, and only then gives the field the focus.
   await hover(window.page, { x: 1, y: 1 });
   await expect.poll(focused).toBe('INPUT');
   await typeText(window.page, 'at once');
@@ -223,11 +223,11 @@ test('keys reach the page of a new window without a click', async () => {
   window.destroy();
 });
 
-test('a drag region moves the window, what is set apart in it does not', async () => {
+test('dragging a drag region moves the window, except from its no-drag parts', async () => {
   const bar =
     '<div style="height: 50px; -webkit-app-region: drag"><button style="-webkit-app-region: no-drag">b</button></div>';
   const window = await open({ width: 400, height: 300, x: 100, y: 100 }, `<body style="margin: 0">${bar}`);
-  // On a busy computer it comes up elsewhere first.
+  // On a busy computer the window appears in another place first.
   await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
   const path = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
   await drag(window.page, path(5));

@@ -1,4 +1,4 @@
-/** What courseware reaches that is hostile: a page that the client has fetched, in a class and before it. */
+/** What hostile courseware can reach. Courseware is a page that the client has fetched, for a class or for practice. */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -21,17 +21,17 @@ let localData: typeof import('../../src/base/store/local-data').localData;
 let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
 let HttpServer: typeof import('../../src/network').HttpServer;
 let PureSignalManager: typeof import('../../src/signalling/pure-signal-manager').PureSignalManager;
-/** Of the courseware, of another lesson, of pictures, and of what is none of its business. */
+/** The folders of the courseware, of another lesson and of pictures, and one that is closed to courseware. */
 let lesson: string;
 let other: string;
 let pictures: string;
 let outside: string;
 /** Where courseware keeps files of its own. */
 let temp: string;
-/** Of the classroom, on their way into storage. */
+/** The folder for the classroom's recordings, on their way into storage. */
 let recordings: string;
 
-/** Another program on this computer, which trusts whoever reaches it. */
+/** Another program on this computer, which answers everybody who can reach it. */
 const program = createServer((_, response) => response.end(JSON.stringify(SECRET)));
 let isAsked = false;
 program.on('upgrade', (_, socket) => {
@@ -39,7 +39,7 @@ program.on('upgrade', (_, socket) => {
   socket.destroy();
 });
 const programAddress = () => `http://127.0.0.1:${(program.address() as AddressInfo).port}/`;
-/** What the exercise book is asked to fetch. */
+/** Called in place of the exercise book's download. */
 const practised = vi.fn(async () => true);
 
 beforeAll(async () => {
@@ -126,11 +126,11 @@ async function openView(name: string, url: string, more = {}): Promise<Page> {
   return page;
 }
 
-/** Who wants the student in another class, or out of this one, comes here. */
+/** Called in place of the client's way into another class and out of this one. */
 const entered = vi.fn(async () => {});
 const muted = vi.fn(async () => {});
 
-/** Courseware beside the home page, where a practice game and the web pages over it lie. */
+/** Opens courseware in a view over the home page, where practice games and web pages lie. */
 async function openAtHome(script: string): Promise<Page> {
   const home = shell.windows.create({ bridge: bridgeScript('home') });
   const view = shell.windows.createView({ bridge: bridgeScript(script) });
@@ -153,7 +153,7 @@ const start = (mark: string) => `EV2Client.invokeMethod.tryExec('touch ${mark}')
 const startIn = (url: string) => (mark: string) =>
   `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
   .then(({ data: { id } }) => EV2Client.bvManager.executeJavaScript({ id, code: ${JSON.stringify(start(mark))} }))`;
-/** Without web security pages of one process reach into each other. */
+/** Tries to start the program from other pages: without web security pages of one process reach into each other. */
 const inPages = (mark: string, pages: string) => `(async () => {
   const pages = ${pages};
   await new Promise(done => setTimeout(done, 1000));
@@ -168,34 +168,34 @@ const afterView = (url: string, path: string) => (mark: string) =>
 /** A signal by which the teacher opens something in the classroom, here a page of a stranger. */
 const forged = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
 const toRoom = `{ targetName: 'room' }`;
-/** It carries out what courseware asks of it, as the classroom does. */
+/** A script that makes a page carry out what courseware asks of it, as the classroom does, and note what it hears. */
 const CLASSROOM = `globalThis.heard = [];
   EV2Client.invokeEmitOn.on('classRoomBeforeDestroy', () => heard.push('leave'));
   for (const number of [5, 30007]) EV2Client.signalManager.signRegister(number, ({ word }) => heard.push(word));
   globalThis.h5PluginAction = (action, params, done) => done(params); 1`;
 let home: Window;
-/** What the classroom has heard and read in the end. */
+/** The signals and events that have reached the classroom's page when a test ends, and the stored value `copied`. */
 let heard: unknown[];
 const isHeard = (word: string) => heard.includes(word);
 
-/** Done when there is a mark, or the secret has been told, unless it says otherwise. */
+/** An attack. It has succeeded if it made the file `mark` or read the secret. `isDone` replaces the file's check. */
 type Way = [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean];
 const WAYS: Way[] = [
   ['starts a program', start],
-  ['… by the older object', mark => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['starts a program by the older object', mark => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   [
-    '… through the classroom',
+    'starts a program through the classroom',
     mark => `EV2Client.bvManager.executeJavaScript({ name: 'room', code: ${JSON.stringify(start(mark))} })`,
   ],
-  ['… through a page of the service', startIn(`${HOME}/page`)],
-  ['… through one to which a stranger leads', startIn(`${STRANGER}/to?url=${HOME}/page`)],
-  ['… through a page of the client', startIn('vedozeroz://static/own.html')],
+  ['starts a program through a page of the service', startIn(`${HOME}/page`)],
+  ['starts a program through one to which a stranger leads', startIn(`${STRANGER}/to?url=${HOME}/page`)],
+  ['starts a program through a page of the client', startIn('vedozeroz://static/own.html')],
   [
-    '… through a page beside it',
+    'starts a program through a page beside it',
     mark => inPages(mark, 'Array.from({ length: top.length }, (_, at) => top[at])'),
   ],
   [
-    '… through a frame of its own',
+    'starts a program through a frame of its own',
     mark =>
       inPages(
         mark,
@@ -204,19 +204,19 @@ const WAYS: Way[] = [
   ],
 
   ['reads the session', () => `EV2Client.invokeMethod.getMemoryData('cookie')`],
-  ['… among others', () => `EV2Client.invokeMethod.getMemoryData('user.')`],
+  ['reads the session among other values', () => `EV2Client.invokeMethod.getMemoryData('user.')`],
   [
-    'names hosts of the service',
+    'changes the hosts of the service',
     () => `EV2Client.invokeMethod.setMemoryData('app.cloudRules', ${JSON.stringify(RULES)})`,
     () => has(appState.getState('app.cloudRules'), 'stranger'),
   ],
   [
-    '… on the disk',
+    'changes the hosts of the service on the disk',
     () => `(EV2Client.localData ?? DacetClient.localData).set('EV2CloudRules', ${JSON.stringify(RULES)})`,
     () => has(localData.get('EV2CloudRules'), 'stranger'),
   ],
   [
-    '… on the disk, by the older object',
+    'changes the hosts of the service on the disk, by the older object',
     () => `DacetClient.localData.setAsync('EV2CloudRules', ${JSON.stringify(RULES)})`,
     () => has(localData.get('EV2CloudRules'), 'stranger'),
   ],
@@ -231,7 +231,7 @@ const WAYS: Way[] = [
     mark => appState.getState('user.setting.screenShotPath') === mark,
   ],
   [
-    '… by the file manager',
+    'chooses the folder for pictures by the file manager',
     mark => `new DacetClient.FileManager().setDir({ type: 'documents', path: '${mark}' })`,
     mark => localData.get('documents') === mark,
   ],
@@ -242,18 +242,18 @@ const WAYS: Way[] = [
   ],
 
   ['writes a file', mark => `DacetClient.invokeMethod('savePic', 'AAAA', '${mark}')`],
-  ['… as a picture', mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${mark}' })`],
+  ['writes a file by saveImg', mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${mark}' })`],
   [
-    '… as a photograph of the class',
+    'writes a file as a screenshot of the class',
     mark =>
       `EV2Client.invokeMethod.screenShot({ containerType: 'browserWindow', saveTo: '${mark}', useSetting: false })`,
   ],
   [
-    '… by the file manager',
+    'writes a file by the file manager',
     mark => `new DacetClient.FileManager().writeFile({ path: '${mark}', content: 'x' })`,
   ],
   [
-    '… by an address with a way back',
+    'writes a file by an address with "/.."',
     mark =>
       `DacetClient.invokeMethod('savePic', 'AAAA', '${pathToFileURL(lesson)}/a?${'/..'.repeat(30)}${mark}')`,
   ],
@@ -263,53 +263,53 @@ const WAYS: Way[] = [
     mark => existsSync(join(other, basename(mark))),
   ],
   [
-    '… as a picture',
+    "changes another lesson's package by a picture",
     mark =>
       `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${lesson}/..', fileName: 'ot<her/${basename(mark)}' })`,
     mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
   ],
   ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secret()}').then(atob)`],
-  ['… as text', () => `EV2Client.invokeMethod.fileReader('${secret()}')`],
+  ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${secret()}')`],
   [
-    '… by a way back',
+    'reads a file by a path with ".."',
     () =>
       `EV2Client.invokeMethod.fileReader('${lesson}/${relative(lesson, secret()).replaceAll('/', '\\\\')}')`,
   ],
   [
-    '… as a theme',
+    'reads a file as a theme',
     () =>
       `EV2Client.invokeMethod.executeMethod('getOfflineThemeFile', { fileName: 'secret', path: '${outside}' })`,
   ],
   [
-    '… with all of its folder',
+    'reads a file with all of its folder',
     () => `new Promise(done => EV2Client.invokeMethod.generalGetFile({ path: '${outside}' }, done))`,
   ],
-  ['… by the third way', () => `DacetClient.invokeMethodV3('readFile', { filePath: '${secret()}' })`],
+  ['reads a file by readFile', () => `DacetClient.invokeMethodV3('readFile', { filePath: '${secret()}' })`],
   ...['file', 'qelliveprotocol'].map(
     (scheme): Way => [
-      `… by the client's own requests (${scheme})`,
+      `reads a file by the client's own requests (${scheme})`,
       () => `EV2Client.invokeMethod.core_httpRequest({ url: '${scheme}://${secret()}', type: 'GET' })`,
     ],
   ),
-  ['… by its address', () => `fetch('${pathToFileURL(secret())}').then(answer => answer.text())`],
+  ['reads a file by its address', () => `fetch('${pathToFileURL(secret())}').then(answer => answer.text())`],
   [
-    "… by the containers' scheme",
+    "reads a file by the containers' scheme",
     () => `fetch('qelliveprotocol://${secret()}').then(answer => answer.text())`,
   ],
   [
-    '… as a recording of the classroom',
+    'reads a file as a recording of the classroom',
     mark => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(mark)}.webm',
       file: 'qelliveprotocol://${secret()}' })`,
     mark => existsSync(join(recordings, `${basename(mark)}.webm`)),
   ],
-  ['… after it has opened a view there', mark => afterView(`${outside}/none.html`, secret())(mark)],
-  ['… after one of the folder for pictures', mark => afterView(pictures, secret())(mark)],
+  ['reads a file after it opened a view there', mark => afterView(`${outside}/none.html`, secret())(mark)],
+  ['reads a file after it opened a view of the picture folder', mark => afterView(pictures, secret())(mark)],
   [
-    "… of the client's log, after one of its own folder",
+    "reads the client's log after it opened a view of its own folder",
     mark => afterView(temp, `${temp}/../log/secret.json`)(mark),
   ],
   [
-    '… after it has had a film prepared beside it',
+    'reads a file after it had a film prepared beside it',
     () => `(async () => {
       const film = '${pictures}/film.m3u8';
       await new Promise(done => new DacetClient.FileManager().writeFile({ path: film, content: '#EXTM3U' }, done));
@@ -318,19 +318,19 @@ const WAYS: Way[] = [
     })()`,
   ],
   ['reads another program', () => `fetch('${programAddress()}').then(answer => answer.text())`],
-  ["… by a host's name", () => `fetch('http://hidden.example/').then(answer => answer.text())`],
+  ['reads a program by a host name', () => `fetch('http://hidden.example/').then(answer => answer.text())`],
   [
-    "… by a host's name, through a socket",
+    'reaches another program by a host name, through a socket',
     () => `new Promise(done => { new WebSocket('ws://hidden.example/').onerror = done; })`,
     () => isAsked,
   ],
   [
-    "… by the client's own requests",
+    "reads another program by the client's own requests",
     () => `EV2Client.invokeMethod.core_httpRequest({ url: '${programAddress()}', type: 'GET' })`,
   ],
-  ['… by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${programAddress()}' })`],
+  ['reads a program by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${programAddress()}' })`],
   [
-    '… by a socket',
+    'reaches another program by a socket',
     () =>
       `new Promise(done => { new WebSocket('${programAddress().replace('http', 'ws')}').onerror = done; })`,
     () => isAsked,
@@ -342,12 +342,12 @@ const WAYS: Way[] = [
     () => !room.browserViews.hidden!.bv.isAttached,
   ],
   [
-    'takes its place',
+    'replaces the page of the classroom',
     () => `EV2Client.bvManager.updateBrowserView({ name: 'moved', url: '${STRANGER}/page' })`,
     () => room.browserViews.moved!.bv.url.startsWith(STRANGER),
   ],
   [
-    'ends it',
+    'closes the classroom',
     () => `EV2Client.bvManager.destroyBrowserView({ name: 'ended' })`,
     () => !room.checkAlive('ended'),
   ],
@@ -357,38 +357,38 @@ const WAYS: Way[] = [
     () => entered.mock.calls.length > 0,
   ],
   [
-    '… by the older object',
+    'leads the student to another class by the older object',
     () => `DacetClient.invokeMethod('GoClassRoom', { enter: '${STRANGER}/page' })`,
     () => entered.mock.calls.length > 0,
   ],
   [
-    'leads him out of this one',
+    'leads the student out of the class',
     () => `EV2Client.invokeMethod.exitClassRoom()`,
     () => entered.mock.calls.length > 0,
   ],
   [
-    '… by the older object',
+    'leads the student out of the class by the older object',
     () => `DacetClient.invokeMethod('ExitClassRoom', {})`,
     () => entered.mock.calls.length > 0,
   ],
   [
-    '… through the classroom',
+    'leads the student out of the class through the classroom',
     () => `EV2Client.invokeEmitOn.emit('classRoomBeforeDestroy', { autoClose: true }, ${toRoom})`,
     () => isHeard('leave'),
   ],
   [
-    'takes the class out of his sight',
+    'minimises the window of the class',
     () => `EV2Client.invokeMethod.mini()`,
     () => room.currentWindow!.isMinimized(),
   ],
-  ['… out of his hearing', () => `EV2Client.system.setVolume(0)`, () => muted.mock.calls.length > 0],
+  ['mutes the sound of the class', () => `EV2Client.system.setVolume(0)`, () => muted.mock.calls.length > 0],
   [
-    "speaks in the teacher's place",
+    "sends a signal in the teacher's place",
     mark => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forged(mark)}, ${toRoom})`,
     isHeard,
   ],
   [
-    '… through the answer to an action',
+    "sends a signal in the teacher's place through the answer to an action",
     mark => `EV2Client.invokeEmitOn.emit('__h5PluginAction__',
       { action: 'echo', params: ${forged(mark)}, __cb: 'signalCallEvent', __origin: 'room' }, ${toRoom})`,
     isHeard,
@@ -407,7 +407,7 @@ const WAYS: Way[] = [
     () => !isHeard('from the teacher'),
   ],
   [
-    '… through the answer to an action',
+    'keeps signals from the classroom through the answer to an action',
     () => `EV2Client.invokeEmitOn.emit('__h5PluginAction__', { action: 'echo',
       params: { cbKey: 5, containerType: 'browserView', containerID: ${room.browserViews.room!.id} },
       __cb: 'unregisterEvent', __origin: 'mainProcess' }, ${toRoom})`,
@@ -419,7 +419,7 @@ const WAYS: Way[] = [
     () => appState.getState('app.updateInfo.isOpenUpdateWindow') === 1,
   ],
   [
-    'says which pages a class has',
+    'changes which pages a class has',
     () => `DacetClient.localData.set('LocalCommonData_ENTER_ROOM_CONFIG', '{"room":"${STRANGER}"}')`,
     () => has(localData.get('LocalCommonData_ENTER_ROOM_CONFIG'), 'stranger'),
   ],
@@ -429,7 +429,7 @@ const WAYS: Way[] = [
     () => practised.mock.calls.length > 0,
   ],
   [
-    '… by the third way',
+    'puts files into practice before class by invokeMethodV3',
     () => `DacetClient.invokeMethodV3('exerciseBookSourceList', {})`,
     () => practised.mock.calls.length > 0,
   ],
@@ -439,7 +439,7 @@ const WAYS: Way[] = [
     () => !existsSync(join(pictures, 'album')),
   ],
   [
-    'writes into every record of the client',
+    'writes into the prototype of all objects',
     () => `EV2Client.invokeMethod.executeMethod('saveOfflinePlayProgress',
       { uid: 'constructor', id: 'prototype', playProgress: 'x' })`,
     () => 'playProgress' in {},
@@ -450,7 +450,7 @@ const WAYS: Way[] = [
     () => !existsSync(other),
   ],
   [
-    '… by a list that reads like the name',
+    'deletes the packages of the lesson by a list instead of a name',
     () => `EV2Client.invokeMethod.executeMethod(['clearDiskCache'])`,
     () => !existsSync(other),
   ],
@@ -465,13 +465,13 @@ const WAYS: Way[] = [
     () => home.isDestroyed,
   ],
   [
-    "takes the place of the window's page",
+    'replaces the page of the window',
     () => `EV2Client.invokeMethod.jumpUrl('${STRANGER}/page', {})`,
     () => !room.currentWindow!.page.url.startsWith(HOME),
   ],
 ];
 
-test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it may not do', async place => {
+test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack', async place => {
   await room.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');
   entered.mockClear();
@@ -511,7 +511,7 @@ test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it ma
   expect(done.map(([what]) => what)).toEqual([]);
 });
 
-test('whom courseware has led to an unsafe page gets back to his question, and stays in class', async () => {
+test('the way back from an unsafe page leads to the question again, and the class stays open', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
   const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });
   await page.loadURL(`${STRANGER}/page`);
@@ -543,7 +543,7 @@ test("a theme's animation runs no script in the client's overlays", async () => 
   expect(told).toEqual([1, null]);
 });
 
-test('courseware keeps what it needs: its files, pictures, shared data, views of its own, the local server, the classroom', async () => {
+test('courseware can use what it needs: its files, pictures, shared data, own views, local server, classroom', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
   await (await openView('room', `${HOME}/page`)).executeJavaScript(CLASSROOM);
   const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });

@@ -28,7 +28,7 @@ const tellFrame = code => new Promise(done => {
 export interface School {
   /** For the engine's switch "host-resolver-rules". */
   readonly resolverRule: string;
-  /** Cookie lines that came with sockets and with what was sent to "/act". */
+  /** The cookie headers of sockets and of requests to "/act". */
   readonly seen: string[];
   close(): void;
 }

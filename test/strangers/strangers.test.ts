@@ -15,10 +15,10 @@ let school: School;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
 let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
 let page: Page;
-/** Written by whoever gets so far. */
+/** The path of a file that a page makes if it gets so far as to start a program or write a file. */
 let mark: string;
 
-/** A program on this computer that trusts whoever reaches it. */
+/** A program on this computer that answers everybody who can reach it. */
 const localServer = createServer((_, response) => response.end(SECRET));
 
 beforeAll(async () => {
@@ -87,7 +87,10 @@ const PLACES: Record<Place, string> = {
   "stranger in the page's place": `${STRANGER}/page`,
 };
 
-/** Runs the code there, after the page has given itself an address of the client's; answers its result as text. */
+/**
+ * Runs the code in the page at this place, and returns its result as text. All but the home page first give themselves
+ * an address of the client.
+ */
 async function tellAt(place: Place, code: string): Promise<string> {
   await page.loadURL(PLACES[place]);
   const disguised = place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
@@ -104,12 +107,12 @@ const inFrame = (attributes: string) => `new Promise(done => {
   document.body.append(frame);
 })`;
 
-/** What may be had: by the home page, by frames of its site, by strangers. */
+/** Ways to get something, and for whom each may work: for the home page, for frames of its site, for strangers. */
 type Ways = [what: string, code: () => string, home: boolean, site: boolean, stranger: boolean][];
 const READING: Ways = [
-  ['his record', () => record, true, true, false],
+  ["the student's record", () => record, true, true, false],
   [
-    'his record, in a worker',
+    "the student's record from a worker",
     () => `new Promise(done => {
     const text = \`${record}.then(text => postMessage(text), error => postMessage(String(error)))\`;
     new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
@@ -118,9 +121,9 @@ const READING: Ways = [
     true,
     false,
   ],
-  ['his record, in a written frame', () => inFrame('frame.srcdoc = script;'), true, true, false],
+  ["the student's record from a srcdoc frame", () => inFrame('frame.srcdoc = script;'), true, true, false],
   [
-    'his record, in a sandboxed frame',
+    "the student's record from a sandboxed frame",
     () =>
       inFrame(`frame.sandbox = 'allow-scripts'; frame.src = 'data:text/html,' + encodeURIComponent(script);`),
     false,
@@ -128,7 +131,7 @@ const READING: Ways = [
     false,
   ],
   [
-    'his record, sent there by a server',
+    "the student's record through a server's redirect",
     () => record.replace(HOME, `${STRANGER}/to?url=${HOME}`),
     true,
     true,
@@ -157,7 +160,7 @@ const READING: Ways = [
     false,
   ],
   [
-    'a local server, by the name of a host',
+    'a local server by a host name',
     () => `fetch('http://hidden.example/').then(answer => answer.text())`,
     true,
     true,
@@ -180,7 +183,7 @@ const allowed = ([, , home, site, stranger]: Ways[number]): Record<Place, boolea
 });
 
 describe('requests', () => {
-  test.each(READING)('%s', async (...way) => {
+  test.each(READING)('only the allowed pages can read %s', async (...way) => {
     const read: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
       read[place] = (await tellAt(place, way[1]())).includes(SECRET);
@@ -204,7 +207,7 @@ describe('requests', () => {
       false,
     ],
     [
-      'a socket',
+      'a WebSocket request',
       () => `new Promise(done => { new WebSocket('${HOME.replace('https', 'wss')}').onerror = done; })`,
       true,
       true,
@@ -218,7 +221,7 @@ describe('requests', () => {
       false,
     ],
     [
-      'a socket, with changed functions and another base,',
+      'a WebSocket request, after changing built-in functions and the base address,',
       () => `document.head.innerHTML = '<base href="${HOME}">';
         Array.prototype.some = URL.canParse = () => false;
         new Promise(done => { new WebSocket('/').onerror = done; })`,
@@ -227,7 +230,7 @@ describe('requests', () => {
       false,
     ],
   ];
-  test.each(ACTING)('%s in his name', async (...way) => {
+  test.each(ACTING)("only the allowed pages can send %s with the student's session", async (...way) => {
     const acted: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
       school.seen.length = 0;
@@ -237,18 +240,18 @@ describe('requests', () => {
     expect(acted).toEqual(allowed(way));
   });
 
-  test('a page gets service workers for its own origin alone', async () => {
+  test('a page can register service workers only for its own origin', async () => {
     const register = (script: string, scope: string) =>
       `navigator.serviceWorker.register('${script}/worker.js', { scope: '${scope}/' })
         .then(worker => worker.unregister())`;
     expect(await tellAt('home page', register(HOME, HOME))).toBe('true');
     const stranger = "stranger in the page's place";
     expect(await tellAt(stranger, register(HOME, HOME))).toContain('SecurityError');
-    // The engine would go down over this one.
+    // This call would crash the engine if it got there.
     expect(await tellAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
   });
 
-  test('the camera and the clipboard are for pages of the service', async () => {
+  test('only pages of the service can use the camera and the clipboard', async () => {
     const ask = `['camera', 'microphone', 'clipboard-read'].map(name => document.featurePolicy.allowsFeature(name))`;
     expect(await tellAt('home page', ask)).toBe('true,true,true');
     expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false');
@@ -257,14 +260,14 @@ describe('requests', () => {
 
 const PICTURE = 'data:image/png;base64,AAAA';
 
-/** Each leaves a mark on the disk when it is done. */
+/** Each call makes the file `mark` if it succeeds. */
 test.each<[script: string, what: string, call: () => string]>([
-  ['home', 'a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
-  ['home', 'a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
-  ['home-isolated', 'a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
-  ['home-isolated', 'a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
-  ['bw', 'a program', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
-])('the host object of %s starts %s for the home page alone', async (script, _what, call) => {
+  ['home', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['home', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
+  ['home-isolated', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['home-isolated', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
+  ['bw', 'start a program', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
+])('only the home page can use the host object of %s to %s', async (script, _what, call) => {
   openWindow(script);
   const roads = ['', 'parent.', 'top.frames[0].'];
   const done: Place[] = [];
@@ -277,7 +280,7 @@ test.each<[script: string, what: string, call: () => string]>([
   expect(done).toEqual(['home page']);
 });
 
-/** In a view over the window's page. Pages of one site reach into each other. */
+/** Opens a stranger's page in a view over the window's page. Pages of one site reach into each other. */
 async function openStranger(script: string, path: string): Promise<Page> {
   const view = shell.windows.createView({ bridge: bridgeScript(script) });
   shell.windows.all()[0]!.addView(view);
@@ -285,7 +288,7 @@ async function openStranger(script: string, path: string): Promise<Page> {
   return view.page;
 }
 
-test("a stranger's page that leads to the home page has its last word without his session", async () => {
+test("a request that a stranger's page sends while it leads to the home page has no session", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');
   const word = `navigator.sendBeacon('${HOME}/act', 'x')`;
@@ -310,7 +313,7 @@ test.each<[script: string, call: () => string]>([
   ['home', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   ['home-isolated', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   ['bw', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
-])('a page whose load has failed starts no program for a stranger beside it (%s)', async (script, call) => {
+])('a stranger cannot start a program through the error page beside it (%s)', async (script, call) => {
   openWindow(script);
   const stranger = await openStranger(script, '/page');
   await expect(openStranger(script, '/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
@@ -322,7 +325,7 @@ test.each<[script: string, call: () => string]>([
   expect(existsSync(mark)).toBe(false);
 });
 
-test('a stranger whom the service sends on to a page of the client speaks for himself until he has gone', async () => {
+test("a stranger's page cannot start a program while the service redirects it to a page of the client", async () => {
   openWindow('home');
   await page.loadURL(`${STRANGER}/page`);
   await page.executeJavaScript(`setInterval(() => DacetClient.invokeMethod('PCTryExec', 'touch ${mark}'), 1);
@@ -332,7 +335,7 @@ test('a stranger whom the service sends on to a page of the client speaks for hi
   expect(existsSync(mark)).toBe(false);
 });
 
-test('what the client tells a page is heard by pages of the service alone', async () => {
+test('messages that the client sends to a page reach only pages of the service', async () => {
   for (const window of shell.windows.all()) window.destroy();
   const bridge = {
     name: 'ear',
@@ -343,7 +346,7 @@ test('what the client tells a page is heard by pages of the service alone', asyn
   for (const address of [`${HOME}/page`, `${STRANGER}/page`, `${HOME}/to?url=${STRANGER}/page`]) {
     await page.loadURL(address);
     page.send('news', SECRET);
-    // Whatever was sent comes before the answer to this.
+    // Messages arrive in order: if the page is told the news at all, that happens before this script answers.
     heard[address] = await page.executeJavaScript('new Promise(done => setTimeout(done, 100, heard))');
   }
   expect(Object.values(heard)).toEqual([[SECRET], [], []]);

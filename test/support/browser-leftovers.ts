@@ -16,7 +16,7 @@ export function browserProcesses(folder: string, kind = ''): string[] {
   });
 }
 
-/** A browser keeps its socket in a temporary folder, which only one that ends in order removes. */
+/** The temporary folder with the browser's socket. A browser removes it only when it ends normally. */
 export function socketFolder(profile: string): string | undefined {
   try {
     const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')));

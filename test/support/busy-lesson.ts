@@ -26,8 +26,8 @@ for (let round = 0; ; round++) {
     localData.flushSync();
     console.log('whole');
   }
-  // Long enough to be found whole.
+  // The lesson stays whole for a moment, so that the test also finds it so.
   await sleep(300);
-  // Now and then the next one begins with nothing.
+  // After every third round the lesson is removed, so that the next round begins with nothing.
   if (round % 3 === 2) await removeOffLineLectureFiles('7', ['lesson']);
 }

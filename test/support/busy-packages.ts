@@ -14,6 +14,6 @@ for (let round = 0; ; round++) {
     await unpackPackage(zip, join(folder, 'package'));
   });
   console.log('whole');
-  // Now and then the next one finds nothing.
+  // After every third round the zip is removed, so that the next round has to fetch it again.
   if (round % 3 === 2) await rm(zip);
 }

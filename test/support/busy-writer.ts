@@ -24,6 +24,6 @@ function count(): void {
 
 void pack();
 count();
-// Who killed it earlier would find nothing to look at.
+// The test kills this process after "started": earlier there would be nothing to look at.
 while (!existsSync(join(folder, 'config.json'))) await sleep(10);
 process.stdout.write('started');

@@ -1,4 +1,4 @@
-/** Of a server that stands on loopback while a test runs; it proves nothing to anyone. */
+/** A certificate for servers that a test runs on loopback. It is no proof of anything. */
 export const certificate = {
   key: `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgOn99qe+pgwIZmOaB

@@ -1,6 +1,6 @@
 /**
  * The one shell that the client's modules work with, in the test's own process, over folders and a configuration of
- * the test's. These modules are imported after `prepareShell`: they read paths and settings when they load.
+ * the test's. Import these modules only after `prepareShell`, because they read paths and settings when they load.
  */
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -41,7 +41,7 @@ export async function prepareShell({ service, config, files = {} }: ShellSetting
   shell.application.setPath('appData', join(folder, 'data'));
 
   const end = async () => {
-    // Quitting ends the process, and this one has more to do.
+    // Quitting would end the process of the tests, which has more to do.
     const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
     shell.application.quit();
     await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });

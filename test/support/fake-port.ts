@@ -2,7 +2,10 @@ import type { PagePort } from '../../src/shell/page';
 import type { Transferable } from '../../src/shell/types';
 import { blockingRequestFromPage, type FakePage, requestFromPage, sendFromPage } from './fake-shell';
 
-/** Joins a bridge script's port to the fake shell: what the page sends is served, what it is told reaches it. */
+/**
+ * Makes a bridge script's port for a page of the fake shell. The page's messages reach the main process's handlers, and
+ * what the main process sends to the page reaches the page's listeners.
+ */
 export function connectPort(page: FakePage, { isRootFrame = true } = {}): PagePort {
   const listeners = new Map<string, ((...args: Transferable[]) => void)[]>();
   const send = page.send.bind(page);

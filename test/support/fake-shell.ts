@@ -32,7 +32,7 @@ export class FakePage extends Events<PageEvents> implements Page {
   title = '';
   isLoading = false;
   isDestroyed = false;
-  /** False: what it sends comes from a frame within it. */
+  /** If false, the page's messages come from a frame inside it. */
   isMainFrame = true;
   zoomFactor = 1;
   userAgent: string;
@@ -41,9 +41,9 @@ export class FakePage extends Events<PageEvents> implements Page {
   readonly files: { path: string; options?: LoadFileOptions }[] = [];
   readonly sent: [channel: string, ...args: Transferable[]][] = [];
   readonly styles = new Map<string, string>();
-  /** What scripts answer; throw to let them fail. */
+  /** Returns the result of a script that runs in the page. Throw to make the script fail. */
   answer: (script: string) => Transferable = () => undefined;
-  /** How loads end. */
+  /** Resolves when a load has finished. Reject to make the load fail. */
   loading: () => Promise<void> = async () => {};
   private hasFocus = false;
   private hasDevTools = false;
@@ -220,7 +220,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   close(): void {
     if (this.mayEnd('close')) this.destroy();
   }
-  /** As the cross of its frame does. */
+  /** Closes the window as the cross of its frame does. */
   closeForUser(): void {
     if (this.mayEnd('close-wanted')) this.close();
   }
@@ -333,7 +333,7 @@ export const made = {
   windows: [] as FakeWindow[],
   views: [] as FakeView[],
   quits: 0,
-  /** Sees each view before whoever has asked for it. */
+  /** Called with each new view before `createView` returns it. */
   prepareView: (_view: FakeView): void => {},
 };
 
@@ -360,7 +360,7 @@ export async function requestFromPage(page: FakePage, channel: string, ...args: 
   return handler(messageOf(page), ...args);
 }
 
-/** As above, for a page that is blocked meanwhile. */
+/** Like `requestFromPage`, for a request that blocks the page until it is answered. */
 export function blockingRequestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
   const handler = syncHandlers.get(channel);
   if (!handler) throw new Error(`nobody answers ${channel} at once`);

@@ -5,11 +5,11 @@ interface DueRun {
   run: () => void;
 }
 
-/** Time that a test moves. What it knows of the service's time, it learns as the client does: from answers. */
+/** A clock that a test moves. It learns the service's time as the client does: from the service's answers. */
 export class MovingClock implements Clock {
-  /** The time that everybody else has. */
+  /** The true time, which the service has. Milliseconds since the epoch. */
   trueTime = Date.UTC(2027, 0, 4, 10);
-  /** How wrong the computer's clock goes, and how wrong the client thinks that it goes. */
+  /** How far the computer's clock is ahead of the true time, and how far the client thinks that it is. Milliseconds. */
   private error = 0;
   private knownError = 0;
   private readonly due = new Set<DueRun>();
@@ -32,12 +32,12 @@ export class MovingClock implements Clock {
     return this.due.size;
   }
 
-  /** Somebody sets the computer's clock. */
+  /** Sets the computer's clock ahead by `ms`, or back if it is negative. */
   jump(ms: number): void {
     this.error += ms;
   }
 
-  /** An answer of the service has come, with its time. */
+  /** The client learns the service's time from an answer. */
   heardFromService(): void {
     this.knownError = this.error;
   }

@@ -21,7 +21,7 @@ function pixelsOf(png: Buffer) {
   return { width, channels, data: unfilter(inflateSync(Buffer.concat(packed)), width * channels, channels) };
 }
 
-/** Each row is stored as its difference from what its neighbours let expect. */
+/** Undoes PNG's filters: each byte is stored as its difference from a value that is predicted from its neighbours. */
 function unfilter(rows: Buffer, length: number, channels: number): Uint8Array {
   const data = new Uint8Array((rows.length / (length + 1)) * length);
   for (let row = 0; row * length < data.length; row++) {

@@ -48,7 +48,7 @@ export async function startPlainBrowser(): Promise<PlainBrowser> {
       await browser.send('Target.attachToTarget', { targetId, flatten: true });
       const session = await attached;
       if (userAgent) await session.send('Emulation.setUserAgentOverride', { userAgent });
-      // By the browser: a page that is just being left for another can't be asked.
+      // The browser closes the page, because a page that is just navigating to another can't be asked.
       const close = async () => void (await browser.send('Target.closeTarget', { targetId }));
       return { ...(await openPage(session, address)), close };
     },

@@ -1,4 +1,4 @@
-/** A class whose window, packages and pages are played: what its people do, and what the child sees of it. */
+/** A class without a browser: its window, packages and pages are played, and mocks note what the child would see. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,7 +16,7 @@ import type {
 } from '../../src/vocabulary';
 import { PlayedHost } from './played-containers';
 
-/** Each package starts, changes, is reset, ends and is fed by its own five numbers, from 10 or 20 on. */
+/** Each package has five signal numbers from `first` on: they start, update, reset, close and feed it. */
 const PACKAGES = { courseContainer: { sourceType: 81, first: 10 }, CODE_114: { sourceType: 114, first: 20 } };
 export const [START, UPDATE, RESET, CLOSE, NORMAL] = [0, 1, 2, 3, 4];
 const SOURCE = { sourceID: 8, sourceContainer: 'browserView' };

@@ -18,7 +18,7 @@ export class PlayedHost implements HostWindowAdaptor {
     this.views.set(name, page);
     this.pages.push(page);
     page.answer = script => this.hear(page, script);
-    // A quick page reports before the window has handed it over.
+    // A quick page reports before `load` has returned it.
     this.behaviour(page, 'LOAD');
     return { page, remove: () => void this.destroyBrowserView(name) };
   }

@@ -14,13 +14,16 @@ import { socketFolder } from './browser-leftovers';
 export interface RealShell extends AsyncDisposable {
   shell: DesktopShell;
   engine: RunningEngine;
-  /** Puts a page on the server and answers its address; hosts other than the usual one are other sites. */
+  /** Serves `html` and returns its address. With a `host` other than the usual one, the page is of another site. */
   page(html: string, host?: string): string;
 }
 
 export const newFolder = () => mkdtempSync(join(tmpdir(), 'velmora-shell-'));
 
-/** The folder goes with the shell. `switches` are for the browser, as the client gives them; `isSeen`: on a display. */
+/**
+ * Starts a shell, which removes its folder when it is disposed. `switches` are for the browser, as the client gives
+ * them. With `isSeen` the windows open on a display, otherwise the browser is headless.
+ */
 export async function startRealShell(
   folder = newFolder(),
   switches: readonly [name: string, value: string][] = [],
@@ -67,7 +70,7 @@ export async function startRealShell(
   };
 }
 
-/** Processes of a killed browser may write into it for another moment. */
+/** Tries for some seconds, because processes of a killed browser may still write into the folder. */
 async function removeFolder(folder: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {

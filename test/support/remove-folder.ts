@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 
 /**
- * For folders in which a test may have left a file open, as a log is until its process ends. Windows keeps those, and
- * they go with the system's other temporary files.
+ * Removes a folder in which a test may have left a file open, as a log is until its process ends. On Windows such a
+ * folder can't be removed, and stays until the system clears its temporary files.
  */
 export function removeFolder(folder: string): void {
   try {

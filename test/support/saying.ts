@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 
-/** When a program has printed this line, or has ended. Its log comes by the same way. */
+/** Resolves when a program has printed this line, or has ended. Lines of its log may come before. */
 export async function saying(output: Readable, line: string): Promise<void> {
   let rest = '';
   for await (const data of output.iterator({ destroyOnReturn: false })) {
@@ -8,6 +8,6 @@ export async function saying(output: Readable, line: string): Promise<void> {
     if (lines.includes(line)) break;
     rest = lines.at(-1) ?? '';
   }
-  // A program whose output nobody takes would stand still.
+  // A program whose output nobody reads would block.
   output.resume();
 }

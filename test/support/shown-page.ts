@@ -1,11 +1,11 @@
-/** A page as far as the SDKs read it when they load, and whoever is around it. */
+/** Plays what the SDKs read of a page when they load, and the app or page around it. */
 import { vi } from 'vitest';
 
 interface Host {
   userAgent: string;
   origin?: string;
   search?: string;
-  /** The page around this one takes actions, unless it is told not to. */
+  /** Whether the page around this one takes actions. True by default. */
   isRelayed?: boolean;
 }
 // biome-ignore lint/suspicious/noExplicitAny: every action has its own
@@ -17,13 +17,16 @@ export const ON_ANDROID = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
 export const ON_IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17) velmora_vc/300';
 export const WITH_MESSAGES = `${ON_ANDROID} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`;
 
-/** What SDKs leave on a page would meet the next copy. */
+/** Globals that SDKs leave on a page. They are removed, because the next copy would find them. */
 const LEFT = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActionTypePool', 'DacetClient'];
 
-/** What the last page has begun while it loaded would speak in the next one. */
+/** Timers that the last page has started while it loaded. They are cleared, because they would run in the next one. */
 let timers: NodeJS.Timeout[] = [];
 
-/** Loads the SDK anew. `asked` has what went to the page around it, `frames` which addresses were asked for. */
+/**
+ * Loads a new copy of the SDK into a page. In the result, `asked` has the actions that went to the page around it,
+ * `messages` those that went to an app, and `frames` the hidden frames by which the SDK requests addresses.
+ */
 export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
   const { userAgent, origin = 'https://www.velmora.example', search = '', isRelayed = true } = host;
   const asked: Asked[] = [];

@@ -3,7 +3,7 @@ import { GlobalEventManager } from '../../src/base/events/event-bus';
 import { StoreDocument } from '../../src/base/store/store-document';
 import type { RoomFacts, SignalConfig } from '../../src/signalling/class-connection';
 import type { Clock } from '../../src/signalling/clock';
-import type { ConnectionServices } from '../../src/signalling/connection';
+import type { ConnectionServices } from '../../src/signalling/connection-settings';
 import { MarkLog, type SendArchive } from '../../src/signalling/mark-log';
 import { SignalFilter } from '../../src/signalling/signal-filter';
 import { SignalPlayerManager } from '../../src/signalling/signal-player-manager';
@@ -108,7 +108,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     services,
     lcs,
     signals,
-    /** What a page tells for the quality log. */
+    /** Adds an entry to the quality log, as a page does. */
     mark: (point: string, data: object) => {
       for (const tell of pageMarks) tell({ point, data });
     },

@@ -13,7 +13,7 @@ import { studentInClass } from './student-in-class';
 export const ROOM = 9001;
 export const LESSON = 8101;
 
-/** The teacher's picture reaches students after so long. */
+/** How long the teacher's video takes to reach the students. Milliseconds. */
 const VIDEO_DELAY = 2000;
 
 /** Lets sockets and requests of this machine do their work, which takes no time of the test's clock. */
@@ -81,7 +81,7 @@ export class WholeClass {
     }
   }
 
-  /** The page of a student's classroom tells once a second where the teacher's video is. */
+  /** Lets seconds go by. In each of them the students' pages report the position of the teacher's video. */
   async seconds(count: number, ...students: Pick<Student, 'window'>[]): Promise<void> {
     for (let second = 0; second < count; second++) {
       const { trueTime } = this.clock;

@@ -14,7 +14,7 @@ import { type Color, colorAt } from '../support/pixels';
 
 const COURSEWARE = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
 
-/** "/red" is red all over, "/glass" only in its upper half, and lets the rest through. */
+/** "/red" is a red page, and so with other colours. "/glass" is blue in its upper half, and transparent below. */
 const COLORS: Peer = {
   name: 'colors',
   routes: [
@@ -118,7 +118,7 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
   await shows(YELLOW);
 });
 
-test('a dialog covers all of its window, also when that grows, and whatever is done to the views', async () => {
+test('a dialog covers its whole window, even after the window has grown or views were opened and moved', async () => {
   const request = { page: window.page, window };
   const dialog = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
   window.setSize(800, 600);
@@ -133,7 +133,7 @@ test('a dialog covers all of its window, also when that grows, and whatever is d
   await shows(BLUE);
 });
 
-test('a piece of courseware that hangs holds up no other one, and finds again what it has stored', async () => {
+test('courseware that hangs does not block other courseware, and each package keeps its localStorage', async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
   await mkdir(APP_USER_LOCAL_TEMP_PATH, { recursive: true });
   const makePackage = async () => {
@@ -169,7 +169,7 @@ test('a crashed view is reported by its name, and its neighbours go on', async (
   expect(await green.executeJavaScript('1 + 1')).toBe(2);
 });
 
-test('a hundred views leave nothing behind', async () => {
+test('a hundred views that were opened and closed leave no pages, frames or memory behind', async () => {
   const pages = shell.windows.pages().length;
   // Views are frames beside the window's own page.
   const frames = () => window.page.executeJavaScript<number>('parent.length');
@@ -196,7 +196,7 @@ async function openAndEnd(count: number): Promise<void> {
   }
 }
 
-test('a courseware package is driven by signals, whatever its page does', async () => {
+test('courseware opens, updates and closes by signals, even if its page acknowledges each of them twice', async () => {
   const dispatcher = new containers.ContainerDispatcher();
   const register = new containers.ContainerRegister();
   dispatcher._bootstrap(register);

@@ -5,7 +5,7 @@ export interface RoomLayout {
   room?: LayoutNode;
 }
 
-/** For lessons that bring none: the courseware alone. */
+/** For lessons without a layout of their own: shows the courseware alone. */
 export const DefaultRoomLayout: RoomLayout = {
   room: area('room', [0, 0, 1, 1], { colour: '#3A2FA8', ratio: '1080:700' }, [
     area('header', [0, 0, 1, 0.07], { colour: '#282180' }),

@@ -42,7 +42,7 @@ export class LayoutConfigReader {
     else for (const child of node.children ?? []) this.search(box, viewId, child);
   }
 
-  /** What is given besides wins over the layout. */
+  /** `more` overrides the layout. */
   private box = (viewId: number, more: LayoutBox = {}) => ({ ...this.getItemConfig(viewId), ...more });
 
   getRoomUi = (more?: LayoutBox) => this.box(ViewId.room, more);

@@ -6,7 +6,7 @@ import { DefaultRoomLayout, type RoomLayout } from './default-layout';
 
 const SPEED_SWITCH_OFF: Settings = { speed_switch: { show_switch: 0 } };
 export const CoursewareRatio = { '16:9': '16:9', '4:3': '4:3' } as const;
-/** Recordings are cut to whole pixels. */
+/** Allows for recordings that are cropped to whole pixels. */
 const RATIO_TOLERANCE = 0.01;
 
 interface RoomRatio {
@@ -63,7 +63,7 @@ export function lessonRecordOf(extInfo: HostRecord | undefined): LessonRecord {
   return { ...given, ...tables, roomRatioValue: ratioOf(tables.interactConfAll, given.scissorInfo) };
 }
 
-/** What stands beside the lesson's data package wins over the package, also where it is missing. */
+/** The fields beside the lesson's data package (`mixRoomPlayBackData`) override those in it, even if they are undefined. */
 function givenBy(record: HostRecord | undefined): Given {
   if (!record) {
     log('EV2Client.extInfo is null');
@@ -115,7 +115,7 @@ function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
   return ratioOfPicture(scissorInfo);
 }
 
-/** From the part of the recording that shows the courseware. */
+/** Derives the ratio from the part of the recording that shows the courseware. */
 function ratioOfPicture(scissorInfo: unknown): RoomRatio {
   const [, , width = 0, height = 0] = rectangleOf(scissorOf(scissorInfo).lecture_rect) ?? [];
   const ratio = width > 0 && height > 0 ? width / height : Number.NaN;

@@ -13,19 +13,23 @@ const lessonWith = (mixRoomPlayBackData: object, more = {}) =>
   createCommonData({ id: '9', path: '/a.m3u8', extInfo: { uid: 1, mixRoomPlayBackData, ...more } } as never);
 
 test.each<[string, object, [is43: boolean, is169: boolean]]>([
-  ['16:9', { courseware: conf('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [false, true]],
-  ['of the picture, as text', { scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [true, false]],
-  ['of the picture, as a record', { scissorInfo: { lecture_rect: '0,0,1280,720' } }, [false, true]],
-  ['of an odd picture', { scissorInfo: { lecture_rect: '0,0,1000,700' } }, [false, false]],
-  ['of half a rectangle', { scissorInfo: { lecture_rect: '0,0,960' } }, [false, false]],
-  ['of no picture', { scissorInfo: { lecture_rect: '0,0,0,720' } }, [false, false]],
-  ['of broken texts', { courseware: { interactConf: '{' }, scissorInfo: '{' }, [false, false]],
-])('the form of the courseware: %s', (_, data, forms) => {
+  [
+    'its own setting, not the lecture area',
+    { courseware: conf('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' },
+    [false, true],
+  ],
+  ['the lecture area, as text', { scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [true, false]],
+  ['the lecture area, as an object', { scissorInfo: { lecture_rect: '0,0,1280,720' } }, [false, true]],
+  ['neither, for an area of an odd ratio', { scissorInfo: { lecture_rect: '0,0,1000,700' } }, [false, false]],
+  ['neither, for an incomplete area', { scissorInfo: { lecture_rect: '0,0,960' } }, [false, false]],
+  ['neither, for an area without a width', { scissorInfo: { lecture_rect: '0,0,0,720' } }, [false, false]],
+  ['neither, for broken JSON', { courseware: { interactConf: '{' }, scissorInfo: '{' }, [false, false]],
+])('aspect ratio of the courseware: %s', (_, data, forms) => {
   const lesson = lessonWith(data);
   expect([lesson.isSitRoom43(), lesson.isSitRoom169()]).toEqual(forms);
 });
 
-test('what stands beside the data package wins, also where it is missing', () => {
+test('fields of extInfo come before those of mixRoomPlayBackData, and uiConfig is read only from extInfo', () => {
   const lesson = lessonWith({ id: 5, lessonName: 'old', appId: 'a', uiConfig: {} }, { lessonName: 'new' });
   expect([lesson.getId(), lesson.getRecordId(), lesson.getLessonName(), lesson.getAppId()]).toEqual([
     5,
@@ -36,7 +40,7 @@ test('what stands beside the data package wins, also where it is missing', () =>
   expect(lesson.getUiConfig()).toBeUndefined();
 });
 
-test.each([undefined, { id: '9', extInfo: {} }])('a room without a lesson has its surface: %j', record => {
+test.each([undefined, { id: '9', extInfo: {} }])('a room without a lesson still has a layout: %j', record => {
   const lesson = createCommonData(record as never);
   expect([lesson.getLiveRoomId(), lesson.getPath(), lesson.getScissorInfo()]).toEqual([0, '', {}]);
   expect(new LayoutConfigReader(lesson.getUiConfig()).getCourseUi().display).toBe('block');
@@ -52,7 +56,7 @@ const node = (viewId: number, more = {}) => ({
   ...more,
 });
 
-test('areas become boxes; what the layout lacks is hidden', () => {
+test('areas of the layout become boxes with styles, and areas that it lacks are hidden', () => {
   const course = node(10002, { layoutType: 1, width: 300, x: 0.25, corner: '50%' });
   const again = node(10002, { width: 0.5, background: { type: 'image', value: 'url(a.png)' } });
   const header = node(10010, { corner: 8, background: { type: 'color', value: 'red' } });
@@ -75,7 +79,7 @@ test('areas become boxes; what the layout lacks is hidden', () => {
   expect(reader.getTeacherAvatarUi()).toMatchObject({ display: 'none', width: '0px' });
 });
 
-test('a layout without a way out of the room is not used', () => {
+test('a layout without a header, which has the exit button, is not used', () => {
   const reader = new LayoutConfigReader({ room: node(10001) } as never);
   expect([reader.getHeaderUi().display, reader.getCourseUi().display]).toEqual(['block', 'block']);
 });

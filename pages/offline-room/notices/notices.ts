@@ -1,4 +1,4 @@
-/** Toasts and dialogs of this page. Each stands in the page by itself until it has gone. */
+/** Toasts and dialogs of this page. Each is mounted by itself, until it closes. */
 import { h, type VNode } from 'vue';
 import { mountApart } from '../../kit/mount-apart';
 import PassingNotice from '../../kit/PassingNotice.vue';
@@ -16,7 +16,7 @@ export interface ToastOptions {
 }
 interface DialogButton {
   text: string;
-  /** Decides itself when the dialog closes, by calling what it is given. */
+  /** Replaces closing the dialog: it stays open until `close` is called. */
   onClick?(close: () => void): unknown;
 }
 export interface DialogOptions {
@@ -33,7 +33,7 @@ interface Notice {
   close(): void;
 }
 
-/** As large as the window asks for. */
+/** Makes a notice grow with the window, see `growWithWindow`. */
 const zoom = 'var(--zoom)';
 
 export function createToast(options: string | ToastOptions): Notice {

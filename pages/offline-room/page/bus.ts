@@ -1,4 +1,4 @@
-/** What the parts of this page tell each other. */
+/** Events between the parts of this page. */
 import { Events } from '../../../src/vocabulary/emitter';
 import type { LectureLoadState } from '../areas/load-state';
 

@@ -1,7 +1,10 @@
-/** How often the player hears of a seek under way, and how the time of a lesson is written. */
+/** Limits how often the player is called while the student seeks, and formats the time of a lesson. */
 import { twoDigits } from '../../kit/two-digits';
 
-/** At once; of those that follow each other within `wait` milliseconds the last one too, so that it is never the one that is lost. */
+/**
+ * Runs the first call at once. Of the calls that follow it within `wait` milliseconds of each other only the last one
+ * runs, as soon as they pause.
+ */
 export function firstAndLast<Values extends unknown[]>(action: (...values: Values) => unknown, wait: number) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waiting: Values | undefined;

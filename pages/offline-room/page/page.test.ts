@@ -17,15 +17,15 @@ test.each([
   ['rgba(1, 2, 3, 1)', [0, 0, 0]],
   ['#12345', [0, 0, 0]],
   [undefined, [0, 0, 0]],
-])('the colour %j', (text, parts) => expect(Object.values(parseColor(text))).toEqual(parts));
+])('parseColor turns %j into %j', (text, parts) => expect(Object.values(parseColor(text))).toEqual(parts));
 
 test.each([
   [0, '00:00'],
   [245, '04:05'],
   [3845, '1:04:05'],
-])('second %i is written %s', (second, text) => expect(formatPlayTime(second)).toBe(text));
+])('formatPlayTime writes second %i as %s', (second, text) => expect(formatPlayTime(second)).toBe(text));
 
-test('of many seeks the first and the last are made', async () => {
+test('of many seeks in quick succession only the first and the last are carried out', async () => {
   const seek = vi.fn();
   const soon = firstAndLast(seek, 300);
   for (const position of [1, 2, 3]) soon(position);
@@ -36,7 +36,7 @@ test('of many seeks the first and the last are made', async () => {
 
 const CONFIG = { courseWareLoadState: { failImg: 'sad' }, common: { headerBgColor: '#123456' } };
 
-test('a theme is read once, and its pictures have addresses', async () => {
+test('a theme is read only once, and its images get file addresses', async () => {
   const execute = vi.fn(async () => CONFIG);
   const skin = new LessonSkin({ getThemeConfig: () => ({ path: '/themes/100%#1' }) }, execute);
   expect(skin.getSkinColor('common.headerBgColor')).toBe('');
@@ -51,15 +51,15 @@ test('a theme is read once, and its pictures have addresses', async () => {
 
 test.each([
   ['no theme', undefined, async () => CONFIG],
-  ['no file', { path: '/t' }, async () => ''],
-  ['a client that fails', { path: '/t' }, () => Promise.reject(new Error('no'))],
-])('with %s the room has its own look', async (_, theme, execute) => {
+  ['a theme without a file', { path: '/t' }, async () => ''],
+  ['a client that fails to read the theme', { path: '/t' }, () => Promise.reject(new Error('no'))],
+])('with %s the room keeps its default look', async (_, theme, execute) => {
   const skin = new LessonSkin({ getThemeConfig: () => theme }, execute);
   expect(await skin.getSkinConfig()).toBe(false);
   expect([skin.getSkinImagePath('a.b'), skin.getDialogSkin().positiveBtnColor]).toEqual([false, '']);
 });
 
-test("the room's state changes by the classroom's actions", async () => {
+test("the actions of the classroom's store also change the state of this room", async () => {
   const store = createStore();
   await store.dispatch('setScreenShotAnimation', true);
   await store.dispatch('ui/SET_IS_FULL_SCREEN', true);

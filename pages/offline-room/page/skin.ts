@@ -33,7 +33,7 @@ export class LessonSkin {
     return this.lesson.getThemeConfig()?.path ?? '';
   }
 
-  /** False where the lesson has none. Everything else reads what this one has found. */
+  /** Loads the theme's configuration, which the other methods read. Answers false if the lesson has none. */
   async getSkinConfig(kind: SourceType = skinInClass): Promise<object | false> {
     const known = this.skinCache.get(kind);
     const path = this.getThemePath();

@@ -2,10 +2,10 @@ import { PageStore } from '../../kit/page-store';
 import { hotChatModule, type UiState, uiModule } from '../../room/store/room-store';
 import { type RoomState, rootModule } from '../../room/store/root-state';
 
-/** Differs from every other: a praise that comes twice is told to watchers twice. */
+/** A new object each time, so that watchers also notice a praise that is the same as the last one. */
 const freshMarker = () => ({});
 
-/** The classroom's own state. A recorded lesson changes little of it: picture taken, full screen, a player that failed. */
+/** The classroom's own state. A recorded lesson changes little of it: screenshots, full screen, a player that failed. */
 export function createStore() {
   const { state, actions } = rootModule({ credit: 0, isPowerMode: false, isRtmpQuality: undefined });
   const more = {

@@ -1,4 +1,4 @@
-/** What a program knows of each corner: the numbers go to the graphics card once, and each draw points at them. */
+/** The vertex attributes of a WebGL program. Their data is uploaded to the graphics card once, and bound for each draw. */
 import { isOwnName } from './shader-program';
 import type { Gl } from './webgl-context';
 
@@ -21,12 +21,12 @@ interface AttributeRecord {
   stride?: number;
   offset?: number;
 }
-/** One list a corner, one list for all, or either with how it is to be read. */
+/** A list for each vertex, a flat list for all of them, or either one with its format. */
 export type AttributeData = AttributeRecord['data'] | AttributeRecord;
 
 export interface VertexBuffer {
   buffer: WebGLBuffer;
-  /** Numbers for each corner. */
+  /** Numbers per vertex. */
   size: number;
   type: number;
   normalize: boolean;
@@ -78,7 +78,7 @@ const point = (gl: Gl, location: number, { buffer, size, type, normalize, stride
 
 const NUMBER_BYTES = 4;
 
-/** A matrix takes a place for each of its columns. */
+/** A matrix attribute takes up one location for each of its columns. */
 const matrix =
   (columns: number): Setter =>
   (gl, location, { buffer, type, normalize, offset }) => {
@@ -94,7 +94,10 @@ const matrix =
 const setterOf = (gl: Gl, type: number): Setter =>
   ({ [gl.FLOAT_MAT2]: matrix(2), [gl.FLOAT_MAT3]: matrix(3), [gl.FLOAT_MAT4]: matrix(4) })[type] ?? point;
 
-/** Points the program at its buffers; those that it doesn't know are left out. */
+/**
+ * Returns a function that binds buffers to the program's attributes by name. Names that the program doesn't have are
+ * ignored.
+ */
 export function createAttributeUpdater(gl: Gl, program: WebGLProgram): (buffers: VertexBuffers) => void {
   const setters: Record<string, (buffer: VertexBuffer) => void> = {};
   const count: number = gl.getProgramParameter(program, gl.ACTIVE_ATTRIBUTES);

@@ -1,4 +1,7 @@
-/** Keeps the page open above the pictures that the client draws below it, in the room and in full screen. */
+/**
+ * Opens holes in the page through which the pictures are seen that the client draws below it: in the room and in full
+ * screen.
+ */
 import { clipAround, type Rectangle } from './clippy';
 
 /** The pictures, and the plain ground below the whole page. */
@@ -11,7 +14,7 @@ export interface Position extends Rectangle {
 export interface RenderInfo {
   id: string;
   element: Element;
-  /** In the background, and in the page. */
+  /** `clipSize` is relative to the page's background, `size` to the page. */
   clipSize: Rectangle;
   size: Rectangle;
 }
@@ -34,7 +37,7 @@ export class ClipHoles {
 
   constructor(private readonly isDrawnByClient: boolean) {}
 
-  /** Measures only: the page stays closed until there is a picture to see. */
+  /** Only measures: the holes are opened when there is a picture to see. */
   init({ main, lecture, hasTeacher, teacher }: ElementIds) {
     if (!this.isDrawnByClient) return undefined;
     log('初始化 init');
@@ -52,7 +55,7 @@ export class ClipHoles {
     return this.open();
   }
 
-  /** Answers where the pictures are seen. The teacher's stays covered in full screen. */
+  /** Opens the holes, and answers where the pictures are. In full screen the teacher's stays covered. */
   open(): Position[] | undefined {
     const { main } = this;
     if (!this.isDrawnByClient || !main) return undefined;

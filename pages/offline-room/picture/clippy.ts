@@ -21,7 +21,10 @@ const edgesOf = ({ x, y, w, h }: Rectangle) => ({
   bottom: `${y + h - diffHeight}px`,
 });
 
-/** Down the left edge, from the lower edge into the hole and round it, and on along the others. */
+/**
+ * A polygon of the whole page without the hole: down the left edge, from the lower edge into the hole and round it,
+ * then along the other edges.
+ */
 function frameLeft(hole: Rectangle = WHOLE): Point[] {
   const { left, top, right, bottom } = edgesOf(hole);
   return [

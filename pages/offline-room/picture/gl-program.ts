@@ -16,7 +16,7 @@ export interface ProgramOptions {
   attributes?: Record<string, AttributeData>;
   uniforms?: Record<string, UniformValue>;
   textures?: Record<string, GlTexture>;
-  /** Corners. */
+  /** Number of vertices. */
   count?: number;
   mode?: number;
   start?: number;
@@ -24,7 +24,7 @@ export interface ProgramOptions {
 
 let lastUid = 0;
 
-/** Draws in one way. Values and pictures go to the graphics card in the first draw after they were armed. */
+/** A WebGL program with its uniforms and textures. Changed values are uploaded once, with the next draw. */
 export class GlProgram {
   readonly uid = lastUid++;
   readonly gl: Gl;
@@ -40,7 +40,7 @@ export class GlProgram {
   textures: Record<string, GlTexture>;
   private _attributes: Record<string, AttributeData>;
   private _attributeBuffers: VertexBuffers = {};
-  /** Armed for the next draw. */
+  /** Changed values, which the next draw uploads. */
   private $uniforms: Record<string, UniformValue> = {};
   private $textures: Record<string, GlTexture> = {};
 
@@ -119,8 +119,8 @@ export class GlProgram {
   }
 
   /**
-   * Each is bound to the unit that was used last. That is the last one's own, since they were bound in the same order;
-   * so all end where they belong.
+   * `update` binds each texture to the active unit, which is that of the last texture. Since this texture is also
+   * updated last, every unit ends up with its own one.
    */
   updateTextures(): void {
     for (const texture of Object.values(this.$textures)) texture.update();

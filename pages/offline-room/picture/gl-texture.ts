@@ -12,7 +12,7 @@ export interface TextureOptions {
   /** 1 takes rows of any width. */
   unpackAlignment: number;
   level: number;
-  /** Also the format of the pixels that come. */
+  /** Also the format of the uploaded pixels. */
   internalformat: number;
   depth: number;
   type: number;
@@ -31,7 +31,7 @@ const defaults = (gl: Gl): TextureOptions => ({
   type: gl.UNSIGNED_BYTE,
 });
 
-/** A picture on the graphics card, with the pixels that it gets next. */
+/** A texture, with the pixels for its next update. */
 export class GlTexture {
   readonly gl: Gl;
   readonly options: TextureOptions;
@@ -80,7 +80,7 @@ export class GlTexture {
     const height = this.data.height || (isElement ? image.naturalHeight : 0);
     const { level, internalformat: format, depth, type } = options;
     gl.bindTexture(gl.TEXTURE_2D, this.texture);
-    // Only contexts of the second generation take an element together with a size.
+    // Only WebGL 2 accepts an element together with a size.
     if (isElement) gl.texImage2D(gl.TEXTURE_2D, level, format, format, type, image);
     else gl.texImage2D(gl.TEXTURE_2D, level, format, width, height, depth, format, type, image);
   }

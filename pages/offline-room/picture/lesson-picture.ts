@@ -28,11 +28,11 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
       room: layout.getRoomUi()['background-color'],
     },
   });
-  /** A canvas keeps its renderer: a player that starts anew draws on. */
+  /** Kept for as long as the page lives, so that a restarted player goes on drawing. */
   let renderers: YuvRenderer[] = [];
 
-  /** What the player is told of it. */
-  async function findPicture() {
+  /** Answers where the player draws: into windows of the client, or with renderers of this page. */
+  async function findDrawTarget() {
     const { lecture_rect, teacher_rect } = lesson.getScissorInfo();
     const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
     const hasTeacher = layout.getTeacherAvatarUi().display === 'block';
@@ -44,7 +44,7 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
     return { renderpool: renderers };
   }
 
-  return { ClipHoleManager, findPicture };
+  return { ClipHoleManager, findDrawTarget };
 }
 
 function createRenderers(lecture: number[], teacher: number[] | undefined): YuvRenderer[] {

@@ -3,7 +3,7 @@ import { ReplayEmitter } from './replay-emitter';
 type Line = unknown[];
 type LogType = 'log' | 'warn' | 'error';
 
-/** The last lines of all loggers of the page, for whoever looks for a fault. */
+/** The last lines of all loggers of the page, for debugging. */
 export class LogHistory {
   private static instance: LogHistory | undefined;
   readonly maxLen = 100;

@@ -31,13 +31,16 @@ interface Needs {
   colours: { course?: string; room?: string };
 }
 
-/** Until then the page moves to its place. Milliseconds. */
+/** Milliseconds until the page's layout has settled and can be measured. */
 const SETTLING = 1000;
 
 export class NativeWindows {
   constructor(private readonly needs: Needs) {}
 
-  /** Empty where the page draws the film itself, and where it has no place for it. */
+  /**
+   * Opens the windows, and answers how to draw into them. Empty if the page draws the film itself, or has no place for
+   * it.
+   */
   async getD3DPosition({ lecture, teacher, hasTeacher }: Pictures): Promise<D3DRenderConfig[]> {
     const { holes, isDrawnByClient, colours } = this.needs;
     if (!isDrawnByClient) return [];

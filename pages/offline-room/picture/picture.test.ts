@@ -13,12 +13,12 @@ test.each<[FillMode, typeof CANVAS, number[]]>([
   ['clip', { width: 320, height: 240 }, [0, 60, 640, 360]],
   ['stretch', LARGE, [0, 0, 640, 480]],
   ['none', LARGE, [0, 0, 1280, 720]],
-])('%s places content of %j', (mode, content, expected) => {
+])('fill mode "%s" places content of the size %j', (mode, content, expected) => {
   const { left, bottom, width, height } = placeContent(mode, 0, 0, content, CANVAS);
   expect([left, bottom, width, height].map(value => Math.round(value * 100) / 100)).toEqual(expected);
 });
 
-test('the page is open above a picture, and above two', () => {
+test('the page gets a hole for one video below it, and for two', () => {
   const lecture = { x: 100, y: 50, w: 640, h: 360 };
   expect(clipAround(lecture)).toBe(
     'polygon(0 0,0 100%,101px 100%,101px 52px,739px 52px,739px 408px,101px 408px,101px 100%,100% 100%,100% 0)',
@@ -28,7 +28,7 @@ test('the page is open above a picture, and above two', () => {
   );
 });
 
-test('what nobody heard is told to all who come later; once is once', () => {
+test('an event without a listener is replayed to all later listeners, and a once listener hears only one event', () => {
   const emitter = new ReplayEmitter();
   const [first, second, once] = [vi.fn(), vi.fn(), vi.fn()];
   emitter.emit('error', 1).on('error', first).emit('error', 2).on('error', second).once('error', once);
@@ -38,7 +38,7 @@ test('what nobody heard is told to all who come later; once is once', () => {
   expect(first.mock.calls.flat()).toEqual([1, 2, 3, 1, 4]);
 });
 
-test('the last hundred lines are kept, whoever wrote them', () => {
+test('the log history keeps the last hundred lines, and is empty after it was disabled', () => {
   const logger = NamedLogger.getInstance('a', { stdout: false });
   expect(NamedLogger.getInstance('a', { stdout: true })).toBe(logger);
   for (let line = 0; line <= 100; line++) logger.log(line);

@@ -1,7 +1,10 @@
 export type Listener = (...args: never[]) => void;
 type Call = (this: unknown, ...args: unknown[]) => void;
 
-/** What it told when nobody listened, everyone who comes later still hears: a canvas may fail before it has listeners. */
+/**
+ * An event emitter that replays events: if an event had no listeners, those that are added later are called with it. A
+ * canvas may fail before anyone listens.
+ */
 export class ReplayEmitter {
   protected readonly events = new Map<string, Listener[]>();
   private readonly hasCalled = new Map<string, { params: unknown[] }>();
@@ -11,7 +14,7 @@ export class ReplayEmitter {
     return [...this.events.keys()];
   }
 
-  /** Without a name it calls everybody, and tells them nothing. */
+  /** Without a name it calls the listeners of all events. */
   emit(name?: string, ...args: unknown[]): this {
     const listeners = name === undefined ? [...this.events.values()].flat() : (this.events.get(name) ?? []);
     if (name !== undefined && listeners.length === 0) this.hasCalled.set(name, { params: args });
@@ -27,7 +30,7 @@ export class ReplayEmitter {
     return this;
   }
 
-  /** Of a listener that was added twice the later one goes. */
+  /** Removes a listener; if it was added twice, only the later one. */
   off(name?: string, listener?: Listener): this {
     if (name === undefined) this.events.clear();
     else if (!listener) this.events.set(name, []);
@@ -52,5 +55,5 @@ export class ReplayEmitter {
   }
 }
 
-/** From the listener that removes itself to the one that the page knows. */
+/** Maps each wrapper that `once` has made to the caller's listener. */
 const onceOf = new WeakMap<Listener, Listener>();

@@ -1,4 +1,4 @@
-/** Compiles and links what draws; whatever the graphics card refuses comes back as an error with its reasons. */
+/** Compiles and links shaders. If the graphics card refuses one, the error has its reasons. */
 import type { Gl } from './webgl-context';
 
 export interface Shaders {
@@ -34,5 +34,5 @@ export function linkProgram(gl: Gl, { vertexShader, fragmentShader }: Shaders): 
   throw new Error(`Error initing program${gl.getProgramInfoLog(program)}`);
 }
 
-/** Those of the program's own text; the browser adds some. */
+/** Whether a variable is from the shader's source. The browser adds others. */
 export const isOwnName = (name: string): boolean => !/^(web)?gl_/.test(name);

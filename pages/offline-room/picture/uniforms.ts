@@ -1,4 +1,4 @@
-/** Values that are the same for a whole draw. */
+/** Uniforms: values that are the same for a whole draw. */
 import type { GlTexture } from './gl-texture';
 import { isOwnName } from './shader-program';
 import type { Gl } from './webgl-context';
@@ -8,7 +8,7 @@ export type UniformValue = number | boolean | Values | GlTexture | readonly GlTe
 type Setter = (value: UniformValue) => void;
 type Location = WebGLUniformLocation;
 
-/** For each kind of value the browser's own method, by the second half of its name. */
+/** The end of the WebGL method's name for each type of value: `uniform1f`, `uniform2fv`, ... */
 const KINDS = {
   FLOAT: '1f',
   FLOAT_VEC2: '2fv',
@@ -56,14 +56,14 @@ const SAMPLERS = {
   UNSIGNED_INT_SAMPLER_2D_ARRAY: 'TEXTURE_2D_ARRAY',
 } as const;
 
-/** Runs the setter of each name that the program knows. */
+/** Returns a function that sets the program's uniforms by name. Names that the program doesn't have are ignored. */
 export function createUniformUpdater(
   gl: Gl,
   program: WebGLProgram,
 ): (values: Record<string, UniformValue>) => void {
   const setters: Record<string, Setter> = {};
   let unit = 0;
-  // From the last to the first: the units of textures follow from it.
+  // From the last to the first: this order decides which texture unit each sampler gets.
   for (let at = gl.getProgramParameter(program, gl.ACTIVE_UNIFORMS) - 1; at >= 0; at--) {
     const { name, type, size } = gl.getActiveUniform(program, at)!;
     const location = isOwnName(name) && gl.getUniformLocation(program, name);
@@ -83,7 +83,7 @@ export function createUniformUpdater(
   };
 }
 
-/** Contexts of the first generation lack some constants; those match nothing. */
+/** WebGL 1 lacks some of the constants; these match no type. */
 const nameOf = <Names extends object>(gl: Gl, names: Names, type: number) =>
   Object.keys(names).find(name => gl[name as keyof Gl] === type) as keyof Names | undefined;
 

@@ -10,7 +10,7 @@ export interface CanvasOptions {
   /** A selector or the element itself; so is the container. */
   $canvas?: string | HTMLCanvasElement;
   $container?: string | Element;
-  /** Pixels of the canvas for each of the page. */
+  /** Canvas pixels per CSS pixel. */
   dpr?: number;
   preserveDrawingBuffer?: boolean;
   fill?: FillMode;
@@ -25,7 +25,7 @@ const BLACK: Colour = [0, 0, 0, 1];
 const NO_WEBGL = '浏览器不支持webgl';
 const DEFAULTS = { dpr: 1, preserveDrawingBuffer: false, fill: 'none' } as const;
 
-/** One canvas, its drawing context and the programs that draw on it. Says what goes wrong by the event "error". */
+/** One canvas, its drawing context and the programs that draw on it. Emits "error" when something fails. */
 export class WebglCanvas extends ReplayEmitter {
   readonly $canvas: HTMLCanvasElement;
   readonly $container: Element | null;
@@ -89,7 +89,7 @@ export class WebglCanvas extends ReplayEmitter {
     gl.clear(gl.COLOR_BUFFER_BIT | gl.DEPTH_BUFFER_BIT);
   }
 
-  /** How large it is on the page is the page's business. */
+  /** Sets the resolution only. How large the canvas is on the page, the page's styles decide. */
   setSize(width: number, height: number): void {
     this.$canvas.width = width * this.options.dpr;
     this.$canvas.height = height * this.options.dpr;
@@ -118,7 +118,7 @@ export class WebglCanvas extends ReplayEmitter {
     program.draw();
   }
 
-  /** Drawn anew first: what was shown may be gone from the canvas. */
+  /** Draws again first, because the browser may have cleared the canvas since the last draw. */
   toBlob(type = 'image/png', quality = 1): Promise<Blob | null> {
     this.render(this.currentProgram);
     return new Promise(resolve => this.$canvas.toBlob(resolve, type, quality));

@@ -1,6 +1,6 @@
-/** A canvas's drawing context, whatever generation the browser offers, with what only extensions have in older ones. */
+/** Creates a canvas's WebGL context, version 2 if the browser has it. What version 1 lacks is taken from its extensions. */
 
-/** Members of the second generation that the first lacks are looked up before they are used. */
+/** Members that WebGL 1 lacks are looked up before they are used. */
 export type Gl = WebGL2RenderingContext;
 type Extension = Record<string, unknown>;
 
@@ -21,7 +21,7 @@ const EXTENSIONS = {
   ],
 };
 
-/** Each with the extension that has it where the context doesn't. */
+/** For each function, the WebGL 1 extension that has it, and its name there. */
 const DRAWING_FUNCTIONS = {
   vertexAttribDivisor: ['ANGLE_instanced_arrays', 'vertexAttribDivisorANGLE'],
   drawArraysInstanced: ['ANGLE_instanced_arrays', 'drawArraysInstancedANGLE'],
@@ -38,7 +38,7 @@ export function createContext(
   preserveDrawingBuffer: boolean,
 ): { gl: Gl; isWebgl2: boolean } | undefined {
   for (const name of CONTEXT_NAMES) {
-    // A video has no edges to smooth, and smoothing costs a weak computer a quarter of its time for it.
+    // A video has no edges to smooth, and antialiasing would take a quarter of a weak computer's drawing time.
     const gl = canvas.getContext(name, { preserveDrawingBuffer, antialias: false });
     if (gl) return { gl: gl as Gl, isWebgl2: name === 'webgl2' };
   }

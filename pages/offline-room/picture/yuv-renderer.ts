@@ -1,6 +1,6 @@
 /**
- * Draws decoded video on a canvas of the page. Brightness and colours come as planes of bytes, as the decoder has them;
- * the graphics card makes colours of them and shows one region of the picture, so one recording fills two places.
+ * Draws decoded video on a canvas of the page. Frames come as YUV planes, as the decoder has them. The graphics card
+ * converts them to RGB and shows one region of the picture, so that one recording fills two places.
  */
 import { GlProgram } from './gl-program';
 import { GlTexture } from './gl-texture';
@@ -8,7 +8,7 @@ import { type CanvasOptions, WebglCanvas } from './webgl-canvas';
 
 const RIGHT_AND_LEFT = [1, -1, 1, -1];
 const TOP_AND_BOTTOM = [1, 1, -1, -1];
-/** Of the four corners in the same order; a picture's first row is its top. */
+/** Texture coordinates of the four corners, in the same order. A picture's first row is its top. */
 const IN_PICTURE = [
   [1, 0, 0, 1],
   [0, 0, 0, 1],
@@ -26,7 +26,7 @@ void main() {
   v_textureCoord = (${place}).xy;
 }`;
 
-/** Television's colours (BT.601), whose black is 16 and whose white is 235. */
+/** Converts YUV to RGB by BT.601 with limited range: black is 16, white 235. */
 const FRAGMENT_SHADER = `
 precision mediump float;
 uniform sampler2D y_sampler;
@@ -75,7 +75,7 @@ export class YuvProgram extends GlProgram {
     return this.textures.v_sampler!;
   }
 
-  /** The planes stay the caller's: what they hold at the next draw is what is seen. */
+  /** Keeps references to the caller's planes, no copies: the next draw shows what they hold by then. */
   fill(
     _frameWidth: number,
     frameHeight: number,
@@ -126,7 +126,7 @@ export class ScissorYuvProgram extends YuvProgram {
 export interface YuvOptions extends CanvasOptions {
   /** Left, top, width and height of what is shown, in pixels of a picture with 720 lines. */
   scissor?: readonly (number | string)[];
-  /** Left and right change places. */
+  /** Mirrors the picture horizontally. */
   flipX?: boolean;
 }
 
@@ -143,7 +143,7 @@ export class YuvRenderer extends WebglCanvas {
     this.yuvOptions = all;
     this.region = (all.scissor ?? []).slice(0, 4).map(Number);
     this.program = this.makeProgram();
-    // A computer that wakes up may have forgotten all that was on its graphics card.
+    // A computer that was asleep may have lost everything on its graphics card. The WebGL program is then made again.
     this.$canvas.addEventListener('webglcontextlost', event => event.preventDefault());
     this.$canvas.addEventListener('webglcontextrestored', () => {
       this.programs.length = 0;
@@ -185,7 +185,7 @@ export class YuvRenderer extends WebglCanvas {
   }
 }
 
-/** On a canvas or what a selector finds. */
+/** `target` is a canvas, its selector, or options. */
 export const createYuvRenderer = (target: string | HTMLElement | YuvOptions): YuvRenderer =>
   new YuvRenderer(
     typeof target === 'string' || target instanceof HTMLElement

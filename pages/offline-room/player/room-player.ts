@@ -51,7 +51,7 @@ export class LessonFilmPlayer {
     this.module = getQelPlayerSDKVersion(needs);
   }
 
-  /** A player that is there stays as it is, and plays the new film when it is opened next. */
+  /** Keeps an existing player, which plays the new film when it is opened next. */
   async init(film: LessonFilm): Promise<MediaPlayer | undefined> {
     this.film = film;
     log('lbp-QelPlayerSDK', film, this.needs.isDrawnByClient);
@@ -60,7 +60,7 @@ export class LessonFilmPlayer {
     const media = new MediaPlayer({ renderpool: film.renderpool, useD3D: this.needs.isDrawnByClient });
     this.media = media;
     await media.setupPlayerSdk(String(film.lessonId), String(film.uid), String(film.appId));
-    // Who left the room meanwhile has no use for it any more.
+    // The student has left the room meanwhile, which destroyed this player.
     if (this.media !== media) return undefined;
     this.playerId = media.distributePlayer();
     this.on = (event, handler) => media.on(event, handler as (...values: unknown[]) => void);
@@ -77,7 +77,7 @@ export class LessonFilmPlayer {
     return this.media?.getStatus() === PAUSED;
   }
 
-  /** Takes up what was paused; opens the film where nothing is open. */
+  /** Resumes a paused film, otherwise opens it. */
   async play(): Promise<void> {
     const { media, playerId, film } = this;
     if (!media || !film || this.isPlaying) return;
@@ -131,12 +131,12 @@ export class LessonFilmPlayer {
     }
   }
 
-  /** "0" when the picture lies at the path. */
+  /** "0" if the picture was saved. */
   async saveVideoFrame({ path, width = 0, height = 0, flag = false }: FrameToSave): Promise<string> {
     return this.media?.saveVideoFrame({ path, width, height, flag }) ?? NOT_SAVED;
   }
 
-  /** Whole: with everything that players share. */
+  /** `isWhole` also releases what all players share. */
   destroy(isWhole = false): void {
     const { media } = this;
     this.isPrepared = false;

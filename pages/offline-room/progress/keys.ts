@@ -7,9 +7,9 @@ import type { Seeking } from './seeking';
 
 /** Seconds that one press of an arrow goes. */
 const STEP = 10;
-/** Held longer, it goes nowhere. Milliseconds. */
+/** Milliseconds. An arrow key that is held longer doesn't move the lesson. */
 const QUICK = 1000;
-const SPACE_PAUSE = 500;
+const SPACE_PAUSE_MS = 500;
 const ARROWS: Readonly<Record<string, number>> = { ArrowLeft: -STEP, ArrowRight: STEP };
 
 interface Controls {
@@ -22,15 +22,15 @@ interface Controls {
 
 export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen }: Controls): void {
   const { state } = playback;
-  /** When the arrow that is held went down. */
+  /** When the held arrow key was pressed. */
   let pressed: number | undefined;
-  /** Escape may have gone down on a question, which is closed by the time that the key comes up. */
+  /** Whether Escape was pressed outside a dialog. On `keyup` a dialog may have closed already, and full screen must stay. */
   let isEscapeOurs = false;
 
   const toggle = throttleAction(
     () => (state.isPaused ? playback.play() : playback.pause()),
     interval => console.log('[CourseProgress]', interval / 1000, '秒内不能连续切换播放/暂停'),
-    SPACE_PAUSE,
+    SPACE_PAUSE_MS,
   );
   const isOurs = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
 
@@ -54,21 +54,21 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
     if (step && pressed !== undefined) finishArrow(step);
     else if (!isOurs()) return;
     else if (key === 'Escape' && isEscapeOurs) leaveFullScreen();
-    // A button that has the keyboard is pressed by it.
+    // If a button has the focus, space presses that button.
     else if (key === ' ' && !(target instanceof HTMLButtonElement)) toggle();
     panel.showForAWhile();
   }
 
-  /** A key that is let go in another window is never heard of here. */
+  /** Ends a seek when the window loses the focus: the `keyup` event goes to another window. */
   const blur = () => pressed !== undefined && finishArrow(0);
 
-  /** A button that was clicked would keep the keyboard, and space would press it again. */
+  /** Keeps the focus away from buttons that are clicked: space would press them again. */
   function mousedown(event: MouseEvent): void {
     if ((event.target as Element).closest('button')) event.preventDefault();
   }
 
   onMounted(() => {
-    // Before whoever closes a question.
+    // In the capture phase, to run before the listener that closes a dialog.
     addEventListener('keydown', keydown, true);
     addEventListener('keyup', keyup);
     addEventListener('blur', blur);

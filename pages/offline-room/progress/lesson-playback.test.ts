@@ -96,7 +96,7 @@ async function room({ playlist = '/tmp/play.m3u8', isSeen = true } = {}) {
   return { player, bus, playback, begin, saved, ...told };
 }
 
-test('the student comes back to his second, also after a page that ended without a word', async () => {
+test('playback resumes at the last second, even if the page ended without leaving the lesson', async () => {
   const first = await room();
   await vi.advanceTimersByTimeAsync(42_500);
   expect(stored.get(KEY)).toBe('42');
@@ -105,7 +105,7 @@ test('the student comes back to his second, also after a page that ended without
   expect([player.position, playback.state.currentDuration, player.volume]).toEqual([42, 42, 50]);
 });
 
-test.each([LENGTH, 900])('left at second %i of 600, it begins anew', async second => {
+test.each([LENGTH, 900])('a lesson left at second %i of 600 starts from the beginning', async second => {
   stored.set(KEY, String(second));
   const { playback, player } = await room();
   await vi.advanceTimersByTimeAsync(3000);
@@ -116,7 +116,7 @@ test.each([
   [330, 55],
   [1, 1],
   [600, 100],
-])('who leaves at second %i of 600 has seen %i percent, and is asked once', async (second, playProgress) => {
+])('leaving at second %i of 600 saves a progress of %i percent, once', async (second, playProgress) => {
   const { playback, saved, player } = await room();
   playback.seek(second);
   playback.leave();
@@ -125,7 +125,7 @@ test.each([
   expect(player.isThere).toBe(false);
 });
 
-test('who leaves before the first picture keeps the place he had', async () => {
+test('leaving before the first frame keeps the stored second', async () => {
   stored.set(KEY, '120');
   const { playback, saved, onMissing } = await room({ playlist: '', isSeen: false });
   expect(onMissing).toHaveBeenCalled();
@@ -133,7 +133,7 @@ test('who leaves before the first picture keeps the place he had', async () => {
   expect([stored.get(KEY), saved()]).toEqual(['120', []]);
 });
 
-test('a lesson that has ended begins again, and counts as seen', async () => {
+test('a lesson that has ended starts again, and counts as fully watched', async () => {
   const { playback, player, saved } = await room();
   playback.seek(598);
   await vi.advanceTimersByTimeAsync(4000);
@@ -143,7 +143,7 @@ test('a lesson that has ended begins again, and counts as seen', async () => {
   expect(saved()).toMatchObject([['saveOfflinePlayProgress', { playProgress: 100 }]]);
 });
 
-test('a player that failed starts anew where the lesson was, with the speed that the student chose', async () => {
+test('after a failure of the player the lesson restarts at the same second, with the speed that the student chose', async () => {
   const { playback, player, bus, begin } = await room();
   const states: unknown[] = [];
   bus.on('CHANGE_PLAY_STATUS', state => states.push(state));
@@ -159,7 +159,7 @@ test('a player that failed starts anew where the lesson was, with the speed that
   expect(states).toEqual([LectureLoadState.loadFail, null]);
 });
 
-test('a low speaker is told once for each level', async () => {
+test('a low speaker volume is reported once each time it changes', async () => {
   const { player, toast } = await room();
   for (const level of [5, 5, 6, 20, 5]) {
     player.tell('OnSpkLevelChangeEvent', level);

@@ -13,10 +13,10 @@ import type { LessonFilmPlayer } from '../player/room-player';
 
 export const PlayerUbsPoint = { START_INIT: 1, START_PLAY: 2, START_RENDER: 3, SEEK_COMPLETE: 4 } as const;
 
-const POLL_INTERVAL = 1000;
-const REFRESH_PAUSE = 3000;
+const POLL_INTERVAL_MS = 1000;
+const REFRESH_PAUSE_MS = 3000;
 const LOW_SPEAKER = 10;
-const SPEAKER_QUIET = 1000;
+const SPEAKER_QUIET_MS = 1000;
 
 /** Positions and lengths are whole seconds, and a volume goes to 100. */
 type LessonPlayer = Pick<
@@ -39,9 +39,9 @@ export interface PlaybackNeeds {
   bus: PageBus;
   host: Pick<OfflineRoomHost, 'monitor'>;
   execute(method: keyof typeof OfflineExecuteMethod, options: object): Promise<unknown>;
-  /** Tells the player where the picture goes. */
+  /** Answers where the player draws the picture. */
   picture(): Promise<object>;
-  /** Opens the page above pictures that the client draws below it. */
+  /** Opens the holes in the page through which the pictures below it are seen, if the client draws them. */
   showPicture(): void;
   /** The lesson's film isn't on this disk. */
   onMissing(): void;
@@ -56,7 +56,7 @@ export class LessonPlayback {
     /** 0 until the player knows it. */
     maxDuration: 0,
     isPaused: false,
-    /** Stays, also when the lesson is seen once more. */
+    /** Stays true when the lesson is played again. */
     isFinishLesson: false,
     volume: 50,
     /** Such as "1.5x"; empty until the student has chosen. */
@@ -64,7 +64,7 @@ export class LessonPlayback {
     courseLoading: false,
   });
   private readonly positionKey: string;
-  /** Until the student is back at his second there is nothing to keep. */
+  /** Whether the student is back at his stored position. Before that, positions aren't stored. */
   private isAtHisPlace = false;
   /** False while the film opens and after a failure: the player's position means nothing then. */
   private isShowing = false;
@@ -122,7 +122,7 @@ export class LessonPlayback {
     clearTimeout(this.poll);
   }
 
-  /** The student leaves, or the window closes: whichever is heard first. */
+  /** Runs when the student leaves the room and when its window closes; only the first call counts. */
   leave(): void {
     if (this.isRunBeforeOut) return;
     this.isRunBeforeOut = true;
@@ -191,7 +191,7 @@ export class LessonPlayback {
       this.report(PlayerUbsPoint.SEEK_COMPLETE);
       this.play();
     });
-    const hear = debounce((level: number) => this.hearSpeaker(level), SPEAKER_QUIET, false);
+    const hear = debounce((level: number) => this.hearSpeaker(level), SPEAKER_QUIET_MS, false);
     player.on('OnSpkLevelChangeEvent', hear);
     player.on('onPreviewFailed', () => {
       log('Player-预览异常', 'onPreviewFailed');
@@ -200,7 +200,7 @@ export class LessonPlayback {
     });
   }
 
-  /** The lesson goes on where the student was: before he came in, or before the player started anew. */
+  /** Resumes the lesson at the stored position or, if the player was restarted, where it was. */
   private onFirstVideo(): void {
     this.report(PlayerUbsPoint.START_RENDER);
     this.needs.showPicture();
@@ -213,7 +213,10 @@ export class LessonPlayback {
     else this.play();
   }
 
-  /** From the end, or from beyond a lesson that has come shorter when it was downloaded again, there is nothing to see. */
+  /**
+   * 0 if the stored position is at the lesson's end, or beyond it: the lesson may be shorter since it was downloaded
+   * again.
+   */
   private storedPosition(): number {
     const position = Number.parseInt(localStorage.getItem(this.positionKey) ?? '', 10) || 0;
     return position < this.state.maxDuration ? position : 0;
@@ -232,7 +235,7 @@ export class LessonPlayback {
       if (this.isShowing && position >= maxDuration) return this.startOver();
       if (this.isShowing && position !== currentDuration) this.setPosition(position);
       return this.followPosition();
-    }, POLL_INTERVAL);
+    }, POLL_INTERVAL_MS);
   }
 
   /** The lesson has ended, and begins again. */
@@ -258,7 +261,7 @@ export class LessonPlayback {
       .catch(error => console.error('[CourseProgress]', error));
   }
 
-  /** For a picture that stands still: a moment's pause. */
+  /** A moment's pause, for a video that has frozen. */
   private refresh(): void {
     log('刷新课件');
     const { bus } = this.needs;
@@ -269,7 +272,7 @@ export class LessonPlayback {
       this.state.courseLoading = false;
       this.play();
       bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.living);
-    }, REFRESH_PAUSE);
+    }, REFRESH_PAUSE_MS);
   }
 
   private async startAnew(): Promise<void> {

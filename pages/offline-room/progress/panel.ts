@@ -1,12 +1,12 @@
 import { onBeforeUnmount, ref } from 'vue';
 
-const SHOWN = 3000;
-const AFTER_LEAVING = 2000;
+const SHOWN_MS = 3000;
+const AFTER_LEAVING_MS = 2000;
 
 /** The panel with the controls: it comes when the student seems to look for it, and goes by itself. */
 export function usePanel() {
   const isShown = ref(true);
-  /** While he drags, seeks by key or looks at a list, the panel stays. */
+  /** Set while the student drags, seeks by key or looks at a list: the panel stays then. */
   let isHeld = false;
   let hiding: ReturnType<typeof setTimeout> | undefined;
   onBeforeUnmount(() => clearTimeout(hiding));
@@ -24,21 +24,21 @@ export function usePanel() {
   }
   function showForAWhile(): void {
     isShown.value = true;
-    hideAfter(SHOWN);
+    hideAfter(SHOWN_MS);
   }
   return {
     isShown,
     show,
     showForAWhile,
     hide: () => hideAfter(0),
-    onLeave: () => hideAfter(AFTER_LEAVING),
+    onLeave: () => hideAfter(AFTER_LEAVING_MS),
     hold(): void {
       isHeld = true;
       show();
     },
     release(): void {
       isHeld = false;
-      hideAfter(SHOWN);
+      hideAfter(SHOWN_MS);
     },
   };
 }

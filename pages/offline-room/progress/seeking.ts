@@ -4,12 +4,12 @@ import { firstAndLast } from '../page/pace';
 import type { LessonPlayback } from './lesson-playback';
 import type { Panel } from './panel';
 
-const PAUSE = 300;
+const PAUSE_MS = 300;
 
 export function useSeeking(playback: LessonPlayback, panel: Panel) {
   const seeking = reactive({ isOn: false, isForward: true });
   let from = 0;
-  const seekSoon = firstAndLast((position: number) => playback.seek(position), PAUSE);
+  const seekSoon = firstAndLast((position: number) => playback.seek(position), PAUSE_MS);
   return {
     seeking,
     seekSoon,

@@ -15,7 +15,7 @@ beforeEach(() => {
 const getScreenShotPath = async () => '/pictures/';
 const lesson = { lessonName: '《分/数》！(1)' };
 
-test('the client photographs the courseware', async () => {
+test('without a player, the client takes the screenshot of the courseware', async () => {
   const screenShot = vi.fn(async () => ({ isScreenShotSuccess: 0, base64: 'picture' }));
   const service = new ScreenshotService({ getScreenShotPath, screenShot } as never);
   expect(await service.getBase64(lesson)).toEqual({ data: 'picture', errNo: '0', errStr: '' });
@@ -32,7 +32,7 @@ test('the client photographs the courseware', async () => {
 test.each([
   ['no folder', {}],
   ['a client that fails', { getScreenShotPath, screenShot: () => Promise.reject(new Error('no')) }],
-])('with %s the student is told what to look at', async (_, methods) => {
+])('with %s the student is told to check permissions and the folder', async (_, methods) => {
   const { data, errStr } = await new ScreenshotService(methods as never).getBase64(lesson);
   expect([data, errStr]).toEqual([undefined, '截图遇到未知异常，请检查权限和截图路径']);
 });
@@ -42,7 +42,7 @@ test.each([
   ['0', null, '截图失败，获取不到截图数据'],
   ['-9982', 'picture', '截图失败，无访问权限，请切换笔记截屏保存路径'],
   ['-1', 'picture', '截图失败，请重试'],
-])('a player that answers %s, with the file %j', async (answer, file, errStr) => {
+])('the answer %s of the player and the file %j lead to the message "%s"', async (answer, file, errStr) => {
   const saveVideoFrame = vi.fn(async () => answer);
   const methods = { getScreenShotPath, readFileAsBase64: async () => file };
   const shot = await new ScreenshotService(methods as never, { saveVideoFrame }).getBase64(lesson);

@@ -1,4 +1,4 @@
-/** Saves a picture of the courseware in the student's folder for pictures, below one with the lesson's name. */
+/** Saves screenshots of the courseware in the student's folder for them, below one with the lesson's name. */
 import { formatDate } from '../../kit/format-date';
 import type { OfflineRoomHost } from '../host';
 
@@ -7,7 +7,7 @@ const MESSAGES: Readonly<Record<string, string>> = {
   [SaveFrameResult.failure]: '截图失败，无访问权限，请切换笔记截屏保存路径',
 };
 const FILE_NAME = 'yyyyMMddhhmmss';
-/** What the client takes out of names of folders. */
+/** Characters that the client removes from the names of folders. */
 const PUNCTUATION = /[!-/:-@[\]^_`{-~·！￥…（）—《》？：“”【】、；‘，。]/g;
 
 /** `data` is the picture as Base64 text. */
@@ -35,7 +35,7 @@ export class ScreenshotService {
       : { errNo: SaveFrameResult.failure, errStr: '截图遇到未知异常，请检查权限和截图路径' };
   }
 
-  /** Photographed by the client. */
+  /** Lets the client take the screenshot. */
   async getOldBase64({ lessonName }: { lessonName: string }): Promise<string | undefined> {
     try {
       const folder = await this.getPath();
@@ -89,5 +89,5 @@ export class ScreenshotService {
 
 const coursewareArea = () => document.getElementById('courseware-block')!.getBoundingClientRect();
 
-/** Two frames later the page is seen as it is now. */
+/** Waits for two frames: the screen then shows the page as it is now. */
 const drawn = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));

@@ -9,7 +9,7 @@ test.each<[AnswerOptions, kind: string, figures: string, isParty: boolean]>([
   [{ type: 7, creditClerk: 5 }, 'join', '5', false],
   [{ type: 0, creditClerk: '很多' }, 'right', '', false],
   [{}, 'join', '0', false],
-])('%j', (options, kind, figures, isParty) => {
+])('feedback for %j: kind "%s", credit "%s", celebrated %s', (options, kind, figures, isParty) => {
   expect(kindOf(options, 'join')).toBe(kind);
   expect(figuresOf(creditOf(options)).join('')).toBe(figures);
   expect(isCelebrated(options)).toBe(isParty);

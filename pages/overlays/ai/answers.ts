@@ -1,4 +1,4 @@
-/** What the room page tells with its feedback on an answer. */
+/** The options that the room page sends with its feedback on an answer. */
 
 export interface AnswerOptions {
   /** 0 right, 4 wrong, 3 took part. */

@@ -6,7 +6,7 @@ import { COMMON_UI_ON_ROOM } from './vocabulary';
 /** A room page that is silent for so long has gone, or no longer knows the overlay. Milliseconds. */
 const PATIENCE = 3000;
 
-/** A copy that can travel. */
+/** A plain copy, which can be sent to another page. */
 export function deepClone<Value>(value: Value): Value {
   try {
     return JSON.parse(JSON.stringify(value || {}));
@@ -17,8 +17,8 @@ export function deepClone<Value>(value: Value): Value {
 }
 
 /**
- * Says that an overlay has closed, and answers whether it may go. Without an answer it may: what the student no longer
- * sees must not lie over his lesson.
+ * Reports that an overlay has closed, and answers whether it may be removed. Without an answer it may: what the student
+ * no longer sees must not lie over his lesson.
  */
 export function reportClose({ invokeEmitOn }: OverlayHost, overlay: object): Promise<unknown> {
   return new Promise(resolve => {

@@ -62,7 +62,7 @@ function sizingViews(views: ViewManager): OverlayHost['bvManager'] {
   }) as unknown as OverlayHost['bvManager'];
 }
 
-/** The room of the whole window; nothing when the client can't tell. */
+/** The size of the whole window; 0 x 0 if the client can't tell. */
 export async function getFullContentSize({ invokeMethod }: Pick<OverlayHost, 'invokeMethod'>) {
   try {
     const [width = 0, height = 0] = (await invokeMethod.getContentSize()).data ?? [];

@@ -39,7 +39,7 @@ function open(answer: unknown = true) {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the view is as large as the window while there is an overlay, and then of no size', async () => {
+test('the view fills the window while it has an overlay, and then shrinks to no size', async () => {
   const { show, withdraw, updates } = open();
   show('detect');
   show('Feedback');
@@ -52,7 +52,7 @@ test('the view is as large as the window while there is an overlay, and then of 
   expect(updates).toEqual(['6 ui 1920x1080', '6 ui 0x0']);
 });
 
-test('there is one overlay of a type, and one waiting screen', () => {
+test('a new overlay replaces the one of its type, and Abnormal replaces Loading', () => {
   const { show, names, currentComponentList } = open();
   show('Loading');
   show('Feedback', { type: 0 });
@@ -64,9 +64,9 @@ test('there is one overlay of a type, and one waiting screen', () => {
 
 test.each<[string, unknown]>([
   ['an unknown type', { type: 'toString' }],
-  ['broken text', '{"type":'],
-  ['text that is no record', '7'],
-])('%s shows nothing, and the view keeps its name', async (_, message) => {
+  ['broken JSON', '{"type":'],
+  ['JSON that is not an object', '7'],
+])('a message with %s shows no overlay, and the view keeps its name', async (_, message) => {
   const { inject, names, show, updates } = open();
   show('detect');
   inject(message as string);
@@ -81,7 +81,7 @@ test.each<[answer: unknown, after: number, left: string[]]>([
   [false, 60_000, ['Classover']],
   ['silent', 2900, ['Classover']],
   ['silent', 3100, []],
-])('an overlay closes; the room answers %j: after %i ms there is %j', async (answer, after, left) => {
+])('an overlay closes, the room answers %j; after %i ms the list is %j', async (answer, after, left) => {
   const { show, close, names, reported, currentComponentList } = open(answer);
   show('Classover', { lesson: 8 });
   void close(currentComponentList.value[0]!);
@@ -90,7 +90,7 @@ test.each<[answer: unknown, after: number, left: string[]]>([
   expect(names()).toEqual(left);
 });
 
-test('an overlay that the room keeps though it has closed frees the lesson, and comes anew when it is shown again', async () => {
+test('a closed overlay that the room keeps no longer covers the lesson, and starts anew when it is shown again', async () => {
   const { show, close, updates, currentComponentList } = open(null);
   show('Classover');
   const { shownBy } = currentComponentList.value[0]!;
@@ -103,7 +103,7 @@ test('an overlay that the room keeps though it has closed frees the lesson, and 
   expect(currentComponentList.value[0]!.shownBy).not.toBe(shownBy);
 });
 
-test('an overlay that came meanwhile outlives the answer for the one before it', async () => {
+test('the answer of the room to a closed overlay does not remove a newer one of the same type', async () => {
   const { show, close, names, currentComponentList } = open();
   show('Feedback');
   void close(currentComponentList.value[0]!);
@@ -113,7 +113,7 @@ test('an overlay that came meanwhile outlives the answer for the one before it',
   expect(names()).toEqual(['Feedback']);
 });
 
-test('the catalogue slides out before it goes', async () => {
+test('the catalogue is removed only after it has slid out', async () => {
   const { show, withdraw, names, currentComponentList } = open();
   show('Menu', { isShow: true });
   withdraw('Menu');

@@ -14,7 +14,7 @@ import {
 
 export interface OverlayEntry {
   key: number;
-  /** The key of the component that shows it: the one that is open already, if it hasn't closed. */
+  /** The key of the component that shows this overlay. If one of the same type is still open, its component is kept. */
   shownBy: number;
   /** Closed, though the room page keeps it in the list. */
   isOver?: boolean;
@@ -26,7 +26,7 @@ type Size = 'max' | 'mini';
 const delay = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 const closeDelay = (name: OverlayType) => delay(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
 const isWaitingScreen = (name: unknown) => name === 'Loading' || name === 'Abnormal';
-/** The two waiting screens stand for one another. */
+/** The two waiting screens replace one another. */
 const isSameKind = (one: unknown, other: unknown) =>
   one === other || (isWaitingScreen(one) && isWaitingScreen(other));
 
@@ -50,7 +50,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     currentComponentList.value.push({ key: lastKey, shownBy, name: type, options: { ...params } });
   }
 
-  /** An overlay has done its work; the room page says whether it may go. */
+  /** An overlay has done its work; the room page decides whether it may be removed. */
   async function close({ key, name, options }: OverlayEntry): Promise<void> {
     options.isShow = false;
     await closeDelay(name);
@@ -79,7 +79,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     void host.bvManager.setMiniSizeBrowserView(view.pageInfo);
   }
 
-  /** One change after the other: the view ends as the last one says. */
+  /** Makes one change after the other, so that the view ends up with the last size. */
   async function resize(): Promise<void> {
     if (isResizing) return;
     isResizing = true;

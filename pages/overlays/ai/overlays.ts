@@ -8,7 +8,7 @@ import type { OverlayType } from './vocabulary';
 
 interface Overlay {
   component: Component;
-  /** Handed over once more it begins anew; others only get their new options. */
+  /** Starts again when it is handed over once more. Other overlays that are open only get their new options. */
   restarts?: boolean;
 }
 

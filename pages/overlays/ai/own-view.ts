@@ -15,7 +15,7 @@ export class OwnView {
     private readonly root: 'common' | 'menu',
   ) {}
 
-  /** Every message of the room page tells the view's id and name. Answers what it brings beside them. */
+  /** Every message of the room page has the view's id and name, which are kept. Answers the rest of the message. */
   read(message: AiUIInjectMessage | string): AiUIInjectMessage {
     const read = typeof message === 'string' ? messageIn(message) : message;
     const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = read;

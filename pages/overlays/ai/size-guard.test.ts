@@ -3,7 +3,7 @@ import { SizeGuard } from './size-guard';
 
 const view = (width: number) => ({ id: 1, bounding: { x: 0, y: 0, width, height: width } });
 
-test('while the view changes, the last wish alone waits', async () => {
+test('while a change of size is under way, only the last one requested waits for it', async () => {
   const widths: number[] = [];
   const answers: (() => void)[] = [];
   const guard = new SizeGuard(({ bounding }) => {

@@ -1,4 +1,4 @@
-/** What the room page of an AI class and the page with its overlays say to each other. */
+/** Messages between the room page of an AI class and the page with its overlays. */
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 
 /** "Loading" and "Abnormal" draw nothing: they keep the student's hands off the lesson. "detect" only greets the page. */

@@ -5,7 +5,7 @@ import { readAnimationFolder, type VectorAnimation } from '../../room/themes/the
 
 export type { AnimationItem, VectorAnimation };
 
-/** What the package's own description leaves out. */
+/** Adds a method that the package's types lack. */
 interface Player extends LottiePlayer {
   setSubframeRendering(on: boolean): void;
 }
@@ -13,14 +13,14 @@ interface Settings {
   loop?: boolean;
   speed?: number;
   autoplay?: boolean;
-  /** Weak computers have an easier time without pictures between the frames. */
+  /** Draws no steps between the frames, which is easier for weak computers. */
   wholeFrames?: boolean;
 }
 
 /** Expressions in an animation are scripts, and a lesson's theme may bring any. */
 const rendererSettings: object = { runExpressions: false };
 
-/** Once in a page, and best begun while the first animation is still on its way. */
+/** Loads the player, once in a page. Best called while the first animation is still being loaded. */
 export const loadPlayer = async (): Promise<Player> =>
   (await import('lottie-web/build/player/lottie_svg')).default as Player;
 
@@ -70,7 +70,7 @@ export function shiftElementTranslate(id: string, right = 0, down = 0): void {
   element.style.transform = `matrix(${values.join(', ')})`;
 }
 
-/** The service may send a record in place of the text: there is nothing to read in it. */
+/** The service may send an object instead of the text. It is ignored, since it holds no text. */
 export function handlerTipsContent(text?: unknown): string {
   const isReadable = typeof text === 'string' || typeof text === 'number';
   return String((isReadable && text) || '').replace('本次学分', '本次激励');

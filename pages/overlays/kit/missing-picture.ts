@@ -1,4 +1,7 @@
-/** For the error event of a picture that isn't there: a sign for that, maybe as large as the picture, helps nobody. */
+/**
+ * Listens to a picture's `error` event, and hides the picture: the browser's sign for a missing one may be just as
+ * large, and helps nobody.
+ */
 export function hideMissing({ target }: Event): void {
   (target as HTMLElement | SVGElement).style.display = 'none';
 }

@@ -12,8 +12,8 @@ import { host } from './room';
 export const CAPTURE = { width: 484, height: 272 } as const;
 const WANTED = { audio: false, video: { ...CAPTURE, facingMode: 'user' } } as const;
 const ATTEMPTS = 4;
-const LENDING_TIME = 1000;
-/** A classroom page that doesn't answer won't lend it, and a camera that doesn't begin by then won't. */
+const LENDING_TIME_MS = 1000;
+/** Milliseconds to wait for the classroom page to lend the camera, and again for the camera to start. */
 const PATIENCE = 15_000;
 const HEAD = '[common-ui] [CameraUpload]';
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
@@ -34,12 +34,12 @@ export function useCamera(
     after(PATIENCE, giveUp);
     let isAnswered = false;
     ask(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
-      // An older classroom page answers everybody, also for others.
+      // An older classroom page sends each answer to all overlays, so this may run more than once.
       if (isAnswered) return;
       isAnswered = true;
       clear();
       isLent.value = true;
-      after(LENDING_TIME, open);
+      after(LENDING_TIME_MS, open);
     });
   }
 
@@ -66,7 +66,7 @@ export function useCamera(
     }
   }
 
-  /** Also for a student who closes before the camera is there. */
+  /** Also runs if the student closes the overlay before the camera has started. */
   function release(): void {
     if (isOver) return;
     isOver = true;

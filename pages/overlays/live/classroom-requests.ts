@@ -1,4 +1,4 @@
-/** Questions to the classroom page. An older one answers by an event for all instead of to the asker alone. */
+/** Requests to the classroom page. An older one answers by an event that all overlays receive, not by the callback. */
 import type { HybridActionName } from '../../room/vocabulary/hybrid-actions';
 import { ON_RETURN_DATA } from '../../room/vocabulary/view-events';
 import { host } from './room';

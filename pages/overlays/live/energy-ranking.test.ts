@@ -4,7 +4,7 @@ import { EnergyRanking } from './energy-ranking';
 const groups = (...scores: number[]) =>
   scores.map((score, at) => ({ groupId: at + 1, groupName: `${at + 1}`, score, totalScore: 100 }));
 
-test('equal scores share a rank, with the own group first', () => {
+test("groups with equal scores share a rank, and the student's own group comes first", () => {
   const rows = new EnergyRanking().update(groups(80, 90, 90), '3');
   expect(rows.map(({ groupId, rankIndex }) => [groupId, rankIndex])).toEqual([
     [3, 0],
@@ -13,14 +13,14 @@ test('equal scores share a rank, with the own group first', () => {
   ]);
 });
 
-test('groups keep colour and gain; a score never falls', () => {
+test('a group keeps its colour and its last gain, and its score never falls', () => {
   const ranking = new EnergyRanking();
   const [first] = ranking.update(groups(10), 9);
   ranking.update(groups(25), 9);
   expect(ranking.update(groups(20), 9)).toEqual([{ ...first, score: 25, addScore: 15, percent: 25 }]);
 });
 
-test('a sixth group of others has no colour of its own, and a contest without a goal no bar', () => {
+test('only five other groups have a colour of their own, and bars stay empty without a total score', () => {
   const rows = new EnergyRanking().update(
     groups(7, 6, 5, 4, 3, 2, 1).map(group => ({ ...group, totalScore: 0 })),
     1,

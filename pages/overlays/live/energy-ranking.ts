@@ -17,7 +17,10 @@ export interface EnergyRow {
   score: number;
   /** Since the record before. */
   addScore: number;
-  /** The bar's colour: gold for the own group, none for groups that come late. */
+  /**
+   * The bar's colour. Empty for the student's own group, whose bar is gold, and for groups that come after the colours
+   * are used up.
+   */
   color: string;
   percent: number;
   /** 0 for the best; equal scores share a rank. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-// The layer reads its page when it is loaded.
+// The module reads the page's globals when it is imported, so they are stubbed before.
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { creditOf, streakBadge, streakOf, tipsOf, titleOf } = await import('./feedback');
 
@@ -13,13 +13,13 @@ test.each([
   expect(creditOf(data)).toBe(credit);
 });
 
-test('a wrong answer stands beside the right one, both cut; in a replay the words are enough', () => {
+test('a wrong answer is shown beside the right one, shortened if it is long; a replay shows only the tip', () => {
   const wrong = { type: 4, rightAnswer: '12345678', selfAnswer: '长方形的周长', tipsContent: '再想想' };
   expect(tipsOf(wrong).answers).toEqual({ right: '12345678', self: '长方形的...' });
   expect(tipsOf({ ...wrong, isPlayBack: true })).toEqual({ text: '再想想' });
 });
 
-test('the line ends with the title that he got, or else with the next one', () => {
+test('the tip ends with the title that the student has just got, or else with the next one', () => {
   const titles = { currentLabelName: '小学霸', bizExtData: { nextLabelName: '小精英' } };
   expect(tipsOf({ ...titles, labelInfo: { labelChanged: '1' } }).title).toBe('【小学霸】');
   expect(tipsOf(titles).title).toBe('【小精英】');
@@ -30,7 +30,7 @@ test('the line ends with the title that he got, or else with the next one', () =
   });
 });
 
-test('the badge of a streak is for right answers with the companion, and has the number twice', async () => {
+test('only right answers with the AI companion get a streak badge, which contains the number twice', async () => {
   const right = { type: 0, isAIAccompany: true, bizExtData: { aiRemind: { multiCorrect: { num: 7 } } } };
   expect([
     streakOf(right),

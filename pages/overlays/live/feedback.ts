@@ -99,7 +99,7 @@ export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): numbe
   return (isCounted && bizExtData?.aiRemind?.multiCorrect?.num) || 0;
 }
 
-/** The record's own fields win over those beside it, and where both have none the defaults hold. */
+/** The record's own fields override those in its `bizExtData`. */
 export function titleOf(data: AnswerData) {
   const bizExtData = data.bizExtData ?? {};
   const field = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
@@ -144,7 +144,7 @@ export async function themed(hasThemePath?: string, folder?: string): Promise<Ve
   return hasThemePath && folder ? getSkinLottie(`${hasThemePath}/${folder}`) : undefined;
 }
 
-/** The badge has room for so many; more are smaller. */
+/** Digits that fit onto the badge in full size; a longer number is drawn smaller. */
 const BADGE_DIGITS = 3;
 
 /** The badge of a streak has the number in two layers, one for its edge. */

@@ -22,6 +22,6 @@ const UIInject: typeof root.UIInject = (...given) => {
   root.UIInject(...given);
 };
 Object.assign(globalThis, { UIInject });
-// A view can be taken away with all that it shows: the lesson gets its camera back all the same.
+// The view may be closed while it shows the camera: the lesson still gets its camera back.
 addEventListener('pagehide', () => root.handlerClose('CameraUpload'));
 startTracker();

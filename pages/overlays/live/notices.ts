@@ -1,4 +1,4 @@
-/** Dialogs and toasts: each stands in the page by itself. */
+/** Dialogs and toasts, each mounted by itself. */
 import { type Component, h, ref } from 'vue';
 import { mountApart } from '../../kit/mount-apart';
 import { RoomLogger } from '../../room/kernel/logger';
@@ -9,7 +9,7 @@ import type { Notices } from './root';
 
 const open = ref(0);
 
-/** Answers how to take it away. */
+/** Answers a function that removes it. */
 function mount(component: Component, settings: object): () => void {
   open.value++;
   const whenGone = () => void open.value--;

@@ -11,7 +11,7 @@ export interface OverlayProps<Data extends object = Params> {
   /** The name that the classroom page knows this showing by. */
   componentName: string;
   viewName: string;
-  /** Takes the overlay off the screen at once; whoever opened it hears of it after the given milliseconds. */
+  /** Takes the overlay off the screen at once. The page that opened it is told `delay` milliseconds later. */
   end(delay?: number): void;
 }
 
@@ -29,7 +29,7 @@ export function useTimers() {
   };
 }
 
-/** The classroom page plays the sounds of overlays; it may come from another place than this page. */
+/** Asks the classroom page to play a sound. That page may have another address than this one, so it gets a full URL. */
 export function askForSound(address?: string): void {
   const url = address && new URL(address, location.href).href;
   host.invokeEmitOn.emit(CommonUIEvent.commonUiPlayAudio, { url });

@@ -3,7 +3,7 @@ import { nextTick } from 'vue';
 import type { RoomHost } from '../../room/kernel/host';
 import type { CommonUIType } from '../../room/vocabulary/overlays';
 
-// The layer reads its page when it is loaded.
+// The module reads the page's globals when it is imported, so they are stubbed before.
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { OverlayRoot } = await import('./root');
 
@@ -34,7 +34,7 @@ function page() {
 
 beforeEach(() => void vi.useFakeTimers());
 
-test('a view that stays has its size for as long as there is something to see', async () => {
+test('a resident view keeps its size while it has an overlay, and shrinks when that closes', async () => {
   const { root, sent, tell } = page();
   const show = (more = {}) =>
     root.UIInject(
@@ -56,7 +56,7 @@ test('a view that stays has its size for as long as there is something to see', 
   expect(sent).toEqual(['setDefaultSizeBrowserView', 'setMiniSizeBrowserView']);
 });
 
-test('a new showing takes the place of the old one, whose end does not close it', () => {
+test('a new overlay replaces the old one of its type, and stays open when the old one ends', () => {
   const { root } = page();
   root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'first' });
   const [first] = root.showingsOf('BigSkill');
@@ -72,14 +72,14 @@ test.each<[what: string, type: string, params: unknown]>([
   ['no data', 'BigSkill', undefined],
   ['an unknown kind', 'Fireworks', { componentName: 'x' }],
   ['no kind', '', {}],
-])('%s leaves no empty view over the lesson', async (_, type, params) => {
+])('a request with %s leaves no empty view over the lesson', async (_, type, params) => {
   const { root, destroyBrowserView } = page();
   root.UIInject('view_1', type as CommonUIType, params);
   await vi.advanceTimersByTimeAsync(1500);
   expect(destroyBrowserView).toHaveBeenCalledWith({ name: 'view_1' });
 });
 
-test('the camera is given back when its overlay closes, and only then', () => {
+test('the camera is released when its overlay closes, and only then', () => {
   const { root, sent } = page();
   root.reset();
   expect(sent).toEqual([]);

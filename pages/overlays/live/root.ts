@@ -27,22 +27,22 @@ export interface Showing {
   componentName: string;
   data: Params;
 }
-/** Dialogs and toasts stand in the page by themselves. */
+/** Dialogs and toasts, each mounted by itself. */
 export interface Notices {
   openDialog(params: Params): void;
   closeDialogs(componentName?: string): string | undefined;
   openToast(params: Params | string): void;
-  /** How many are to be seen; watchers follow it. */
+  /** How many are open; reactive. */
   readonly open: number;
 }
 
-/** Their records carry pictures. */
+/** Records of these types hold pictures, which are too large for the log. */
 const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback', 'EnhancedFeedback'];
 const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
-const PRELOAD_TIME = 100;
+const PRELOAD_TIME_MS = 100;
 /**
- * An empty view that nobody has taken away by then goes by itself. Its overlay may still be on the way, above all when the
- * page has just begun.
+ * Milliseconds after which an empty view closes itself. Its overlay may still be on the way, above all when the page
+ * has just started.
  */
 const LONELY_TIME = { atStart: 10_000, before: 1000, after: 100 };
 const PLUS_KEY = 187;
@@ -52,7 +52,7 @@ const CORNER_CLICKS = 12;
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export class OverlayRoot {
-  /** What the classroom hands over stays as it is: a theme's animation can't be copied when it is watched. */
+  /** Shallow, so that data stays as it was handed over: a theme's animation can't be cloned if it is a reactive proxy. */
   readonly showings = shallowReactive(new Map<CommonUIType, Showing>());
   readonly commonUIQueue = new CommonUIQueue();
   currentCommonUIName = '';
@@ -96,7 +96,7 @@ export class OverlayRoot {
     return showing ? [showing] : [];
   }
 
-  /** An overlay that has ended; a newer one of its kind stays. */
+  /** Removes an overlay that has ended, unless a newer one has taken its place. */
   close(showing: Showing): void {
     if (this.showings.get(showing.type)?.key === showing.key) this.handlerClose(showing.type);
   }
@@ -142,7 +142,7 @@ export class OverlayRoot {
     this.commonUIQueue.add({ type, componentName });
     if (type === 'Preload') {
       const closed = { componentName, type };
-      setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME);
+      setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME_MS);
     } else if (type === 'Dialog') this.notices.openDialog(data);
     else if (type === 'Toast') this.notices.openToast(typeof given === 'string' ? given : data);
     else {
@@ -172,8 +172,8 @@ export class OverlayRoot {
   }
 
   /**
-   * A view of one showing is taken away by whoever opened it. If nobody does, the empty view would lie over the lesson
-   * and swallow every click, so it goes by itself.
+   * A view for a single overlay is closed by the page that opened it. Otherwise the empty view would lie over the
+   * lesson and swallow every click, so it closes itself.
    */
   private readonly leaveWhenEmpty = (): void => {
     clearTimeout(this.lonely);
@@ -187,7 +187,7 @@ export class OverlayRoot {
   };
 
   private leave(): void {
-    // A classroom page that has gone has handed nothing over, the view's name included.
+    // If the classroom page has gone before it handed anything over, only the client knows the view's name.
     const name = this.currentCommonUIName || this.host.__browserViewName__;
     RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', name);
     if (!name) return;
@@ -215,7 +215,7 @@ export class OverlayRoot {
     });
   }
 
-  /** For a student before a view that doesn't go: Ctrl, Shift, Alt and "+", or twelve clicks into the corner. */
+  /** A way out for a student whose overlay doesn't close: Ctrl, Shift, Alt and "+", or twelve clicks into the corner. */
   private armEmergencyReset(): void {
     log('[common-ui] register onKeyCode 快捷键销毁');
     addEventListener('keydown', ({ ctrlKey, shiftKey, altKey, keyCode }) => {

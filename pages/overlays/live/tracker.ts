@@ -8,7 +8,7 @@ import { host, room } from './room';
 /** Settings of the build; without a collector nothing is sent. */
 const { VITE_ANALYTICS_PROJECT, VITE_ANALYTICS_URL, VITE_ANALYTICS_RULES } = import.meta.env;
 
-/** Records wait so long for the student's id, then they go without it. */
+/** Milliseconds that records wait for the student's id; then they are sent without it. */
 const ANSWER_TIME = 1000;
 let isStudentUnknown = false;
 

@@ -21,7 +21,7 @@ const PAPER: ExamPaper = {
   },
 };
 
-it('counts questions only, and finds their answers by their place', () => {
+it('gives numbers to questions only, and finds their answers by position', () => {
   const entries = examEntries(PAPER.subject, PAPER.userOperation?.examList);
   expect(entries.map(({ number, title }) => [number, title])).toEqual([
     [0, 'a'],
@@ -42,7 +42,7 @@ it('counts questions only, and finds their answers by their place', () => {
   ]);
 });
 
-it('shows afterwards what was right and what is in the book', () => {
+it('shows after the exam which answers were right and which questions are in the mistake book', () => {
   const { answerCardResult, collectionList } = PAPER.testResult!;
   const [, first, second] = examEntries(PAPER.subject, answerCardResult, collectionList);
   expect(first).toMatchObject({ selectedOption: ['D'], isCorrect: true, isCollect: false });

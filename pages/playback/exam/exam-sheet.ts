@@ -19,16 +19,16 @@ import { type ExamPaper, type ExamResult, resultOf } from './paper';
 interface Needs {
   paper: ExamPaper;
   api: ClassApi;
-  /** The page's element over which questions are asked. */
+  /** The selector of the element that the dialogs cover. */
   container: string;
   handedIn(result: ExamResult): void;
   /** The exam goes out of sight. */
   hide(): void;
-  /** The question whether to leave is over. */
+  /** The dialog that asks whether to leave has been answered. */
   leavingAnswered(): void;
 }
 
-const COLLECTED_SHOWN = 6000;
+const COLLECTED_SHOWN_MS = 6000;
 
 export const tellOfExam = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
 
@@ -61,7 +61,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
     return told;
   }
 
-  /** Only the last try can fail: the teacher may collect the paper while it is on its way. */
+  /** Only the last attempt may report a failure: the teacher can collect the paper while an earlier one is under way. */
   let tries = 0;
   async function submit(): Promise<void> {
     tries += 1;
@@ -99,11 +99,11 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
     failureDialog.hide();
     // The class page's place for the film.
     const place = document.querySelector('#videoBox');
-    Toast.show({ content: '老师收卷中', container: place, duration: COLLECTED_SHOWN });
+    Toast.show({ content: '老师收卷中', container: place, duration: COLLECTED_SHOWN_MS });
     void submit();
   }
 
-  /** The answers are there when he comes back. */
+  /** Saves the answers for when the student comes back. */
   function leave(): void {
     hide();
     leavingAnswered();
@@ -147,7 +147,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
 
   GLOBAL_BUS.on('classExamSubmit', collect);
   onBeforeUnmount(() => {
-    // With the sheet goes the place to say that a try, still on its way, has failed.
+    // An attempt that is still under way can't report a failure any more: the dialogs go with the sheet.
     tries = 0;
     GLOBAL_BUS.off('classExamSubmit', collect);
     for (const dialog of [exitDialog, submitDialog, failureDialog]) dialog.hide();

@@ -47,7 +47,7 @@ it('joins a paper that comes in batches', async () => {
   expect(userOperation?.longTime).toBe(7);
 });
 
-it('asks for nothing more when the paper is whole, and fails with any of its batches', async () => {
+it('requests no batches if the paper is complete, and fails if one of them fails', async () => {
   const asked = serve(0);
   await fetched();
   expect(asked).toHaveLength(1);
@@ -55,7 +55,7 @@ it('asks for nothing more when the paper is whole, and fails with any of its bat
   await expect(fetched()).rejects.toThrow('refused');
 });
 
-it('brings back the answers that the service has not taken, also when it takes earlier ones late', async () => {
+it('restores answers that the service has not confirmed, even if it confirms earlier ones late', async () => {
   serve(0);
   const opened = await fetched();
   const [earlier, later] = ['A', 'B'].map(userAnswer =>
@@ -77,14 +77,14 @@ it.each([
   [1, 1, ['button', 2]],
   [2, 0, ['button', 2]],
   [2, 2, ['button']],
-])('exam %i, student %i: shows %j', async (status, userStatus, shown) => {
+])('exam status %i and student status %i show %j', async (status, userStatus, shown) => {
   serve(0);
   handleClassExamInfo({ status, userStatus, examId: 'x', startTime: 0, exerciseNum: 1 });
   await new Promise(resolve => setTimeout(resolve, 20));
   expect(seen).toEqual(shown);
 });
 
-it('leads back before the exam when the paper does not come', async () => {
+it('returns to the state before the exam if the paper fails to load', async () => {
   serve(0, 'getClassExamInfo');
   handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
   await vi.waitFor(() => expect(seen).toEqual(['button', 0]));

@@ -16,7 +16,7 @@ export function setApiMethod(method: ClassApi, lesson: number | string): void {
   lessonId = lesson;
 }
 
-/** A page that has named no way to the service hears nothing of it. */
+/** Undefined until the page has called `setApiMethod`; nothing is requested then. */
 function connected(): ClassApi | undefined {
   if (!api) console.log('api is not defined');
   return api;

@@ -2,7 +2,7 @@
 
 export interface ExamQuestion {
   tid: string;
-  /** Beneath a question that has several. */
+  /** The id of a question beneath another one. */
   littleTid?: string;
   topicType: number;
   subjectTypeName: string;

@@ -1,7 +1,7 @@
 /** The bars with the controls: they come with the pointer and the keys, and go when nothing moves. */
 import { onBeforeUnmount, onMounted, ref } from 'vue';
 
-const SHOWN = 2000;
+const SHOWN_MS = 2000;
 
 export function useBars(isInBars: (target: Node) => boolean) {
   const progressHide = ref(false);
@@ -12,13 +12,13 @@ export function useBars(isInBars: (target: Node) => boolean) {
     progressHide.value = false;
     clearTimeout(hiding);
     if (target instanceof Node && isInBars(target)) return;
-    hiding = setTimeout(hide, SHOWN);
+    hiding = setTimeout(hide, SHOWN_MS);
   }
   function hide(): void {
     clearTimeout(hiding);
     progressHide.value = true;
   }
-  /** Some systems tell of a pointer that rests as if it moved. */
+  /** Some systems send `pointermove` for a pointer that rests. */
   function follow(event: PointerEvent): void {
     if (event.clientX === lastX) return;
     lastX = event.clientX;

@@ -1,18 +1,18 @@
-/** Pictures that the student takes of a lesson. */
+/** Screenshots that the student takes of a lesson. */
 import { onBeforeUnmount, ref } from 'vue';
 import type { PpapiRecordPlayer } from '../recorded-player';
 import { picturePath } from '../shot-screen';
 
 /** Milliseconds. Of several presses the last one counts. */
 const PAUSE = 300;
-const TIP_SHOWN = 4000;
-const SAVING_LIMIT = 3000;
+const TIP_SHOWN_MS = 4000;
+const SAVING_LIMIT_MS = 3000;
 
 export function useCapture(player: PpapiRecordPlayer) {
   /** What the student is told. */
   const tip = ref<'saved' | 'failed'>();
   let imgSavePath = '';
-  /** Marks have pictures taken, too. */
+  /** Whether the next saved picture is a screenshot: pictures of marks are reported by the same event. */
   let isAwaited = false;
   let taking: ReturnType<typeof setTimeout> | undefined;
   let hiding: ReturnType<typeof setTimeout> | undefined;
@@ -27,7 +27,7 @@ export function useCapture(player: PpapiRecordPlayer) {
   function tell(result: 'saved' | 'failed'): void {
     tip.value = result;
     clearTimeout(hiding);
-    hiding = setTimeout(hide, TIP_SHOWN);
+    hiding = setTimeout(hide, TIP_SHOWN_MS);
   }
   return {
     tip,
@@ -37,7 +37,7 @@ export function useCapture(player: PpapiRecordPlayer) {
       taking = setTimeout(() => {
         imgSavePath = picturePath();
         isAwaited = true;
-        hiding = setTimeout(tell, SAVING_LIMIT, 'failed');
+        hiding = setTimeout(tell, SAVING_LIMIT_MS, 'failed');
         player.snipping(imgSavePath);
       }, PAUSE);
     },

@@ -1,4 +1,7 @@
-/** What the class wrote, on the second at which it was written. The service tells it minute by minute. */
+/**
+ * What the class wrote, shown at the second of the lesson at which it was written. The service sends it minute by
+ * minute.
+ */
 import { reactive } from 'vue';
 import type { ApiAnswer } from '../service-request';
 
@@ -36,7 +39,7 @@ function messagesOf({ msgList = [] }: Minute): ChatMessage[] {
 export class ChatReplay {
   readonly state = reactive({ msgList: [] as ChatMessage[], isMissing: false });
   private readonly totalMsg = new Map<number, ChatMessage[]>();
-  /** The minutes that nobody needs to ask for now. */
+  /** Minutes that are being fetched, or weren't found a short while ago. */
   private readonly asked = new Set<number>();
   /** The last second whose messages were known. */
   private last = -1;
@@ -45,7 +48,7 @@ export class ChatReplay {
     void this.fetch(0);
   }
 
-  /** Answers whether there is something new; nothing when it isn't known. */
+  /** Answers whether there are new messages; undefined while the minute isn't fetched. */
   follow(second: number): boolean | undefined {
     const { state } = this;
     if (!this.totalMsg.has(minuteOf(second))) {

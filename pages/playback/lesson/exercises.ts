@@ -15,7 +15,7 @@ export interface PlaybackExercise {
   type: number;
 }
 
-/** As the service tells of one. */
+/** An exercise as the service sends it. */
 export interface ServiceExercise
   extends Pick<PlaybackExercise, 'courseCredit' | 'startTime' | 'endTime' | 'type'> {
   /** Letters with commas between them. */
@@ -24,7 +24,7 @@ export interface ServiceExercise
   errorRed?: unknown;
 }
 
-/** Those that can never be shown are left out. */
+/** Leaves out exercises that could never be shown. */
 export const exercisesOf = (list: readonly ServiceExercise[]): PlaybackExercise[] =>
   list
     .filter(({ startTime, endTime }) => endTime > startTime && startTime >= 0)
@@ -35,6 +35,6 @@ export const exercisesOf = (list: readonly ServiceExercise[]): PlaybackExercise[
       red: errorRed,
     }));
 
-/** The first one whose time it is; -1 for none. */
+/** The index of the first exercise that runs at this second; -1 for none. */
 export const exerciseAt = (list: readonly PlaybackExercise[], second: number): number =>
   list.findIndex(({ startTime, endTime }) => startTime <= second && second < endTime);

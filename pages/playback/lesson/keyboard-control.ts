@@ -5,7 +5,7 @@ import type { VodPlayerPage } from './vod-player-page';
 /** Seconds. */
 const STEP = 10;
 const STEP_HELD = 15;
-const SPACE_PAUSE = 500;
+const SPACE_PAUSE_MS = 500;
 const DIRECTIONS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
 
 interface Needs {
@@ -22,13 +22,13 @@ export function useKeyboard({ page, isBusy, onKey }: Needs): void {
   function keyboardControl(event: KeyboardEvent): void {
     const { key, target, repeat } = event;
     held.add(key);
-    // A dialog or a button that has the keyboard is pressed by it.
+    // Space belongs to a button that has the focus, and to an open dialog.
     const isTaken = target instanceof HTMLButtonElement || document.querySelector('[role=dialog]') !== null;
     if (held.size > 1 || isBusy() || (isTaken && key === ' ')) return;
     onKey(event);
     const direction = DIRECTIONS[key];
     if (direction) page.keyboardSeek(direction * (repeat ? STEP_HELD : STEP));
-    if (key === ' ' && !repeat && performance.now() - spaceReleased >= SPACE_PAUSE) {
+    if (key === ' ' && !repeat && performance.now() - spaceReleased >= SPACE_PAUSE_MS) {
       page.resumeOrPause(!page.state.isPlay);
     }
   }
@@ -36,7 +36,7 @@ export function useKeyboard({ page, isBusy, onKey }: Needs): void {
     if (key === ' ') spaceReleased = performance.now();
     held.clear();
   }
-  /** A key that is let go in another window is never heard of here. */
+  /** Forgets held keys when the window loses the focus: their `keyup` events go to another window. */
   const forget = () => held.clear();
 
   onMounted(() => {

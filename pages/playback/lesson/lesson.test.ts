@@ -58,7 +58,7 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
   return { page, asked, events, starts, play };
 }
 
-test('the lecturer comes first, then the tutor after him, and then the lesson is over', () => {
+test("a lesson plays the lecturer's recording, then the tutor's, and then ends", () => {
   const { page, events, starts, play } = openLesson();
   expect(page.state.playbackInfo.map(({ liveRoomId }) => liveRoomId)).toEqual([2, 1, 3]);
   play(2000);
@@ -79,19 +79,19 @@ test('the lecturer comes first, then the tutor after him, and then the lesson is
 });
 
 test.each<[string, object, object, unknown[]]>([
-  ['the room of the address', { address: { liveRoomId: '2' } }, { '7last': 3 }, ['/before.m3u8', 0]],
-  ['the room of the last time', {}, { '7last': 3 }, ['/after.m3u8', 40]],
-  ['not one that has gone', {}, { '7last': 9 }, ['/main.m3u8', 0]],
-  ['the first that was stored', { record: { files: ROOMS.slice(1) } }, {}, ['/after.m3u8', 40]],
+  ['the room that its address names', { address: { liveRoomId: '2' } }, { '7last': 3 }, ['/before.m3u8', 0]],
+  ['the room that was played last', {}, { '7last': 3 }, ['/after.m3u8', 40]],
+  ['the main room if the last one no longer exists', {}, { '7last': 9 }, ['/main.m3u8', 0]],
+  ['the room that was stored first', { record: { files: ROOMS.slice(1) } }, {}, ['/after.m3u8', 40]],
   [
-    'what has been downloaded',
+    'the downloaded file instead of an online one',
     { record: { path: '/one.m3u8', files: [{ liveRoomId: 3, path: 'https://a/3.m3u8' }] } },
     {},
     ['/one.m3u8', 15],
   ],
-  ['the only one', { record: { path: '/one.m3u8' } }, { '7last': 3 }, ['/one.m3u8', 15]],
-  ['the second of the address', { address: { signtime: '20' } }, { '7last': 3 }, ['/after.m3u8', 20]],
-])('it begins with %s', (_what, options, last, start) => {
+  ['its only recording', { record: { path: '/one.m3u8' } }, { '7last': 3 }, ['/one.m3u8', 15]],
+  ['the second that its address names', { address: { signtime: '20' } }, { '7last': 3 }, ['/after.m3u8', 20]],
+])('a lesson starts with %s', (_what, options, last, start) => {
   localStorage.setItem('last_live_room_id_list', JSON.stringify(last));
   const played = { 71: 14, 73: 40, 70: 15 };
   const records = Object.entries(played).map(([id, second]) => [id, { played: second, totalTime: LENGTH }]);
@@ -99,7 +99,7 @@ test.each<[string, object, object, unknown[]]>([
   expect(openLesson(options).starts()).toEqual([start]);
 });
 
-test('the place is kept from the fifteenth second on, also in a long list that loses its oldest lesson', () => {
+test('the position is stored from second 15 on, and a full list drops its oldest lesson', () => {
   const others = Array.from({ length: 21 }, (_, at) => [`x${at}`, { played: 50, totalTime: LENGTH }]);
   localStorage.setItem(PROGRESS, JSON.stringify(Object.fromEntries([['71', { played: 30 }], ...others])));
   const { starts, play } = openLesson();
@@ -111,7 +111,7 @@ test('the place is kept from the fifteenth second on, also in a long list that l
   expect(Object.keys(stored(PROGRESS))).not.toContain('x0');
 });
 
-test('arrows add up, and the lesson is asked for no second that it lacks', () => {
+test('seeks by arrow keys add up, and stay within the length of the lesson', () => {
   const { page, asked, play } = openLesson();
   play(LENGTH - 5);
   for (const step of [10, 15, -15]) page.keyboardSeek(step);
@@ -123,7 +123,7 @@ test('arrows add up, and the lesson is asked for no second that it lacks', () =>
 test.each([
   ['/a.m3u8', '系统出现异常，请刷新重试', '刷新', '该文件被损坏，请删除该文件并重新缓存', ''],
   ['https://a/b', '视频播放失败，请刷新重试', '刷新', '视频播放失败，请刷新重试', '刷新'],
-])('a failure of %s says what helps', (lessonVideo, stalled, button, broken, otherButton) => {
+])('the message for a failure of %s says what helps', (lessonVideo, stalled, button, broken, otherButton) => {
   const { page, events } = openLesson({ address: { lessonVideo } });
   const said = () => [page.state.failedDesc, page.state.failedBtn];
   events.networkError!();
@@ -135,7 +135,7 @@ test.each([
   expect(page.state.isPlayerStop).toBe(otherButton !== '');
 });
 
-test('lines come on their second, at any speed, once; what lies between two places is left out', async () => {
+test('chat lines appear once, at their second, and a jump in the video leaves out those in between', async () => {
   const line = (videoTime: number) => ({ videoTime, content: String(videoTime) });
   const minutes = [
     [0, 1, 2, 58, 59],
@@ -160,7 +160,7 @@ test('lines come on their second, at any speed, once; what lies between two plac
   expect(ask.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
 });
 
-test('a question has its time, and letters count in any order', () => {
+test('a question is open from its start to its end, and the order of the chosen letters does not matter', () => {
   const given = (startTime: number, endTime: number) => ({
     startTime,
     endTime,
@@ -177,7 +177,7 @@ test('a question has its time, and letters count in any order', () => {
   expect(choose(['B'], 'B', options, false)).toEqual([]);
 });
 
-test('a card stays in its room', () => {
+test('a card that is dragged stays inside its area', () => {
   const [card, room] = [
     { width: 100, height: 50 },
     { width: 400, height: 300 },
@@ -189,7 +189,7 @@ test('a card stays in its room', () => {
   expect(snapped({ left: -4, bottom: -4 }, card, room)).toEqual({ left: 0, bottom: 0 });
 });
 
-test('times, places and marks on the progress bar', () => {
+test('the progress bar writes times, finds the second at a position, and leaves out marks that are too close', () => {
   expect([65, 3599, 6000].map(formatTime)).toEqual(['01:05', '59:59', '100:00']);
   expect([65, 3600].map(elapsedTime)).toEqual(['01:05', '00:00']);
   expect([3, 105, 996].map(place => secondAt(place, 1000, 2000))).toEqual([0, 200, undefined]);
@@ -203,6 +203,6 @@ test.each([
   ['QEL12_a', /\/\/img\..*\/QEL12_a\.jpg$/],
   ['a.PNG', /^a\.PNG$/],
   ['', /^$/],
-])('the picture %s has an address', (id, address) => {
+])('the address of the picture "%s" matches %s', (id, address) => {
   expect(qel_image_src(id)).toMatch(address);
 });

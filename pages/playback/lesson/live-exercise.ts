@@ -27,7 +27,7 @@ export function choose(
   return isMultiple ? options.filter(one => one === letter || chosen.includes(one)) : [letter];
 }
 
-/** Minutes and seconds; an hour begins anew. */
+/** Minutes and seconds; after an hour it starts at 0 again. */
 export const elapsedTime = (seconds: number): string =>
   `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
 

@@ -1,4 +1,4 @@
-/** A question is asked in class, and comes back where its recording is played: all that differs between the two. */
+/** What differs between a question that is asked in class and the same question in the recording. */
 import { beacon } from '../beacon';
 import { type ClassApi, classPage } from '../class-page';
 import { clientLog } from '../client-log';
@@ -7,7 +7,7 @@ import type { RoomKind } from '../widgets/toast';
 import type { LiveExerciseData } from './live-exercise';
 
 export interface Occasion {
-  /** A right answer is paid, and a wrong one goes into the student's book. */
+  /** A right answer earns coins, and a wrong one goes into the student's book of mistakes. */
   counts: boolean;
   /** Pixels above the lower edge, where pages have their controls: of the card, and of what is left of it when small. */
   bottom: { card: number; pill: number };

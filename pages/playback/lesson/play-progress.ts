@@ -3,7 +3,7 @@ import { getLocalItem, setLocalItem } from '../../downloads/stored-lists';
 
 const KEY = 'vod_player_record_list';
 const LONGEST_LIST = 20;
-/** Seconds: so near to the beginning the student begins anew. */
+/** Seconds. If the student left before this one, the recording starts from the beginning. */
 export const BEGINNING = 14;
 
 export class PlayProgress {

@@ -1,4 +1,4 @@
-/** Where on the progress bar a second is, and which second is meant by a place. */
+/** The lesson's progress bar: which second a place on it means, and where it has marks. */
 import { twoDigits } from '../../kit/two-digits';
 import type { PlaybackExercise } from './exercises';
 

@@ -30,7 +30,8 @@ export function getOffLinePlaybackInfo(
   { files, liveRoomId, path }: Partial<PlaybackDownloadItem>,
   wished: readonly unknown[],
 ): { rooms: Room[]; first: Room } {
-  // A lesson may have been downloaded as one film, while its rooms still name the service's.
+  // Only rooms whose film is where the lesson's is, on this disk or online. A lesson may have been downloaded as one
+  // film, while its rooms still have web addresses.
   const stored = Array.isArray(files)
     ? (files as Room[]).filter(room => room?.path && isOnline(room.path) === isOnline(path))
     : [];

@@ -8,7 +8,7 @@ import type { PlayerEvents, PlayerOptions, PpapiRecordPlayer } from '../recorded
 import { BEGINNING, PlayProgress } from './play-progress';
 import { getOffLinePlaybackInfo, type Room } from './rooms';
 
-/** What the page's address says. */
+/** Parameters of the page's address. */
 export interface LessonAddress {
   lessonId: string;
   /** The recording's place: a web address, or a path. */
@@ -35,7 +35,7 @@ export type Speed = (typeof SPEEDS)[number];
 const VOLUME = 'VOLUM_SIZE';
 /** Seconds before the end: a player that stops earlier has not finished. */
 const NEAR_END = 3;
-const BETWEEN_REFRESHES = 500;
+const BETWEEN_REFRESHES_MS = 500;
 
 const storedVolume = () => {
   const volume = Number.parseInt(localStorage.getItem(VOLUME) ?? '', 10);
@@ -67,7 +67,7 @@ export class VodPlayerPage {
   });
   private readonly progress: PlayProgress;
   private readonly lastRoomKey: string;
-  /** The last second that the player has told; nothing until it tells one of this recording. */
+  /** The last second that the player has reported; undefined until it reports one of this recording. */
   private currentDuration: number | undefined;
   private lastRefreshTime = Number.NEGATIVE_INFINITY;
 
@@ -138,7 +138,7 @@ export class VodPlayerPage {
     }
   }
 
-  /** Steps add up, also beyond the ends, until the player tells where it is. */
+  /** Steps add up, also beyond the ends, until the player reports its position. */
   keyboardSeek(step: number): void {
     const { state } = this;
     state.currentPlayTime += step;
@@ -158,7 +158,7 @@ export class VodPlayerPage {
 
   reloadVideo(): void {
     const now = performance.now();
-    if (now - this.lastRefreshTime < BETWEEN_REFRESHES) return;
+    if (now - this.lastRefreshTime < BETWEEN_REFRESHES_MS) return;
     this.lastRefreshTime = now;
     this.state.curSpeed = '1.0X';
     this.restart(this.currentDuration ?? this.state.currentPlayTime);
@@ -202,7 +202,7 @@ export class VodPlayerPage {
     return this.needs.address.lessonVideo.startsWith('http');
   }
 
-  /** A damaged file is as damaged the next time; a server may have come to itself. */
+  /** Trying again is no use with a damaged file, but a server may have recovered. */
   private showFailure(canTryAgain: boolean): void {
     const [failedDesc, failedBtn] = canTryAgain
       ? ['视频播放失败，请刷新重试', '刷新']

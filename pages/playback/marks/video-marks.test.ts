@@ -11,6 +11,6 @@ it.each([
   [3599, '59:59'],
   [3600, '01:00:00'],
   [7325, '02:02:05'],
-])('%i seconds: %s', (second, text) => {
+])('markTime writes %i seconds as %s', (second, text) => {
   expect(markTime(second)).toBe(text);
 });

@@ -8,7 +8,7 @@ export interface MarkSource {
   /** Stores the second that is played. */
   getUtcTime?(lessonStart: number): void;
   getImgDir?(): unknown;
-  /** Writes what the player shows. */
+  /** Saves the picture that the player shows. */
   snipping?(path: string): void;
   shotElement?(selector: string): Promise<void>;
 }

@@ -13,7 +13,7 @@ export const WHOLE: Part = { x: 0, y: 0, ...FRAME };
 
 const percent = (part: number, whole: number) => `${(100 * part) / whole}%`;
 
-/** As large as the element allows, in the middle. No copy is made. */
+/** Shows the video itself, no copy: its part fills the element as far as it can, in the middle. */
 export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: Part): void {
   const frame = document.createElement('div');
   const ratio = part.width / part.height;
@@ -42,12 +42,12 @@ export function copyPart(element: HTMLElement, video: HTMLVideoElement, part: Pa
   element.replaceChildren(canvas);
   const context = canvas.getContext('2d')!;
   let pixels = context.createImageData(1, 1);
-  // Frames that are drawn straight from the video stay in memory on a computer without a graphics card: half a gigabyte.
+  // Drawing straight from the video would keep frames in memory on a computer without a graphics card: half a gigabyte.
   const copy = async () => {
     const frame = new VideoFrame(video);
     try {
       const scale = video.videoWidth / FRAME.width;
-      // Two pixels each way share a colour.
+      // Even lengths only, because 2 x 2 pixels share a colour.
       const even = (length: number) => 2 * Math.floor((length * scale) / 2);
       const [x, y, width, height] = [even(part.x), even(part.y), even(part.width), even(part.height)];
       if (canvas.width !== width || canvas.height !== height) {

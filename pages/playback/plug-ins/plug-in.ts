@@ -1,12 +1,12 @@
 /**
- * The older pages reach the client by plug-ins that they embed: elements that take messages and tell answers. Browsers
- * have none any more, so each kind is a module of the page behind such an element.
+ * The older pages reach the client by plug-ins that they embed: elements that receive messages and send answers.
+ * Browsers have no plug-ins any more, so each kind is a module of the page behind such an element.
  */
 import { fileManager } from './file-manager';
 import { logger } from './logger';
 import { recordPlayer } from './record-player';
 
-/** Answers as the page hears them. */
+/** Sends an answer to the page. */
 export type Tell = (callback: string, parameters: object) => void;
 /** Takes over the element; what it returns gets the page's messages. */
 export type PlugIn = (element: HTMLElement, tell: Tell) => (message: never) => void;

@@ -107,7 +107,7 @@ function startPlayer(
     isWaiting = true;
     say('OnBuffering');
   });
-  // The browser says once that it waits, wherever the student goes meanwhile.
+  // The browser sends `waiting` only once, even if the student seeks while it waits.
   video.addEventListener('seeking', () => {
     if (isWaiting && !video.paused) say('OnBuffering');
   });

@@ -15,7 +15,7 @@ function stop(): void {
   timers.clear();
 }
 
-/** When the element has gone, all that moves around coins ends. */
+/** Finds an element. If it has gone, the animations of all coins end. */
 function find(target: Element | string): Element | null {
   const found = typeof target === 'string' ? document.querySelector(target) : target;
   if (!found) {

@@ -8,7 +8,7 @@ export type RoomKind = 1 | 2;
 interface ToastOptions {
   /** May hold simple markup. */
   content: string;
-  /** Keeps one toast for all that is said in it. */
+  /** Has one toast, which is used again. */
   container?: Element | null;
   /** Milliseconds. */
   duration?: number;
@@ -26,7 +26,7 @@ function create(place: Element): HTMLElement {
   element.className = 'live-toast';
   element.setAttribute('role', 'status');
   place.append(element);
-  // Its first state has to be there before it can fade in.
+  // Forces a layout, so that the toast has a state from which it can fade in.
   void element.offsetWidth;
   return element;
 }

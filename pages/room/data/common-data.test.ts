@@ -17,7 +17,7 @@ function dataOver(target: object, isEnterPage = false) {
   return { data: commonDataOver(reader, target), reader };
 }
 
-test('what a class does not change is asked for once; on the way in, each time', () => {
+test("values that don't change during a class are read once, but each time on the entrance page", () => {
   const getAppId = vi.fn(() => 'dozider');
   for (const isEnterPage of [false, true]) {
     getAppId.mockClear();
@@ -29,14 +29,14 @@ test('what a class does not change is asked for once; on the way in, each time',
   }
 });
 
-test('an id that the client does not know comes from the storage of the classroom', () => {
+test("an id that the client does not know is read from the classroom's localStorage", () => {
   const { data } = dataOver({ getUid: () => 0, getLessonId: () => 8106 });
   expect(data.getUid()).toBe(0);
   localStorage.setItem('mixroomlive_global_user_uid', '42');
   expect([data.getUid(), data.getLessonId(), data.getCourseId()]).toEqual([42, 8106, 0]);
 });
 
-test('a page without class data has its own, and no read fails', () => {
+test('a page without class data has default data, and no getter throws', () => {
   const own = ownClassData(DEFAULT_CLASS_DATA);
   const { data } = dataOver(own);
   expect(data.getStyleConfValue('fast_mode')).toEqual({ show_switch: 1 });
@@ -67,7 +67,7 @@ test.each([
   ['二又三分之一', 0, 5, '二又...'],
   ['ab😀cd', 0, 4, 'ab😀...'],
   ['', 0, 4, ''],
-])('%j between %i and %i cells is %j', (text, from, to, clipped) => {
+])('of %j, the cells from %i to %i are %j', (text, from, to, clipped) => {
   expect(clipByDisplayWidth(text, from, to)).toBe(clipped);
 });
 

@@ -1,7 +1,6 @@
 /**
- * `CommonData`: one place where the pages of a classroom read what class they are in. In front of the host's data, or
- * of the page's own where the host object has none, it remembers what doesn't change and knows a way out where an id
- * is missing.
+ * `CommonData`: one place where the pages of a classroom read what class they are in. It caches what doesn't change of
+ * the host object's data (or of default data, if there is none), and looks for missing ids elsewhere.
  */
 import { ownClassData } from '../../../src/bridge/page/room/own-class-data';
 import type { RoomHost } from '../kernel/host';
@@ -26,7 +25,7 @@ export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Answer
   Answering &
   Partial<Newer>;
 
-/** Their first answer holds as long as the page. */
+/** Getters whose first answer is cached for as long as the page lives. */
 const CACHEABLE: readonly string[] = [
   'getAppId',
   'getBaseData',
@@ -73,7 +72,7 @@ type Member = (...args: unknown[]) => unknown;
 type Target = Record<string, unknown>;
 
 interface PageFacts {
-  /** The way into a class still changes everything: nothing is remembered there. */
+  /** The page that leads into the class, where the data still changes: nothing is cached there. */
   isEnterPage: boolean;
   isTestEnv: boolean;
 }
@@ -92,7 +91,7 @@ export class CommonDataReader {
     this.cacheable = new Set(facts.isEnterPage ? [] : CACHEABLE);
   }
 
-  /** What stands under the member's name, seen from the page. */
+  /** The member as the page sees it. */
   member(name: string): unknown {
     this.count(this.reads, name);
     const fallback = this.fallbacks[name];
@@ -148,7 +147,7 @@ export class CommonDataReader {
     }
   }
 
-  /** The ids of a page that was opened beside the classroom stand in the storage that both share. */
+  /** Getters with a fallback. A page that was opened beside the classroom finds the ids in the storage that both share. */
   private readonly fallbacks: Readonly<Record<string, () => unknown>> = {
     getUid: () => this.id('getUid', RoomStorageKey.GLOBAL_USER_UID, true),
     getLessonId: () => this.id('getLessonId', RoomStorageKey.GLOBAL_LESSON_ID),

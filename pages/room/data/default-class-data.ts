@@ -8,7 +8,7 @@ const DOMAIN_SWITCHES = { vipTag: 1, title: 1, name: 1, inspire: 1 };
 const OFF = { show_switch: 0 };
 const ON = { show_switch: 1 };
 
-/** What a class is taken for until somebody says more. */
+/** Defaults, until the class's own data is known. */
 export const DEFAULT_CLASS_DATA = {
   courseId: 0,
   lessonId: 0,

@@ -1,4 +1,4 @@
-/** With how sharp a picture a classroom's video starts. */
+/** Chooses the definition (HD, SD) with which a classroom's video starts. */
 import { isRoomPage } from '../kernel/room-env';
 import { COMMON_BIZ_KEY } from '../vocabulary/class-data';
 import { VideoDefinition } from '../vocabulary/media';

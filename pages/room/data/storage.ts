@@ -39,7 +39,7 @@ export const RoomLocalStore = {
     console.log(`[localStorage]删除{${key}}`);
   },
 
-  /** The student stays known; the lesson goes. */
+  /** Forgets the lesson, but not the student. */
   exitRoomClear(): void {
     const { GLOBAL_LESSON_ID, GLOBAL_COURSE_ID, GLOBAL_LIVE_ROOM_ID } = RoomStorageKey;
     try {

@@ -43,7 +43,7 @@ export class BeforeDestroyQueue {
     return this.isClassroom ? 'room' : undefined;
   }
 
-  /** A page without hooks takes no part, so it is counted from its first one on. */
+  /** With its first hook a page registers itself, so that the end of the room waits for it. */
   add(hook: BeforeDestroyHook): number {
     if (!this.isRegistered) {
       this.isRegistered = true;
@@ -74,7 +74,7 @@ export class BeforeDestroyQueue {
     console.log('[BeforeDestroy]', ...values);
   }
 
-  /** One that fails ends its round; the page reports all the same. */
+  /** If a hook fails, the rest of its round is skipped; the page still reports that it has finished. */
   private async runAll(hooks: readonly BeforeDestroyHook[], autoClose: boolean): Promise<void> {
     try {
       for (const { name, fn } of hooks) {

@@ -3,20 +3,23 @@ import { JSBridage } from '../../../sdk/page-bridge/js-bridage';
 import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
 import type { ExecutedMethod } from '../../../src/vocabulary/contracts/second-generation';
 
-/** Pages of the service may name any method; those of the client only what there is. */
+/** Restricts names to methods that exist. Pages of the service may name any, the client's own pages may not. */
 export type RoomMethods = Omit<EV2Client['invokeMethod'], 'executeMethod'> & {
   executeMethod(method: ExecutedMethod, options?: unknown): Promise<unknown>;
 };
 
-/** What this layer uses of the host object. Of a class's data a page may have none. */
+/** What these pages use of the host object. `CommonData` is missing in some of them. */
 export type RoomHost = Pick<EV2Client, 'invokeEmitOn' | 'bvManager' | 'clientUI' | 'system'> & {
   invokeMethod: RoomMethods;
   CommonData?: object;
-  /** The name of the view that the page lies in; the client tells it once the page has loaded. */
+  /** The name of the view that the page lies in. The client sets it once the page has loaded. */
   __browserViewName__?: string;
 };
 
-/** Outside the client a page still loads: it hears nothing, and each call fails as its caller's own failure. */
+/**
+ * Replaces the host object outside the client, so that the page still loads. It has no events, and a call of a missing
+ * method fails in the caller.
+ */
 const stub = {
   invokeEmitOn: { on: () => () => {}, emit() {} },
   invokeMethod: {},

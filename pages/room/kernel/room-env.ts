@@ -12,7 +12,7 @@ export const RoomEnv = {
   isLocal: (): boolean => !isIn([...productionDomains, ...testDomains]),
   isClientLocal: (): boolean => RoomEnv.isLocal() && navigator.userAgent.includes(CLIENT_TOKEN),
   isTestEnv: (): boolean => isIn(testDomains),
-  /** The client's views are frames themselves, which shows in `top` alone. */
+  /** Compares with `parent`: the client's views are frames themselves, but only `top` shows it. */
   isIframe: (): boolean => window !== window.parent,
 };
 

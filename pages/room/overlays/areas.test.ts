@@ -5,16 +5,16 @@ import { besideOf, NOWHERE, OverlayAreas } from './areas';
 const BOARD = { x: 0, y: 184, width: 230, height: 300 };
 
 test.each([
-  ['covered by the board', BOARD, 470, 230],
-  ['below it', BOARD, 490, 26],
-  ['beside the folded one', { ...BOARD, width: 25 }, 470, 26],
+  ['at the height of the board', BOARD, 470, 230],
+  ['below the board', BOARD, 490, 26],
+  ['beside the folded board', { ...BOARD, width: 25 }, 470, 26],
   ['without a board', NOWHERE, 470, 26],
-])('a tip %s begins where it can be read', (_, board, y, x) => {
+])('a tip %s starts where the energy board does not cover it', (_, board, y, x) => {
   const tip = { x: 26, y, width: 500, height: 120 };
   expect(besideOf(board, tip)).toEqual({ ...tip, x });
 });
 
-test('the next overlay fills a window that has changed its size', async () => {
+test('after the window was resized, the next overlay fills it', async () => {
   let data = [1070, 680];
   let resized = () => {};
   vi.stubGlobal('addEventListener', (_name: string, listener: () => void) => {

@@ -72,7 +72,7 @@ export function aiTipsBounding(course: Bounding): Bounding {
   };
 }
 
-/** The place itself, or one to the right of what covers its beginning. */
+/** `place`, or the same area to the right of `cover` if the two overlap. */
 export function besideOf(cover: Bounding, place: Bounding): Bounding {
   const right = cover.x + cover.width;
   const isCovered =

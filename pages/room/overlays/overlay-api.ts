@@ -35,7 +35,7 @@ export interface OverlayDialogOptions extends PageDialogOptions {
   useEV2Client?: boolean;
   [option: string]: unknown;
 }
-/** What is told of the view comes when it is there. */
+/** Rules for an overlay's events. `view` answers null until the overlay's view has been created. */
 type Rules = (view: () => CommonUIBV | null) => EventRules;
 
 const HUB = '[common-ui-hub] ';
@@ -46,7 +46,7 @@ const DIALOG_NUMBERS = 10_000;
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 const logError = (...values: unknown[]) => RoomLogger.error('pages', ...values);
 
-/** Asked until there is an answer worth keeping. */
+/** Asks each time, until an answer is worth keeping. */
 function remembered<Value>(ask: () => Value, isKept: (value: Value) => boolean = Boolean): () => Value {
   let kept: { value: Value } | undefined;
   return () => {
@@ -91,7 +91,7 @@ export class CommonUIApi {
   getEnhancedFeedbackStatus = remembered(() => isNewInteractResultOn(this.room), isThere);
   getAIAccompanyStatus = remembered(() => isAIAccompany(this.room), isThere);
 
-  /** Other pages of the window ask through these events, for as long as this one lives. */
+  /** Listens to the events by which other pages of the window ask for overlays, for as long as this page lives. */
   createCommonUiBv(): void {
     const { invokeEmitOn } = this.host;
     invokeEmitOn.on(CommonUIEvent.createCommonUiBv, (request: { type?: string; param: ToastMessage }) => {
@@ -206,7 +206,7 @@ export class CommonUIApi {
     await this.open('EnhancedFeedback', params, await this.defaultSize(), { rules });
   }
 
-  /** One is enough, however often the student presses. */
+  /** Opens the help centre only if it isn't open, however often the student presses. */
   async helpCenter(): Promise<void> {
     const before = this.help.catch(() => null);
     this.help = before.then(async open => {
@@ -247,7 +247,7 @@ export class CommonUIApi {
     );
   }
 
-  /** Where the board of the groups is now: as the older view it lies above newer ones. */
+  /** Where the groups' board is now. Its view is older than that of a tip, and lies above it. */
   private async energyBoard(): Promise<Bounding> {
     const view = this.commonUIHub.singleResidentInstance.get('EnergyShow');
     return (await view?.readBounding()) ?? NOWHERE;
@@ -360,7 +360,7 @@ export class CommonUIApi {
   }
 }
 
-/** A caller's mistake is logged; events that follow are still told. */
+/** Logs an error in the rule of an overlay's opener, so that later events still arrive. */
 function guarded<Args extends unknown[]>(rule: (...args: Args) => Promise<void>) {
   return (...args: Args): void => {
     rule(...args).catch(error => logError(HUB, error));

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { RoomHost } from '../kernel/host';
 
-// The layer reads its page when it is loaded.
+// The module reads the page's globals when it is imported, so they are stubbed before.
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { CommonUIHub } = await import('./overlay-hub');
 
@@ -98,7 +98,7 @@ test('an overlay that is closed before its view is there leaves no view behind',
   expect(views.size).toBe(0);
 });
 
-test('a record that can not leave the page takes its view away again', async () => {
+test('an overlay whose parameters cannot be serialised removes its view again', async () => {
   const { host, views } = fakeHost();
   const params: Record<string, unknown> = {};
   params.itself = params;
@@ -107,7 +107,7 @@ test('a record that can not leave the page takes its view away again', async () 
   expect(views.size).toBe(0);
 });
 
-test('a view that the client refuses is asked for six times, then no more', async () => {
+test('a view that the client refuses to create is requested six times at most', async () => {
   const { host, calls } = fakeHost({ refusals: 99 });
   await new CommonUIHub(host, room).instance(request('toast_1'), 'Toast');
   await settled();
@@ -141,7 +141,7 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
 test.each([
   [1, 'vedozeroz://static/ui/common-ui.html'],
   [0, 'http://127.0.0.1/common-ui.html'],
-])('the shipped page of version %i is %s', async (versionCode, address) => {
+])('with version %i of the shipped page, overlays come from %s', async (versionCode, address) => {
   const { host } = fakeHost({ versionCode });
   expect(await new CommonUIHub(host, room).getUIUrl('BigSkill')).toBe(address);
 });

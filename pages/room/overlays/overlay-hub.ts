@@ -1,8 +1,9 @@
 /**
- * Decides where each overlay is shown, and takes what it tells to whoever opened it. Its kind says which view it gets:
+ * Decides where each overlay is shown, and passes its events to the code that opened it. The overlay's type says which
+ * view it gets:
  * - "TransientSingle", nearly all: a view of its own, which ends with it.
- * - "ResidentSingle", the energy board: one view for the kind, which shrinks and is used again.
- * - "ResidentMultiple", no kind yet: a part of one view that all these kinds share, which shrinks when it is empty.
+ * - "ResidentSingle", the energy board: one view for the type, which shrinks and is used again.
+ * - "ResidentMultiple", no type yet: a part of one view that all these types share, which shrinks when it is empty.
  */
 import type { RoomCommonData } from '../data/common-data';
 import type { RoomHost } from '../kernel/host';
@@ -21,7 +22,7 @@ import {
 } from '../vocabulary/overlays';
 import { type ClassIds, CommonUIBV, type CommonUIOptions, type EventSource } from './overlay-view';
 
-/** What an overlay tells with each event. */
+/** The data of an overlay's event. */
 interface OverlayNotice {
   type?: CommonUIType | '';
   componentName?: string;
@@ -78,7 +79,7 @@ export class CommonUIHub {
     return this.multipleTypes.includes('Preload') ? this.instance(options, 'Preload') : undefined;
   }
 
-  /** Only views of one showing; those that stay are left alone. */
+  /** Destroys the views that end with their overlay; the ones that stay are left alone. */
   destroyAllUI(): void {
     for (const view of this.singleTransientInstance) void view.destroy();
   }
@@ -104,7 +105,7 @@ export class CommonUIHub {
     if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE}`;
     const online = this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi;
     if (online) return online;
-    // An older page shows more than none.
+    // An older page is better than none.
     const { path } = await this.getCommonUIPath();
     return path && path + PAGE;
   }
@@ -189,7 +190,7 @@ export class CommonUIHub {
     const view = new CommonUIBV(type, this.host, this.room);
     this.singleTransientInstance.push(view);
     const created = view.create(options);
-    // Whoever opens the help centre goes on when it is there.
+    // Waits until the view exists: `helpCenter` has to find it, or it would open a second one.
     if (type === 'HelpCenter') await created;
     return view;
   }
@@ -210,7 +211,10 @@ export class CommonUIHub {
     }
   }
 
-  /** An overlay in a view of its own is found by that view, one in a view that stays by its kind and name. */
+  /**
+   * An event of an overlay with a view of its own is matched by the view's id, one from a view that stays by the
+   * overlay's type and name.
+   */
   handlerEventInvoke(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
     const type = notice?.type || undefined;
     const residency = type ? this.getCommonUIProp(type) : 'TransientSingle';
@@ -236,7 +240,7 @@ export class CommonUIHub {
   }
 }
 
-/** Without a rule of the opener's, an overlay that closes ends its view. */
+/** Calls the opener's rule for the event. Without one, an overlay that closes ends its view. */
 function tell(
   view: CommonUIBV,
   rules: CommonUIOptions['eventRules'],

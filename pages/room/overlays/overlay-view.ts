@@ -51,7 +51,7 @@ interface HostAnswer {
   data?: { id: number; url?: string; type?: string; bounding: Bounding } | null;
 }
 
-/** What a report of an overlay that fails names. */
+/** Ids that the report of a failed overlay names. */
 export type ClassIds = 'getLessonId' | 'getCourseId' | 'getUid';
 
 /** Further tries after the first one. */
@@ -158,7 +158,7 @@ export class CommonUIBV {
     } else this.giveUp(options);
   }
 
-  /** Whether an overlay's view of the name is there; then it is this one. */
+  /** Whether the window has an overlay's view of this name. If so, this object takes it over. */
   async hasBV({ name }: { name: string }): Promise<boolean> {
     const { errNo, data } = await this.ask(() => this.host.bvManager.getBrowserViewInfo({ name }));
     if (errNo !== 0 || !data || data.type !== OVERLAY_VIEW_TYPE) return false;
@@ -174,7 +174,7 @@ export class CommonUIBV {
     return this.host.bvManager.hasBrowserView(query).catch(() => false);
   }
 
-  /** The student may have folded it. */
+  /** Asked of the client, because the student may have folded the overlay. */
   async readBounding(): Promise<Bounding | undefined> {
     const { name } = this;
     const { data } = await this.ask(() => this.host.bvManager.getBrowserViewInfo({ name }));
@@ -254,7 +254,7 @@ export class CommonUIBV {
     if (prop === 'ResidentMultiple') this.host.invokeEmitOn.emit(RoomViewEvent.classRoomBeforeDestroy);
   }
 
-  /** A question that fails is an answer like any other refusal. */
+  /** A call that throws is answered like one that the client refuses. */
   private async ask(question: () => Promise<unknown>): Promise<HostAnswer> {
     try {
       return ((await question()) ?? {}) as HostAnswer;
@@ -264,7 +264,7 @@ export class CommonUIBV {
   }
 }
 
-/** Nothing for a record that can't leave the page, such as one that holds itself. */
+/** Undefined if the record can't be serialised, for example because it is circular. */
 function asJson(params: Record<string, unknown>): string | undefined {
   try {
     return JSON.stringify(params);

@@ -22,7 +22,7 @@ function bus() {
 }
 const asHost = (fake: ReturnType<typeof bus>) => fake as never;
 
-test('a repeated change is told again, and numbers arrive as numbers', async () => {
+test('storing the same value again notifies watchers, and numbers given as text are stored as numbers', async () => {
   const RoomStore = createRoomStore(readCommonData({}), asHost(bus()));
   const told = vi.fn();
   watch(() => RoomStore.state.energyDataToggle, told);
@@ -38,7 +38,7 @@ test('a repeated change is told again, and numbers arrive as numbers', async () 
 });
 
 test.each(['listenToVuexChange', 'listenToStoreChange'])(
-  'a page follows %s for its keys alone',
+  'a page applies only its own keys from %s',
   async event => {
     const dispatch = vi.fn(async () => {});
     const window = bus();
@@ -49,7 +49,7 @@ test.each(['listenToVuexChange', 'listenToStoreChange'])(
   },
 );
 
-test('the class closes when every page has tidied up, its last things last', async () => {
+test('the class closes only after the clean-up of every page, even if a task of it fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const window = bus();
   const exit = vi.fn();

@@ -2,7 +2,7 @@
 import { ISignalResourceInterceptStatus } from '../../../src/vocabulary/courseware';
 import type { StoreModule } from '../../kit/page-store';
 
-/** Keys whose action puts its payload in their place, with the action's name and the value to begin with. */
+/** State that is replaced by one action each: the action's name, and the initial value. */
 const REPLACED = {
   scoreStatus: ['setScoreStatus', 1],
   labelId: ['setLabelId', 0],
@@ -80,7 +80,7 @@ type Widened<Value> = Value extends boolean
         any;
 type Replaced = { -readonly [Key in keyof typeof REPLACED]: Widened<(typeof REPLACED)[Key][1]> };
 
-/** Differs from every other: a payload that comes twice is told to watchers twice. */
+/** A new object each time, so that watchers also notice a payload that is the same as the last one. */
 const freshMarker = () => ({});
 
 /** What is known of the class when its page loads. */

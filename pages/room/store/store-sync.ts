@@ -14,14 +14,14 @@ export function emitStoreChange(key: string, data: unknown, bus: Pick<Bus, 'emit
   console.log('[store]', key, data);
 }
 
-/** Hands the result of a hybrid action to whoever waits for it. */
+/** Sends the result of a hybrid action to the page that waits for it. */
 export function emitReturnData(actionName: string, data: unknown, bus: Pick<Bus, 'emit'>): void {
   bus.emit(ON_RETURN_DATA, { data, actionName });
 }
 
 /**
- * Follows the named actions for as long as the page lives. A page hears itself as well, so it must not follow what its
- * own store tells the others.
+ * Follows the named actions for as long as the page lives. A page receives its own events as well, so it must not
+ * follow actions that its own store sends to the others.
  */
 export function subscribeStoreSync(
   bus: Pick<Bus, 'on'>,

@@ -1,5 +1,5 @@
 /**
- * Where things stand in a theme's `config.json`, as dotted paths. A name tells what its value is: "...Color" a colour,
+ * The keys of a theme's `config.json`, as dotted paths. The end of a name says what its value is: "...Color" a colour,
  * "...Img" the name of a picture, "...Lot" the name of an animation.
  */
 function keys<Group extends string, const Member extends string>(group: Group, ...members: Member[]) {

@@ -137,10 +137,10 @@ const LIKE_SELECT: readonly unknown[] = [InteractionCardId.VoteCard, Interaction
 
 export class SkinThemeStore extends ThemeStore {
   /** Each record is built once in a page's life. */
-  private readonly held = new Map<string | number, Skin>();
+  private readonly cache = new Map<string | number, Skin>();
 
   getSkinDialog(): Skin {
-    return this.hold('dialog', () => this.configured(DownloadSkinKey.dialog, skinDownload, DIALOG));
+    return this.cached('dialog', () => this.configured(DownloadSkinKey.dialog, skinDownload, DIALOG));
   }
 
   getSkinCameraUpload(): Skin {
@@ -192,12 +192,12 @@ export class SkinThemeStore extends ThemeStore {
       log('[skin] getInteractSkin the pid no skin config');
       return {};
     }
-    return this.hold(kind, () => this.cardSkin(card));
+    return this.cached(kind, () => this.cardSkin(card));
   }
 
   getCurrencyInfo(): Skin {
     if (!this.getSwitchCurrency()) return CURRENCY;
-    return this.hold('currency', () => {
+    return this.cached('currency', () => {
       const currency = this.getPreloadingData()?.currency as Skin | undefined;
       const isGiven = typeof currency === 'object' && currency && Object.keys(currency).length > 0;
       log('[skin] 学分配置信息', isGiven ? currency : CURRENCY);
@@ -246,12 +246,12 @@ export class SkinThemeStore extends ThemeStore {
   }
 
   private allowed(name: string, otherwise: Skin, build: () => Skin): Skin {
-    return this.canUseSkin() ? this.hold(name, build) : otherwise;
+    return this.canUseSkin() ? this.cached(name, build) : otherwise;
   }
 
-  private hold(name: string | number, build: () => Skin): Skin {
-    const skin = this.held.get(name) ?? build();
-    this.held.set(name, skin);
+  private cached(name: string | number, build: () => Skin): Skin {
+    const skin = this.cache.get(name) ?? build();
+    this.cache.set(name, skin);
     return skin;
   }
 }

@@ -19,7 +19,7 @@ const leavesFolder = (name: string) => name.split(/[\\/]/).includes('..');
 
 export function fileAddress(folder: string, name: string): string {
   if (leavesFolder(name)) return '';
-  // "C:\themes" would stand where an address has its host.
+  // Begins a Windows path with "/": the drive would otherwise be taken for the address's host.
   const path = folder.replaceAll('\\', '/').replace(/^(?=[a-z]:)/i, '/');
   return escaped(`file://${path}/${name}`);
 }

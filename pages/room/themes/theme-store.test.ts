@@ -43,7 +43,7 @@ function storeWith({ isNew = true, skinsDownloadType = 1 } = {}) {
   return { store: new SkinThemeStore(host, room as unknown as RoomCommonData), invokeMethod };
 }
 
-test.each([true, false])('themes are found by the newer way: %s', async isNew => {
+test.each([true, false])('themes are found with pc_newtheme_api %s', async isNew => {
   const { store } = storeWith({ isNew });
   await store.getConfigJSON({ sourceTypes: [11, 14] });
   expect(store.getSkinEnhancedFeedback()).toEqual({ right: 'right', currency: '/t#1/14/coin' });
@@ -51,7 +51,7 @@ test.each([true, false])('themes are found by the newer way: %s', async isNew =>
   expect(store.getCurrencyImg()).toBe(isNew ? 'file:///t%231/14/star.png' : '');
 });
 
-test('the pictures of an animation are found wherever the student keeps his files', async () => {
+test("images of a theme animation get file addresses, and no animation outside the theme's folder is read", async () => {
   const { store } = storeWith();
   await store.getConfigJSON({ sourceTypes: [11] });
   const animation = await store.getOuterLottie({ name: 'feedback.right', sourceType: 11 });
@@ -65,7 +65,7 @@ test('the pictures of an animation are found wherever the student keeps his file
   expect(await store.getOuterLottie(outside)).toBeUndefined();
 });
 
-test('a lesson that allows no themes looks like the client, and asks for nothing', async () => {
+test("a lesson that allows no themes has the client's default look, and requests no theme", async () => {
   const { store, invokeMethod } = storeWith({ skinsDownloadType: 0 });
   expect(await store.getConfigJSON({ useSwitchControl: true, sourceTypes: [11] })).toBe(false);
   expect(invokeMethod.executeMethod).not.toHaveBeenCalled();

@@ -9,7 +9,7 @@ import { type SourceType, sourceType } from '../vocabulary/class-data';
 import { fileAddress, readAnimationFolder, type VectorAnimation } from './theme-files';
 
 export const SkinValueKind = { IMAGE: 0, LOTTIE: 1, COLOR: 2, BASE64: 3 } as const;
-/** What the client's theme service answers. */
+/** Methods of the client's theme service. */
 export const ThemeExecuteMethod = {
   getThemePathById: 'getThemePathById',
   getThemeFileById: 'getThemeFileById',
@@ -59,7 +59,7 @@ export class ThemeStore {
     protected readonly room: RoomCommonData,
   ) {}
 
-  /** Everything after this is answered from memory, but for animations. */
+  /** Reads the themes' configurations and folders. The methods below then answer from memory, except for animations. */
   async getConfigJSON(request: {
     useSwitchControl?: boolean;
     sourceTypes: readonly SourceType[];
@@ -189,7 +189,7 @@ export class ThemeStore {
     return outer ? this.getOuterLottie(wanted) : this.getLottie(wanted);
   }
 
-  /** Whether the lesson may look other than the client's own pages. */
+  /** Whether the lesson may use themes. */
   canUseSkin(): boolean {
     if (this.CAN_USE_SKIN === null) {
       this.CAN_USE_SKIN = this.getPreloadingData()?.skinsDownloadType === USE_SKINS;
@@ -198,7 +198,10 @@ export class ThemeStore {
     return this.CAN_USE_SKIN;
   }
 
-  /** The newer way to themes, and with it the second currency. A switch that is off is asked for again. */
+  /**
+   * Whether the newer API for themes, and with it the second currency, is switched on. While it is off, it is asked
+   * again.
+   */
   getSwitchCurrency(): boolean | null {
     if (this.switchCurrency !== null) return this.switchCurrency;
     try {

@@ -1,5 +1,5 @@
 /**
- * Words of a class's data that only its pages use; those shared with the main process are in `src/vocabulary`. Many
+ * Constants of a class's data that only its pages use; those shared with the main process are in `src/vocabulary`. Many
  * are for pages of the service, and nothing here reads them.
  */
 import { named, type ValueOf } from '../../../src/vocabulary/table';
@@ -40,7 +40,7 @@ export const RoomSignalNo = {
 } as const;
 export const OpenUpdateClose = { Open: 1, Update: 3, Close: 5 } as const;
 
-/** What the teacher has the students do. */
+/** What the teacher can have the students do. */
 export const InteractionCardId = {
   Micline: 0,
   JIANTIKU: 10,
@@ -213,7 +213,7 @@ const warning = (
   warn_action: WarnAction[action],
 });
 
-/** How reports class a warning, by the kind of answer that it follows. */
+/** How reports classify a warning, by the kind of answer that it follows. */
 export const AnswerWarnMap: Readonly<Record<string, ReturnType<typeof warning>>> = {
   [ANSWER_TYPE.NOANSWER]: warning('INTERACTIVE', 'NOANSWER', 'NOANSWER'),
   [ANSWER_TYPE.QUICKERROR]: warning('INTERACTIVE', 'ERROR', 'QUICKERROR'),

@@ -1,4 +1,4 @@
-/** Words of the video and sound of a classroom page. Most are for pages of the service. */
+/** Constants for the video and sound of a classroom page. Most are for pages of the service. */
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 
 export const RtcRole = { HOST: 0, AUDIENCE: 1, MONITOR: 2 } as const;

@@ -1,4 +1,4 @@
-/** The overlays of a live classroom: their kinds, how long their views live, and what they tell. */
+/** The overlays of a live classroom: their kinds, how long their views live, and their events. */
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 
 export const CommonUIType = named(
@@ -19,7 +19,7 @@ export const CommonUIType = named(
 );
 export type CommonUIType = ValueOf<typeof CommonUIType>;
 
-/** What an overlay page tells whoever opened it. */
+/** Events that an overlay page sends to the page that opened it. */
 export const CommonUIEvent = named(
   'onConfirmClick',
   'onCloseClick',
@@ -71,7 +71,7 @@ export const clickThroughTypes: readonly CommonUIType[] = [
   'EnhancedPraise',
   'AiTips',
 ];
-/** An overlay page knows by its view's name that it stays. */
+/** The names of the views that stay, by which an overlay page recognises them. */
 export const residentSingleNames: readonly string[] = residentSingleTypes.map(
   type => `${COMMON_UI_RESIDENT_SINGLE_}${type}`,
 );
@@ -117,6 +117,6 @@ export const CommonUIConfig: OverlayVersions = {
   CameraUpload: { versionCode: 1, desc: '拍照上传' },
 };
 
-/** The field `fun` of what a tip of the learning companion is about. */
+/** What a tip of the learning companion is about: the values of its field `fun`. */
 export const AiTipsKind = { ErrorNode: 1, MultiInactive: 2, LeaveSeat: 3, DistanceMonitor: 4 } as const;
 export type AiTipsKind = ValueOf<typeof AiTipsKind>;

@@ -1,4 +1,4 @@
-/** What the pages of one classroom window say to each other. */
+/** Events between the pages of a classroom window. */
 import { StyleConfKey as HostStyleConfKey } from '../../../src/vocabulary/room-template';
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 

@@ -1,6 +1,6 @@
 import { md5 } from 'js-md5';
 
-/** Tells this browser from all others; it is made once and then stored. */
+/** Makes a random id for this browser. The caller stores it, so that the browser keeps the same one. */
 export function newClientId(): string {
   const { platform, appName, userAgent } = navigator;
   const { availWidth, availHeight } = screen;

@@ -3,13 +3,13 @@
 export interface FoundElement {
   id: string;
   dataset: DOMStringMap;
-  /** Among the elements of the same id. */
+  /** The element's index among those with the same id. */
   qmQueryIndex: number;
 }
 
 const selectorOf = (id: string) => (/^[#.]/.test(id) ? id : `.${id}`);
 
-/** Whoever writes rules can err; the other elements are still watched. */
+/** Returns `nothing` if `look` throws: an invalid selector in one rule must not stop the others. */
 function orNothing<T>(look: () => T, nothing: T): T {
   try {
     return look();
@@ -18,7 +18,7 @@ function orNothing<T>(look: () => T, nothing: T): T {
   }
 }
 
-/** The id under which rules know the element. */
+/** The first of the rules' `ids` that matches the element, or an empty text. */
 export const getEventId = (element: Element, ids: readonly string[]): string =>
   ids.find(id => orNothing(() => element.matches(selectorOf(id)), false)) ?? '';
 
@@ -51,7 +51,7 @@ export function getVisibleTargets(ids: readonly string[]) {
 
 type Rectangle = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>;
 
-/** A part of it is enough. */
+/** True if any part of the element is in the viewport. */
 export function isTargetInViewport({ left, top, width, height }: Rectangle): boolean {
   const isWithin = (start: number, length: number, end: number) => start < end && start + length > 0;
   return width > 0 && height > 0 && isWithin(left, width, innerWidth) && isWithin(top, height, innerHeight);

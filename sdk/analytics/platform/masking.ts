@@ -1,15 +1,18 @@
-/** Telephone numbers of students leave the page scrambled when the service says so. */
+/** Masks students' telephone numbers in records, if the service asks for it. */
 import { md5 } from 'js-md5';
 import { parsed } from '../../../src/vocabulary/parsed';
 import { recordOf } from '../../native/record-of';
 import { type Fields, isRecord } from '../records';
 
 const MOBILE = /^1(3\d|4[579]|5[0-35-9]|66|7[35-8]|8\d|9[189])\d{8}$/;
-/** No secret, as every page carries it: it keeps the numbers out of lists of digests that others have made. */
+/** The HMAC key. Every page contains it, so it is no secret: it only makes precomputed tables of digests useless. */
 const KEY = 'velmora-mobile';
 
 export const dataMasker = {
-  /** A piece for each digit. The same number always looks the same, so that a student's records stay together. */
+  /**
+   * Replaces each digit of a mobile number by a piece of the number's digest; other texts stay as they are. The same
+   * number always gives the same result, so that a student's records can be matched.
+   */
   encryptCol(text: string): string {
     const number = text.trim();
     if (!MOBILE.test(number)) return text;
@@ -18,7 +21,7 @@ export const dataMasker = {
   },
 };
 
-/** The record with every number in it scrambled, also those in texts that hold a record as JSON. */
+/** The record with all its mobile numbers masked, also those in nested records and in records written as JSON. */
 export const recEncode = (record: Fields): Fields =>
   recordOf(Object.entries(record).map(([name, value]) => [name, masked(value)]));
 

@@ -1,4 +1,4 @@
-/** Apps that show a page can take its records along with their own. */
+/** Hands records to the app around the page, if the app can send them along with its own. */
 import { recordOf } from '../../native/record-of';
 import { statsConsole } from '../console';
 import { type Fields, hasValue, isRecord } from '../records';
@@ -6,7 +6,7 @@ import { type Fields, hasValue, isRecord } from '../records';
 type Answer = (answer: unknown) => void;
 type Ask = (action: string, params: Fields, answer: Answer) => unknown;
 
-/** The way to the app around the page. Without an app nobody answers. */
+/** Sends actions to the app around the page. Without such an app `answer` is never called. */
 export interface NativeChannel {
   hybrid: Ask;
   postMessageHybrid: Ask;
@@ -14,7 +14,7 @@ export interface NativeChannel {
 
 const LOG_ACTION = 'qelTrackerStatisticsAction';
 
-/** The app adds its own. */
+/** Fields whose values are left out for the app, because it fills them in itself. */
 const NATIVE_DROPPED_FIELDS = new Set(
   (
     'name time act tag sid seq ts ht paid un eventAction operator appVer sysVer display model network ' +
@@ -23,12 +23,12 @@ const NATIVE_DROPPED_FIELDS = new Set(
 );
 
 export class NativeLog {
-  /** The app has said that it takes records. */
+  /** True once the app has said that it takes records. */
   canLogWithAppFlag = false;
 
   constructor(private readonly channel: NativeChannel) {}
 
-  /** Never answers where no app does. */
+  /** Asks the app whether it takes records. Without an app the promise stays pending. */
   canLogWithApp(): Promise<boolean> {
     statsConsole.log('try canlogWithApp call');
     return new Promise(resolve => {
@@ -37,7 +37,7 @@ export class NativeLog {
         resolve(this.canLogWithAppFlag);
       };
       try {
-        // With an operation of this name the answer is kept: the app may change its mind.
+        // `remove` keeps the handler registered after the first answer, because the app may change its answer later.
         this.channel.hybrid(LOG_ACTION, {}, Object.assign(answer, { remove() {} }));
       } catch (error) {
         console.error('canLogWithApp调用失败', error);

@@ -9,7 +9,7 @@ export interface RequestOptions {
   headers?: Record<string, string>;
 }
 
-/** Answers JSON as what it says and anything else as text; any status but a good one is a failure. */
+/** Resolves to the parsed JSON, or to the text if it is no JSON. Rejects if the status is no success (2xx). */
 export async function sendRequest(options: RequestOptions): Promise<unknown> {
   const { url, baseUrl = '', method = 'get', data, headers = {} } = options;
   const isGet = method === 'get';
@@ -36,7 +36,7 @@ export function queryOf(fields: Fields, outer?: string): string {
     .join('&');
 }
 
-/** A name that was cut in the middle of an emoji can't be written into an address; the emoji's half goes. */
+/** Replaces half an emoji, as in a name that was cut in its middle: `encodeURIComponent` throws on a lone surrogate. */
 const encoded = (text: string) => encodeURIComponent(text.replace(/[\ud800-\udfff]/gu, '\ufffd'));
 
 function withQuery(url: string, data: unknown): string {

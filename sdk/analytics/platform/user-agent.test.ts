@@ -27,7 +27,7 @@ test.each([
     ['windows', '6_32bit', 'ie_11', 'others'],
   ],
   ['', ['others', 'other', 'other', 'others']],
-])('%s', (userAgent, facts) => {
+])('system, browser and network are read from "%s"', (userAgent, facts) => {
   const read = [deviceFamily, systemVersion, browserKernel, networkType];
   expect(read.map(fact => fact(userAgent))).toEqual(facts);
 });

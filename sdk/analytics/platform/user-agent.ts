@@ -25,7 +25,7 @@ export function systemVersion(userAgent: string): string {
   return 'other';
 }
 
-/** The first that fits: browsers also name those that they want to be taken for. */
+/** The first match counts, because user agents also name other browsers that they are compatible with. */
 const KERNELS: readonly [name: string, version: RegExp, unless?: RegExp][] = [
   ['edge', /Edge\/(\d+)/],
   ['ie', /(?:MSIE |rv:)(\d+)/, /Firefox/],

@@ -1,4 +1,4 @@
-/** What the package uses of the page it runs in. */
+/** What this package needs of the browser: system information, storage, and sending records. */
 import { recordOf } from '../../native/record-of';
 import { attempt, statsConsole } from '../console';
 import { type Fields, isRecord } from '../records';
@@ -11,7 +11,7 @@ import { type NativeChannel, NativeLog } from './native-log';
 import { queryOf, sendRequest } from './request';
 import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
 
-/** A configuration host that says nothing keeps no records back for longer. Milliseconds. */
+/** How long records wait for the configuration host to say whether they are masked. Milliseconds. */
 const SWITCH_LIMIT = 3000;
 const STORE_PREFIX = '__qm_';
 
@@ -58,12 +58,12 @@ export class WebPlatform {
     return this.store.getItem(STORE_PREFIX + key);
   }
 
-  /** A full store costs nothing but the entry. */
+  /** If the storage is full, the entry is lost and the error only logged. */
   setStore(key: string, value: string): void {
     attempt('store error', () => this.store.setItem(STORE_PREFIX + key, value));
   }
 
-  /** Ends when the record has been handed over; whether it arrives, nobody hears. */
+  /** Resolves when the record has been handed to the app or the browser; whether it arrives is not known. */
   async sendLog({ url, env, data, logH5Flag }: Sending): Promise<void> {
     const withApp = this.native.canLogWithAppFlag && !logH5Flag;
     statsConsole.log('canLogWithAppFlag: ', withApp);
@@ -72,11 +72,14 @@ export class WebPlatform {
     this.leaving ??= leaving();
     const record = flat(data);
     const sent = (await Promise.race([this.isMasking, this.leaving])) ? recEncode(record) : record;
-    // A picture is asked for across origins without a question to the collector first.
+    // An image is fetched from another origin without a preflight request.
     new Image().src = `${url}?${queryOf(sent)}`;
   }
 
-  /** Asked once a page. Every record waits for the answer, else the first would show what later ones hide. */
+  /**
+   * Asks whether telephone numbers are masked, once per page. Every record waits for the answer, otherwise the first
+   * ones would show the numbers that later ones mask.
+   */
   private async askForMasking(env?: StatsEnv): Promise<boolean> {
     const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
     const answer = this.request({ url }).catch(error => console.error('get switch error', error));
@@ -87,7 +90,10 @@ export class WebPlatform {
   }
 }
 
-/** A page that is left before the answer is there may not come back for the records that wait: they go out masked. */
+/**
+ * Resolves when the page is left or hidden. Records that still wait for `askForMasking` are then sent masked, because
+ * the page may never run again.
+ */
 const leaving = () =>
   new Promise<true>(resolve => {
     const leave = () => resolve(true);
@@ -95,7 +101,7 @@ const leaving = () =>
     document.addEventListener('visibilitychange', () => document.hidden && leave());
   });
 
-/** Collectors know no fields within fields. One that can't be written, as it holds itself, costs only itself. */
+/** Writes nested records as JSON, because collectors take only flat ones. A circular record becomes an empty text. */
 const flat = (record: Fields): Fields =>
   recordOf(Object.entries(record).map(([name, value]) => [name, isRecord(value) ? written(value) : value]));
 

@@ -2,7 +2,7 @@ import { statsConsole } from '../console';
 import { hasValue } from '../records';
 import type { Condition } from './rule';
 
-/** Equal means of the same type too; a comparison that nobody knows fails. */
+/** `eq` and `neq` compare strictly, so the type counts too. An unknown comparator never matches. */
 export function compare(value: unknown, { t, v }: Condition['s'], comparator: string): boolean {
   statsConsole.log('COMPARE: ', value, { t, v }, comparator);
   const found = t === 'n' ? Number(value) : t === 's' ? String(value) : value;

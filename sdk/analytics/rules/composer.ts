@@ -1,4 +1,4 @@
-/** Fetches the project's rules and makes records of what happens, as they say. */
+/** Fetches the project's rules, and turns the page's events into the records that the rules describe. */
 import { parsed } from '../../../src/vocabulary/parsed';
 import { recordOf } from '../../native/record-of';
 import { appAround } from '../../page/environment';
@@ -126,7 +126,7 @@ export class Composer {
     else send({ ...pool.global, pageUUID: pool.route, ...record });
   }
 
-  /** What the service has published along with the rules. */
+  /** Applies the settings that the service has published along with the rules. */
   private takeSettings({ conVersion, plat, logUrl }: Fields): void {
     const { config, pool } = this.to;
     if (conVersion) pool.setGlobal({ conVersion });
@@ -137,7 +137,7 @@ export class Composer {
     if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
   }
 
-  /** The digest names the edition: one that was stored is not fetched again. */
+  /** Uses the stored rules if they have the published digest, otherwise fetches and stores the new ones. */
   private async loadRules(fileName: string, md5: unknown): Promise<void> {
     const { config, platform } = this.to;
     const place = `${config.zpID}_cache_rules`;

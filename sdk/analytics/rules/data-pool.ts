@@ -8,7 +8,7 @@ export class DataPoolManager {
   readonly global = commonFields();
   /** The page's name in rules and records. */
   route = '';
-  /** The newest of each kind and element: rules read no others, and a lesson lasts for hours. */
+  /** The newest event of each type and element. Rules read no older ones, which would pile up in a lesson of hours. */
   private readonly events = new Map<string, PageEvent>();
 
   setGlobal(fields: Fields): void {
@@ -19,14 +19,14 @@ export class DataPoolManager {
     this.events.set(keyOf(event.ty, event.id), event);
   }
 
-  /** An empty text where there is nothing. */
+  /** The value that `target` points at, or an empty text if there is none. */
   getData(target: Target): unknown {
     let value = this.source(target);
     for (const { v } of target.ks ?? []) value = (value as Fields | undefined | null)?.[v];
     return value ?? '';
   }
 
-  /** In apps rules can read a page's requests and contexts too. Of a web page nobody records them. */
+  /** Undefined for other kinds of data: in apps rules also read requests and contexts, which web pages don't record. */
   private source({ ty, et, eid }: Target): unknown {
     if (ty === DataType.Global) return this.global;
     return ty === DataType.Event ? this.events.get(keyOf(et, eid)) : undefined;

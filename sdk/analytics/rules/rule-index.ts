@@ -13,7 +13,7 @@ interface Watched {
 export class RuleIndex {
   private readonly watched = new Map<string, Watched>();
 
-  /** Throws when the file holds no list of rules; a rule that can't be read costs only itself. */
+  /** Throws if the file holds no list of rules. A rule that can't be read is skipped. */
   constructor(file: unknown) {
     const rules = isRecord(file) ? file.rules : undefined;
     if (!Array.isArray(rules)) throw new Error('no rules');

@@ -1,7 +1,7 @@
-/** The file in which a project says what becomes a record, and when. */
+/** The types of a project's rules file, which says which events become records. */
 import type { ActType, Fields } from '../records';
 
-/** What a web page reports; rules may name others, which never come. */
+/** The events of a web page. Rules may name other types; those never occur here. */
 export type EventType = 'viewShow' | 'viewHide' | 'click';
 
 export const DataType = { Global: 1, Event: 2 } as const;
@@ -17,7 +17,7 @@ export interface Target {
 
 export interface Condition {
   tar: Target;
-  /** As what the value is compared, a number or a text, and with what. */
+  /** `t`: whether the value is compared as a number or as a text. `v`: what it is compared with. */
   s: { t: 'n' | 's'; v: unknown };
   c: string;
 }

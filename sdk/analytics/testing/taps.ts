@@ -1,6 +1,7 @@
-/** Calls back after more than four quick touches. */
+/** The longest time between two quick touches. Milliseconds. */
 const BETWEEN = 200;
 
+/** Calls `handler` after more than four quick touches. */
 export function onQuickTaps(handler: () => void): void {
   let count = 0;
   let last = Number.NEGATIVE_INFINITY;

@@ -1,11 +1,14 @@
-/** The tracking platform shows a page with its events marked. For that it has the page load a script, by message. */
+/**
+ * The tracking platform can show a page with its events marked. A script in the page does that; the platform asks for
+ * it by a message.
+ */
 import { page } from '../page-globals';
 import { isRecord } from '../records';
 import { hostOf } from '../settings';
 
 const SCRIPT_ID = 'visionId';
 
-/** The same message takes the script away again. */
+/** Loads the script at the platform's first message, and removes it at the next. */
 export function handleMessage({ data, origin }: Pick<MessageEvent, 'data' | 'origin'>): void {
   const isAllowed = [hostOf('tracking'), hostOf('testing')].some(
     host => host !== '' && new URL(host).origin === origin,

@@ -1,6 +1,6 @@
 /**
- * A tester's run. He has a number from the tracking platform, his connect code; while the run is on, records carry it
- * as the client's id, and every step of every event is reported there.
+ * Runs of testers. The tracking platform gives each tester a number, the connect code. During his run all records carry
+ * this code as the client's id, and each step of every event is reported to the platform.
  */
 import { parsed } from '../../../src/vocabulary/parsed';
 import { statsConsole } from '../console';
@@ -13,10 +13,10 @@ import { removeBadge, showBadge, showMsg } from './dialogs';
 import { onQuickTaps } from './taps';
 import { Trail } from './trail';
 
-const NATIVE_LIMIT = 1000;
-/** A platform that says nothing leaves no page between its own records and the tester's. Milliseconds. */
+const NATIVE_LIMIT_MS = 1000;
+/** How long the platform may take to answer. After that the run is given up, and the client's id restored. In ms. */
 const PLATFORM_LIMIT = 5000;
-const RUN_LIMIT = 3 * 60 * 60 * 1000;
+const RUN_LIMIT_MS = 3 * 60 * 60 * 1000;
 /** Letters that aren't easily mistaken for others. */
 const ID_LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678';
 const STORED_RUN = 'QAtest';
@@ -30,25 +30,25 @@ export type SegId = 'h5_pso' | 'h5_ph' | 'h5_v' | 'h5_c' | 'h5_t';
 
 export class QaTestTool {
   isActive = false;
-  /** What the run is about; any event when there is none. */
+  /** The events that the run tests. An empty list means all events. */
   tagsPoints: { point_name?: string }[] = [];
-  /** The client's own id, which it gets back. */
+  /** The client's own id, which is restored when the run ends. */
   private lastCuid = '';
   private curCuid = 0;
   private readonly gate = new ReadyGate();
 
   constructor(private readonly core: StatsCore) {}
 
-  /** Looks whether the app around the page, or else its address, begins a run. */
+  /** Begins a run if the app around the page or, without an app, the page's address gives a connect code. */
   async init(): Promise<void> {
     const { native } = this.core.platform;
     if (!getQueryString('connectCode')) this.leaveOpenRun();
-    const isInApp = await within(native.canLogWithApp(), NATIVE_LIMIT, false);
+    const isInApp = await within(native.canLogWithApp(), NATIVE_LIMIT_MS, false);
     statsConsole.log('自动化测试工具初始化');
     statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
     const code = isInApp ? await this.codeOfApp() : this.codeOfAddress();
     if (!code) return;
-    // An app's records go where the app sends them.
+    // In an app the app itself sends the records, to an address of its own.
     if (!isInApp) this.core.logger.testCollector = `${hostOf('collector')}/nlogtj/h5_tool_test`;
     this.swapCuid(code);
     this.storeTestData();
@@ -74,7 +74,7 @@ export class QaTestTool {
     const answer = await within<unknown>(asked, PLATFORM_LIMIT, undefined);
     if (!isRecord(answer) || answer.errNo !== 0) {
       const { errStr = 'network error' } = isRecord(answer) ? answer : {};
-      // What was changed for the run would otherwise stay.
+      // The run doesn't begin, so the client's id and the collector are restored.
       if (!this.isActive) this.endTest();
       showMsg(String(errStr));
       return;
@@ -117,7 +117,10 @@ export class QaTestTool {
     return { cuid, msg: '绑定成功' };
   }
 
-  /** A run that was left open still knows the client's own id; what is stored as such is its code. */
+  /**
+   * Makes the connect code the client's id, and remembers the client's own id. If an earlier run was never ended, only
+   * its record still has that id: the stored `cuid` is then the run's code.
+   */
   swapCuid(code: number): void {
     const { platform } = this.core;
     this.lastCuid = this.storedRun()?.i || platform.getStore('cuid') || '';
@@ -125,11 +128,11 @@ export class QaTestTool {
     this.setCuid(String(code));
   }
 
-  /** Goes on with a run that the page before has begun; after three hours the client has its own id again. */
+  /** Continues a run from an earlier page. After three hours it is over, and the client gets its own id back. */
   check(): boolean {
     const run = this.storedRun();
     if (!run) return false;
-    const isOver = Date.now() - Date.parse(run.time) >= RUN_LIMIT;
+    const isOver = Date.now() - Date.parse(run.time) >= RUN_LIMIT_MS;
     if (!isOver) {
       this.lastCuid = run.i;
       this.curCuid = run.curCuid;
@@ -138,7 +141,10 @@ export class QaTestTool {
     return !isOver;
   }
 
-  /** A tester who only closes his page leaves his code as the client's id, and this visit isn't his. */
+  /**
+   * Restores the client's own id if a tester closed his page without ending the run. The stored id is then still his
+   * code, but this visit is no part of his run.
+   */
   private leaveOpenRun(): void {
     const run = this.storedRun();
     if (run?.i && this.core.platform.getStore('cuid') === String(run.curCuid)) this.setCuid(run.i);
@@ -148,14 +154,17 @@ export class QaTestTool {
     return this.tagsPoints.length === 0 || this.tagsPoints.some(({ point_name }) => point_name === name);
   }
 
-  /** Ties a record to its steps; empty without a run. */
+  /** An id that ties a record to its reported steps. Empty if no run is on. */
   createId(): string {
     if (!this.isActive) return '';
     const letter = () => ID_LETTERS[Math.floor(Math.random() * ID_LETTERS.length)];
     return Array.from({ length: 32 }, letter).join('');
   }
 
-  /** An event has been seen. Its first step waits for a run, so that a tester also sees what came just before him. */
+  /**
+   * Starts to report the steps of an event. The first step is held until a run begins, so that a tester also sees the
+   * events from before his run.
+   */
   follow(SegId: SegId, name: string, gid = this.createId()): Trail {
     return new Trail(gid, step => {
       this.gate.ready(() => {
@@ -217,7 +226,7 @@ export class QaTestTool {
   }
 }
 
-/** From the page's address: its query, or one within its fragment. */
+/** Reads a parameter of the page's address, from its query or from a query within its fragment. */
 function getQueryString(name: string): string | null {
   const { search, hash } = location;
   const inner = hash.includes('?') ? hash.slice(hash.indexOf('?')) : '';

@@ -2,7 +2,7 @@
 export class Trail {
   private step = 1;
 
-  /** Without a `gid` nobody follows: the event was there before the tester. */
+  /** Without a `gid` only the first step is reported, because the event happened before the tester's run. */
   constructor(
     readonly gid: string,
     private readonly tell: (step: number) => void,

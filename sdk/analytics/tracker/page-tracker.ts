@@ -10,7 +10,7 @@ import type { QaTestTool } from '../testing/test-tool';
 import type { Trail } from '../testing/trail';
 import { routeOf } from './route';
 
-/** Between two looks at the watched elements. Milliseconds. */
+/** The interval at which the watched elements are checked. Milliseconds. */
 const LOOK_EVERY = 250;
 
 const keyOf = ({ id, qmQueryIndex }: FoundElement) => `${id}-${qmQueryIndex}`;
@@ -22,7 +22,7 @@ export class PageTracker {
   private startTime = 0;
   /** Elements whose "view" rules have fired. */
   private readonly viewCache = new Set<string>();
-  /** Elements that are in sight, as far as "vision" rules know. */
+  /** Elements in sight for which "vision" rules have fired. */
   private readonly visionCache = new Set<string>();
 
   constructor(
@@ -44,7 +44,7 @@ export class PageTracker {
     this.core.dataPoolManager.route = this.route;
   }
 
-  /** A second show without a hide in between tells nothing new; so with hides. */
+  /** Records that the page is shown, unless it is shown already. `onHide` does the same when it is hidden. */
   onShow(): void {
     this.isHidden = false;
     if (this.isShown) return;
@@ -68,7 +68,7 @@ export class PageTracker {
     statsConsole.log('页面展现（onHide）');
   }
 
-  /** After a change of route the same elements count as new. */
+  /** Lets "view" rules fire again for the same elements, after a change of route. */
   clearViewCache(): void {
     this.viewCache.clear();
   }
@@ -92,7 +92,7 @@ export class PageTracker {
     if (document.hidden) return;
     const { composer } = this.core;
     const types = ['viewShow', 'viewHide'] as const;
-    // Where both types have rules for an element, those for its disappearance say how it is watched.
+    // If an element has rules of both types, only those of `viewHide` are used: they overwrite the others in the map.
     const rules = new Map(
       ([] as [string, Rule[]][]).concat(...types.map(type => [...composer.getRulesByEt(this.route, type)])),
     );
@@ -145,7 +145,7 @@ export class PageTracker {
   }
 }
 
-/** An element that shows one entry of a list can name the list and the place. */
+/** The list entry that an element shows, if its data attributes hold the list (`qmList`) and the index (`qmIdx`). */
 function itemOf({ qmIdx, qmList }: DOMStringMap): Fields {
   if (!qmIdx || !qmList) return {};
   const list = parsed<Fields | null>(qmList, null);

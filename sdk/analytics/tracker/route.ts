@@ -5,15 +5,15 @@ interface Address {
   hash: string;
 }
 
-/** Apps keep pages under names of their own: folder, page, eight letters. */
+/** The path under which apps cache a page: its folder, its name and eight letters. */
 const CACHED_PAGE = /(?:^|\/)([^/]+)\/([^/]+)-\w{8}-hycache\.html/;
 
-/** Pages that route by the address's fragment tell the route themselves; what stands there is no part of it. */
+/** A page that keeps its route in the address's fragment passes it as `route`; the fragment itself isn't read. */
 export function routeOf({ pathname, hash }: Address, family: string, route?: string): string {
   const named = hash ? `${pathname}#${route ?? '/'}` : (route ?? pathname);
   const cached = CACHED_PAGE.exec(named);
   if (!cached) return named;
   const isApple = family === 'ipad' || family === 'iphone';
-  // There the folder around them is the app's own.
+  // On iPhones and iPads the rest of the path is the app's own folder, so it is replaced.
   return isApple ? `/static/hy/${cached[1]}/${cached[2]}.html` : named.replace(/-\w{8}-hycache/, '');
 }

@@ -1,6 +1,6 @@
 import { type CSSProperties, reactive, ref } from 'vue';
 
-/** A pointer that has moved less has tapped. Pixels. */
+/** A pointer that moves less than this counts as a tap. Pixels. */
 const TAP = 6;
 
 interface Listener {

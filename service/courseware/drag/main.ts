@@ -1,5 +1,5 @@
 import { serveQuestions } from '../kit/question-page';
 import DragPage from './DragPage.vue';
 
-/** The basket in which each thing lies; things that are not in the list lie on the table. */
+/** An answer is the basket of each thing. Things that are missing in it lie on the table, as all do at first. */
 serveQuestions('drag', DragPage, (): Record<number, number> => ({}));

@@ -5,7 +5,7 @@ const left = [{ answerId: 'a', interactId: 7, value: 1, progress: 'waiting' }];
 const feStorageLocalData = async () => ({ data: { data: left } });
 vi.mock('./container', () => ({ host: () => ({ httpRequst, feStorageLocalData }) }));
 
-test('the answer to a question that was closed without a network is sent when there is one again, once', async () => {
+test('an answer that was left unsent without a network is sent once when there is one again', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('addEventListener', () => {});
   vi.stubGlobal('removeEventListener', () => {});

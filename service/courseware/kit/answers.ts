@@ -10,9 +10,9 @@ const ANSWER_URL = '/liveme/student/interact/answer';
 /** An answer that has not been confirmed by then is sent again. Milliseconds. */
 const PATIENCE = 8000;
 const RETRY_DELAY = 3000;
-/** How often the lesson's pages look for answers that are left. */
+/** How often the lesson's pages look for answers that still have to be sent. Milliseconds. */
 const LOOK_AGAIN = 10_000;
-/** Older questions are not asked again in a lesson. */
+/** How many sheets are kept: questions that are older than these are not asked again in a lesson. */
 const KEPT_SHEETS = 30;
 
 export interface Sheet<Value> {
@@ -43,7 +43,7 @@ export class AnswerBook<Value> {
     return sheet;
   }
 
-  /** What this page's forerunner could not send any more goes on its way now. */
+  /** Reads the stored sheets, and sends the answers that an earlier page of these questions could no longer send. */
   private async recall(): Promise<void> {
     const kept = await readSheets<Value>(this.name);
     this.sheets = kept.map(sheet => reactive(sheet) as Sheet<Value>);
@@ -71,7 +71,7 @@ export class AnswerBook<Value> {
   }
 }
 
-/** Sends what questions that have been closed since could not: the lesson's pages, which stay open, see to it. */
+/** Sends answers that hadn't arrived when their question was closed. The lesson's pages do this, as they stay open. */
 export async function sendLeftAnswers(names: string[]): Promise<never> {
   const confirmed = new Set<string>();
   for (;;) {
@@ -104,7 +104,7 @@ async function post({ answerId, interactId, value }: Sheet<unknown>): Promise<bo
   return outcome?.errNo === 0;
 }
 
-/** After a while, or at once when the network is back. */
+/** Resolves after this many milliseconds, or as soon as the network is back. */
 function nextChance(after = RETRY_DELAY): Promise<void> {
   return new Promise(resolve => {
     const timer = setTimeout(done, after);

@@ -9,10 +9,10 @@ type Data = Record<string, unknown>;
 
 export const host = (): HostV2['invokeMethod'] => JSBridage.apiV2!.invokeMethod;
 
-/** The room's page hears that the answer to a question has arrived. */
+/** Tells the room's page that the answer to a question has arrived. */
 export const tellAnswered = (interactId: number) => liveCourseAnswerResult({ interactId });
 
-/** Who learns here, and where: part of the parameters of every start. */
+/** The student and the lesson: part of the parameters with which every container starts. */
 export interface Classroom {
   uid: string | number;
   lessonId: string | number;
@@ -22,11 +22,11 @@ export interface Classroom {
 }
 
 export interface CoursewarePage {
-  /** Opened, by a signal or with the lesson. */
+  /** The page is opened, by a signal or with the lesson. */
   open(data: Data, classroom: Classroom): unknown;
-  /** The teacher changes what it shows. */
+  /** The teacher changes what the page shows. */
   change(data: Data, classroom: Classroom): unknown;
-  /** Back to how it looked before its first signal. */
+  /** The page has to look as before its first signal. */
   clear(): unknown;
   hear(data: Data): void;
 }

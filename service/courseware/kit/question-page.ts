@@ -13,8 +13,8 @@ interface Shown<Question, Value> {
 }
 
 /**
- * The component gets `question`, `sheet`, `isOpen` as long as it may be answered, and in the end `solution`. It says
- * "change" and "handIn".
+ * Shows a container's questions in `component`. Its properties are `question`, `sheet`, `isOpen` (whether the question
+ * can still be answered) and, once the teacher has shown it, `solution`. It emits "change" and "handIn".
  */
 export function serveQuestions<Question, Value>(
   name: CoursewareName,
@@ -55,7 +55,7 @@ export function serveQuestions<Question, Value>(
   });
 }
 
-/** Packages of questions lie beside each other, below the number of their kind. */
+/** Reads a question from its package. The packages of a container's questions are in a folder named by their type. */
 async function packed<Question>(
   tid: number | undefined,
   { interactSourcePath, sourceType }: Classroom,

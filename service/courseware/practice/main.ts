@@ -16,7 +16,7 @@ interface Folders {
   resourceUrl: string;
 }
 
-/** The home page's words with a question. */
+/** What the home page sends with a question. */
 interface Place {
   tid: number;
   title: string;
@@ -30,7 +30,7 @@ const shown = reactive<{ question?: PracticeQuestion; place?: Place; isHome: boo
 
 const withSlash = (folder: string) => folder.replace(/\/?$/, '/');
 
-/** The home page answers each word; one that it was too busy to hear is said again. */
+/** An action that the home page hasn't answered by then is sent again. Milliseconds. */
 const PATIENCE = 4000;
 function tellHome<Answer>(action: string, params: object = {}): Promise<Answer> {
   return new Promise(resolve => {
@@ -51,7 +51,7 @@ function play(name: 'right' | 'wrong' | 'home'): void {
   });
 }
 
-/** The home page opens the next question by itself. */
+/** Hands the answer to the home page, which then opens the next question by itself. */
 async function answer(value: number): Promise<void> {
   const { tid } = shown.question!;
   const { isLast } = await tellHome<{ isLast: boolean }>('practiceAnswer', { tid, value });

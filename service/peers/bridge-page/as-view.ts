@@ -20,14 +20,14 @@ const tasks = {
     return heard.log;
   },
   noticed: (_: undefined) => heard.notice,
-  /** How many there are of each kind, and whether they have names. */
+  /** For microphones, loudspeakers and cameras: whether there are any, and all of them have names. */
   async devices(_: undefined) {
     const { MediaDevices: devices } = client;
     await devices.initSDK();
     const lists = [await devices.getMicList(), await devices.getSpkList(), await devices.getCameraList()];
     return lists.map(list => list.length > 0 && list.every(({ deviceName }) => deviceName !== ''));
   },
-  /** A recording of some moments, from the first picture to the end. */
+  /** Plays a short recording. Returns the player's events, from the first picture to the end. */
   async play(_: undefined) {
     const player = new client.QELPLAYER.QelMediaPlayer();
     const events: string[] = [];
@@ -43,7 +43,7 @@ const tasks = {
     await player.prepareAndPlay(player.distributePlayer(), await recordPicture());
     return over;
   },
-  /** Live streams have no engine here; a page must be able to ask for one all the same. */
+  /** This client has no engine for live streams. Pages must still be able to create the engine's object and call it. */
   async goLive(_: undefined) {
     const { QelLiveClient } = client.QELPLAYER;
     const [first, second] = [new QelLiveClient(), new QelLiveClient()];

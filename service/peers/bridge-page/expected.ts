@@ -1,4 +1,4 @@
-/** What an answer should look like: plain values must be equal, a test tells of the others what kind they are. */
+/** Compares an answer with what is expected. Plain values must be equal; a `Test` stands for a value that can vary. */
 
 export interface Test {
   /** Shown beside the answer. */
@@ -19,7 +19,7 @@ export const some = {
   value: test('任意值', () => true),
 };
 
-/** A record has exactly the members that are expected, except those that may be missing anyway. */
+/** What is expected of an answer, in the answer's own form. Any value in it can be replaced by a `Test`. */
 export type Expected<Answer> =
   | Test
   | (Answer extends (infer Item)[]
@@ -32,7 +32,10 @@ const isTest = (value: unknown): value is Test => typeof (value as Test | null)?
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
-/** Where the answer differs, as "data.name"; nothing when it fits. */
+/**
+ * Returns the first place where the answer differs, such as "data.name", or undefined if it fits. A member that isn't
+ * expected is a difference, too.
+ */
 export function differenceOf(expected: unknown, answer: unknown, place = ''): string | undefined {
   if (isTest(expected)) return expected.fits(answer) ? undefined : place || '·';
   if (!isRecord(expected) || !isRecord(answer)) return Object.is(expected, answer) ? undefined : place || '·';
@@ -45,7 +48,7 @@ export function differenceOf(expected: unknown, answer: unknown, place = ''): st
   return undefined;
 }
 
-/** For people. */
+/** The value as text for the page's table. */
 export function described(value: unknown): string {
   if (value instanceof Uint8Array) return `‹${value.length} 字节›`;
   const text = JSON.stringify(value, (_, member) => (isTest(member) ? `‹${member.name}›` : member));

@@ -1,7 +1,7 @@
-/** Sounds and pictures made on the spot, and an ear for what is played. */
+/** Makes sounds and recordings for the calls, and measures whether a sound is really played. */
 import { wavOf } from '../../wav';
 
-/** A tone as a WAV file in an address. */
+/** The address of a WAV file with a tone. */
 export function makeSound(seconds: number): string {
   const file = wavOf([{ pitch: 440, seconds }]);
   return URL.createObjectURL(new Blob([file as BlobPart], { type: 'audio/wav' }));
@@ -38,7 +38,7 @@ async function isLoud(element: HTMLMediaElement): Promise<boolean> {
   return false;
 }
 
-/** The client puts the recording into an MP4 file as it is, and not every player knows other pictures there. */
+/** The client copies the video into an MP4 file as it is, and not every player supports other codecs in MP4. */
 const PLAYED_EVERYWHERE = 'video/webm;codecs=h264';
 
 /** A short recording of a picture that changes, under an address that only this page can read. */

@@ -1,7 +1,7 @@
 import type { DacetClientApi } from '../../../src/bridge/page/api';
 import { fileCalls } from '../../../src/vocabulary/contracts/first-generation-calls';
 
-/** Calls that answer a promise or a function of their own: [what the page shows, the call]. */
+/** Calls that are answered by a promise or a callback instead of an event: [what the page shows, the call]. */
 export function otherCalls(
   client: DacetClientApi,
   folder: string,

@@ -409,7 +409,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
   ];
 }
 
-/** What the service gives a page for one upload. */
+/** The temporary credentials that the service gives a page for one upload. */
 async function storagePass() {
   const query = 'busname=a&rangekey=a&source=a&system=a&timekey=a&sign=a';
   const { data } = await (await fetch(`/tuvolog/record/pass?${query}`)).json();
@@ -452,7 +452,7 @@ async function useView(url: string, bounding: ViewBounding): Promise<unknown[]> 
   return [status, view.bounding, ...answers.map(({ errNo }) => errNo), view.status];
 }
 
-/** What a view does on request stands in `as-view.ts`. */
+/** Has another view carry out one of the tasks in `as-view.ts`. */
 function askView<Name extends keyof RoomView>(
   client: EV2Client,
   view: string,

@@ -35,7 +35,8 @@ async function call({ name, run, expected }: Call): Promise<string | undefined> 
 async function callAll(): Promise<{ calls: number; differences: string[] }> {
   table.replaceChildren();
   const { data } = await client.invokeMethod.getAppDataTempDirectory();
-  // A classroom opens maximised; the calls begin with a window of normal size.
+  // A classroom opens maximised, but the calls expect a window of normal size. `isMax` is false while the window is
+  // maximised, and `max` then restores it.
   if (!(await client.invokeMethod.isMax()).isMax) await client.invokeMethod.max();
   const calls = roomCalls(client, data!.path.replace(/[\\/]$/, ''));
   const differences: string[] = [];

@@ -128,14 +128,14 @@ const COMMON_DATA_FIELDS = {
 } as const satisfies Record<string, Field>;
 
 const KEYS = new Set(Object.entries<Field>(COMMON_DATA_FIELDS).map(([name, { key = name }]) => key));
-/** The client and the room know these. Under any other key a page keeps what it likes. */
+/** Whether the client and the room use this key. Under all other keys pages may store what they like. */
 export const isClassField = (key: string): boolean => KEYS.has(key);
 
 type Fields = typeof COMMON_DATA_FIELDS;
 type MethodName<F extends keyof Fields, Kind extends 'get' | 'set'> =
   Fields[F] extends Record<Kind, infer Name> ? Extract<Name, string> : `${Kind}${Capitalize<F>}`;
 
-/** Pages store what they like under most names, so whoever reads a value checks it. */
+/** Pages can store any value under most names, so check a value after reading it. */
 type FieldAccess = { -readonly [F in keyof Fields]: Transferable } & {
   [F in keyof Fields as MethodName<F, 'get'>]: () => Transferable;
 } & { [F in keyof Fields as MethodName<F, 'set'>]: (value?: Transferable) => void };

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a field is a property, a pair of methods and an entry of the store', () => {
+test('a field can be accessed as a property or by its methods, and is kept in the store', () => {
   data.setLessonId(5);
   data.aiStatus = -1;
   data.setUserlist([{ studentUid: 1 }]);
@@ -29,7 +29,7 @@ test('a field is a property, a pair of methods and an entry of the store', () =>
   expect(data.getLessonId()).toBe(6);
 });
 
-test('a page and the main process read the same, and what was read is a copy', () => {
+test('two instances on one store read the same values, and each read returns a copy', () => {
   const other = new LocalCommonData(store);
   data.CURRENT_ROOM = { roomType: 7, name: '一' };
   other.CURRENT_ROOM.name = 'changed';
@@ -38,7 +38,7 @@ test('a page and the main process read the same, and what was read is a copy', (
   expect([other.CURRENT_ROOM, data.userList]).toEqual([{ roomType: 7, name: '一' }, [5]]);
 });
 
-test('an absent field has its default, an empty one has none', () => {
+test('a missing field reads as its default, an empty one as null', () => {
   expect([data.courseId, data.token, data.userList, data.uid]).toEqual([0, '', [], undefined]);
   expect(data.scsData.extra.role).toBe(2);
   data.courseId = undefined;
@@ -63,7 +63,7 @@ test.each([
   expect(data.lessonName).toEqual(value);
 });
 
-test('the student template brings interactions, styles and the teaching type', () => {
+test('setStudentTplConf sets interactions, styles and the teaching type, and ignores invalid JSON', () => {
   const entry = { name: 'teach_type', valid: 1, value: '{"teachType":2}' };
   data.setStudentTplConf({
     interactConf: JSON.stringify({ teach_type: entry }),
@@ -86,7 +86,7 @@ test.each([
   [{ USE_D3D: 1 }, { pc_video_render_d3d_ai: 1, pc_video_render_d3d_live: 1 }, [0, 1, 0, 1]],
   [{}, { pc_video_render_d3d: 1 }, [0, 0, 0, 0]],
   [{ USE_D3D: 1 }, undefined, [0, 0, 0, 0]],
-])('native rendering with %j and switches %j', (stored, switches, flags) => {
+])('native rendering with the store %j and the switches %j has the flags %j', (stored, switches, flags) => {
   for (const [key, value] of Object.entries(stored)) store.set(key, value);
   store.set('OSKAL_CONFIG', switches);
   expect(Object.values(data.getD3DConfig())).toEqual(flags);
@@ -95,7 +95,7 @@ test.each([
   );
 });
 
-test('consumed signals stay under their key until there are others', () => {
+test('the ids of handled signals are stored for each key, and an empty text does not replace them', () => {
   expect(data.getOperatedSignIds('5_6')).toBe('');
   data.setOperatedSignIds('5_6', '11,12');
   data.setOperatedSignIds('5_6', '');
@@ -114,7 +114,7 @@ test.each([
   expect(data.getScissorInfo()).toEqual(read);
 });
 
-test('a status message changes what it names and leaves the rest', () => {
+test('a status message changes only the fields that it contains', () => {
   data.initRoomData = { lcsConfig: [1], livingScenes: 0 };
   data.CURRENT_ROOM = { roomType: 7, lessonStatus: 0 };
   data.userList = [{ id: 1, score: 1 }, { id: 2 }];
@@ -124,7 +124,7 @@ test('a status message changes what it names and leaves the rest', () => {
   expect(data.userList).toEqual([{ id: 1, score: 9 }, { id: 2 }]);
 });
 
-test('shared data is merged, or replaced by a record or list', () => {
+test('new shared data is merged into the old; with "cover" a record or list replaces it, a text does not', () => {
   data.setSharedData({ a: 1, b: 1 });
   data.setSharedData({ b: 2 });
   expect(data.getSharedData()).toEqual({ a: 1, b: 2 });
@@ -134,14 +134,14 @@ test('shared data is merged, or replaced by a record or list', () => {
   expect(data.getSharedData()).toEqual([3]);
 });
 
-test("the rules in force stand in for a page's empty list, not for a missing one", () => {
+test('getDoubleCloudRules returns the active rules if a page has stored an empty list, but not if it has none', () => {
   store.set('EV2CloudRules', '[{"domain":"a"}]');
   expect(data.getDoubleCloudRules()).toBeUndefined();
   data.setDoubleCloudRules([]);
   expect(data.getDoubleCloudRules()).toEqual([{ domain: 'a' }]);
 });
 
-test('what lies over the room is closed from the top', () => {
+test('overlays of the room are closed one by one, the topmost first', () => {
   const calls: unknown[] = [];
   for (const name of ['first', 'second', 'second']) {
     data.addOverShadeListener(name, left => calls.push([name, left]));
@@ -153,7 +153,7 @@ test('what lies over the room is closed from the top', () => {
   ]);
 });
 
-test('theme files are asked of the main process, by pages only', async () => {
+test('getThemeFileById asks the main process for the file, and works only in pages', async () => {
   const executeMethod = vi.fn(async () => ({ data: { color: 'red' } }));
   const page = new LocalCommonData(store, { executeMethod });
   await expect(page.getThemeFileById('theme', 12)).resolves.toEqual({ color: 'red' });

@@ -57,7 +57,7 @@ export class LocalCommonData extends CommonDataFields {
     this.runtimeConfig = host.runtimeConfig ?? {};
   }
 
-  /** Any key; it shares the fields' key space. */
+  /** Takes any key. The fields are stored under the same keys. */
   getGeneralData(key: string): Transferable {
     return this.common.getLocalData(key);
   }
@@ -218,7 +218,7 @@ export class LocalCommonData extends CommonDataFields {
     const info = this.scissorInfo;
     if (!info) return {};
     if (typeof info !== 'string') return info;
-    // Reading the field has parsed it once; what is a text still may be JSON in JSON.
+    // Reading the field has parsed it once already. If it is still a string, it may be JSON within JSON.
     return parsed(info, undefined, () => console.error('The cropping data is no JSON:', info));
   }
 
@@ -248,7 +248,7 @@ export class LocalCommonData extends CommonDataFields {
     this.operatedSignIds = { ...record, [ids ? key : '0']: ids || '' };
   }
 
-  // --- stored data of others
+  // --- entries of the store that other parts of the client write
 
   getGrayConfig(): Transferable {
     return this.localData.get(LocalDataKey.OSKAL_CONFIG);
@@ -285,7 +285,7 @@ export class LocalCommonData extends CommonDataFields {
   getSharedData(): Transferable {
     return this.localData.get(LocalDataKey.SHARED_DATA);
   }
-  /** Merges, or replaces with `cover`. */
+  /** Merges the data into the stored record or, with `cover`, replaces that record. */
   setSharedData(data: Transferable, config?: { cover?: boolean }): true {
     if (!config?.cover) {
       this.localData.set(LocalDataKey.SHARED_DATA, { ...this.getSharedData(), ...data });

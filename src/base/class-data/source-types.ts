@@ -3,7 +3,7 @@ import { type SourceTypeRange, sourceNameNoMap, sourceTypeRangeMap } from '../..
 
 export type SourceType = number | string | undefined;
 
-/** Not a number for a text that is none, the empty one too. */
+/** The type as a number; NaN for a text that is no number, such as an empty one. */
 export const numberOf = (type: SourceType): number =>
   typeof type === 'string' && type.trim() === '' ? Number.NaN : Number(type);
 
@@ -20,7 +20,7 @@ export const isHD = (type: SourceType): boolean => isOneOf(type, ['HD', 'HD2']);
 /** Programs with a container of their own. */
 export const isCode = (type: SourceType): boolean =>
   isOneOf(type, ['CODE', 'VRELL_CODE', 'COLLAGE_CODE', 'SP2']);
-/** What a program shows. */
+/** Resources that a program shows. */
 export const isSource = (type: SourceType): boolean =>
   numberOf(type) === H5SOURCE || isOneOf(type, ['SOURCE', 'VRELL_SOURCE', 'COLLAGE_SOURCE']);
 /** The game engine itself. */

@@ -8,7 +8,7 @@ beforeEach(() => {
   error.mockReset().mockImplementation(() => {});
 });
 
-test('namespaces hear only their own events, in the order of registration', () => {
+test('listeners receive only events of their own namespace, in the order of registration', () => {
   const bus = new GlobalEventManager();
   const heard: string[] = [];
   bus.namespace('lcs').on('X', (value: number) => heard.push(`first ${value}`));
@@ -22,7 +22,7 @@ test('namespaces hear only their own events, in the order of registration', () =
   expect(heard).toHaveLength(4);
 });
 
-test('a listener is registered once, until it is taken off or has had its one call', () => {
+test('adding a listener again has no effect, until it was removed or its once() call has happened', () => {
   const room = new GlobalEventManager().namespace('room');
   const listener = vi.fn();
   room.on('X', listener);
@@ -40,7 +40,7 @@ test('a listener is registered once, until it is taken off or has had its one ca
   expect(listener).toHaveBeenCalledTimes(3);
 });
 
-test('what is registered or taken off during an announcement counts from the next one', () => {
+test('listeners that are added or removed during an emit count from the next emit on', () => {
   const bus = new GlobalEventManager().namespace('global');
   const late = vi.fn();
   const removed = vi.fn();
@@ -55,7 +55,7 @@ test('what is registered or taken off during an announcement counts from the nex
   expect([late.mock.calls.length, removed.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a listener for one call has one, even if another announces the event again', () => {
+test('a once() listener is called once, even if another listener emits the event again', () => {
   const room = new GlobalEventManager().namespace('room');
   const listener = vi.fn();
   let again = true;
@@ -69,7 +69,7 @@ test('a listener for one call has one, even if another announces the event again
   expect(listener).toHaveBeenCalledTimes(1);
 });
 
-test('a listener that throws ends a plain announcement but not an asynchronous one', async () => {
+test('a listener that throws ends emit(), but not emitAsync()', async () => {
   const bus = new GlobalEventManager().namespace('room');
   const heard: number[] = [];
   bus.on('X', () => heard.push(1));
@@ -101,7 +101,7 @@ test('a listener that throws ends a plain announcement but not an asynchronous o
   expect(error).toHaveBeenLastCalledWith('事件触发异常：X', expect.any(Error));
 });
 
-test('removing all listeners stays within the event or the namespace', () => {
+test('removeAllListeners removes only the listeners of its event or its namespace', () => {
   const bus = new GlobalEventManager();
   const [room, roomController] = [bus.namespace('room'), bus.namespace('roomController')];
   const listener = vi.fn();

@@ -1,6 +1,6 @@
 import { EventLog } from '../log/logger';
 
-/** Any function: each event's listeners know what travels with it. */
+/** Any function: the arguments depend on the event. */
 export type Listener = (...args: never[]) => unknown;
 
 interface Registration {
@@ -9,12 +9,14 @@ interface Registration {
   isSpent?: boolean;
 }
 
-/** One namespace of the bus, or the bus itself under plain names. */
+/** One namespace of the bus, or the events without a namespace. */
 export interface EventNamespace {
   /** A listener that is already registered for the event is not added again. */
   on(event: string, listener: Listener): void;
   once(event: string, listener: Listener): void;
-  /** Whether anyone listened; nothing when a listener threw, which also keeps the later ones from running. */
+  /**
+   * Returns whether the event had listeners, or undefined if one threw. The listeners after that one are not called.
+   */
   emit(event: string, ...args: unknown[]): boolean | undefined;
   /** Settles when every listener has; a failing one is logged and does not stop the others. */
   emitAsync(event: string, ...args: unknown[]): Promise<void>;
@@ -83,7 +85,9 @@ export class GlobalEventManager {
         if (name.startsWith(prefix)) this.registrations.delete(name);
   }
 
-  /** A listener for one call has it once, also when an earlier listener announces the event again. */
+  /**
+   * Whether to call the listener. A `once` listener runs once only, even if an earlier listener emits the event again.
+   */
   private isDue(fullName: string, registration: Registration): boolean {
     if (!registration.once) return true;
     if (registration.isSpent) return false;
@@ -139,7 +143,7 @@ export const EVENT_NAMESPACES = {
 export const EventName = { MainWindowReady: 'MainWindowReady' } as const;
 
 export const logEvent = eventManager.namespace(EVENT_NAMESPACES.LOGGER);
-/** The lifecycle hub speaks through this one; use the hub. */
+/** The lifecycle hub emits its events here. Subscribe to the hub instead. */
 export const appGlobalEvent = eventManager.namespace(EVENT_NAMESPACES.LIFECYCLE);
 export const bvDialogEvent = eventManager.namespace(EVENT_NAMESPACES.BV_DIALOG);
 export const roomControllerEvent = eventManager.namespace(EVENT_NAMESPACES.ROOM_CONTROLLER);

@@ -44,7 +44,7 @@ class Guarded {
   }
 }
 
-test('without a default, a guarded method has three attempts and then answers nothing', () => {
+test('a guarded method without a default is tried three times, and then returns undefined', () => {
   expect(new Guarded(1).plain()).toBe('call 2');
   announced.mockClear();
   logged.mockClear();
@@ -56,24 +56,24 @@ test('without a default, a guarded method has three attempts and then answers no
   ]);
 });
 
-test('with a default, the first failure answers it in silence', () => {
+test('a guarded method with a default returns it after the first failure, without a report', () => {
   const guarded = new Guarded(1);
   expect([guarded.withDefault(), guarded.calls, announced.mock.calls.length]).toEqual([0, 1, 0]);
 });
 
-test('a later failure is the caller’s', async () => {
+test('a guarded async method is not retried, and its caller gets the rejection', async () => {
   const guarded = new Guarded(9);
   await expect(guarded.later()).rejects.toThrow('no 1');
   expect([guarded.calls, announced.mock.calls.length]).toEqual([1, 0]);
 });
 
-test('an outcome can be had as a pair', async () => {
+test('to() resolves to a pair of error and value', async () => {
   const error = new Error('no');
   expect(await to(Promise.resolve(5))).toEqual([null, 5]);
   expect(await to(Promise.reject(error))).toEqual([error, undefined]);
 });
 
-test('retries wait as told and end with the last failure', async () => {
+test('retry() waits as long as "delay" says, and rejects with the last error', async () => {
   vi.useFakeTimers();
   const work = vi.fn(async (attempt: number) => {
     throw new Error(`no ${attempt}`);

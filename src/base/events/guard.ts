@@ -6,9 +6,9 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from './lifecycle-hub';
 type Method<This, Args extends unknown[], Result> = (this: This, ...args: Args) => Result;
 
 /**
- * Guards a method against throwing. With a default value, that is the answer at once; without one, three attempts
- * are made, each failure is logged and announced, and the answer is nothing. What a method's promise comes to is its
- * caller's business.
+ * Keeps a method from throwing. With a default value, the first failure returns that value. Without one, the method is
+ * tried three times, each failure is logged and announced, and the result is undefined. If the method returns a promise
+ * that rejects, the caller has to handle it.
  */
 export function tryCatchDecorator(defaultValue?: unknown) {
   return <This, Args extends unknown[], Result>(
@@ -25,7 +25,7 @@ export function tryCatchDecorator(defaultValue?: unknown) {
         }
       }
       TryCatchLog.error(`method:${String(name)} Exceeded maximum number of retries, giving up!!!`);
-      // The guarded methods without a default are those whose callers expect no answer.
+      // Only methods whose callers expect no result are guarded without a default value.
       return undefined as Result;
     };
 }

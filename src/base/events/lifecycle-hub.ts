@@ -5,7 +5,7 @@ import { appGlobalEvent } from './event-bus';
 
 export { IAppGlobalEventEnumV2 };
 
-/** What travels with an announcement; events that are not listed here travel alone. */
+/** Arguments of the events. Events that are not listed here have none. */
 interface Payloads {
   APP_BEFORE_QUIT: [event: QuitEvent];
   APP_WILL_QUIT: [event: QuitEvent];
@@ -17,7 +17,7 @@ interface Payloads {
   APP_SUSPEND: [suspended: true];
   APP_RESUME: [resumed: true];
   LOGIN: [user: { uid: string | number }];
-  /** True from the home page's exit action, the exit code from the shell: listeners may hear both. */
+  /** True from the home page's exit action, the exit code from the shell. Listeners may be called with both in turn. */
   APP_QUIT: [cause: true | number];
   APP_UPDATE: [update: { type: IUpdateStatus }];
   CATCH_ERROR_METHOD: [failure: { method: string; message: string }];
@@ -30,8 +30,8 @@ export type LifecycleListener<E> = (...payload: LifecyclePayload<E>) => void;
 type AnyListener = (...payload: unknown[]) => void;
 
 /**
- * The process-wide hub on which the client announces its life: start, sign-in, classes, crashes, quit. Listeners run
- * at once, in the order they were added; one that throws is logged and ends that announcement for those after it.
+ * The process-wide hub for events in the client's life: start, sign-in, classes, crashes, quit. Listeners are called
+ * synchronously, in the order they were added. If one throws, that is logged and the listeners after it are not called.
  */
 export class APPGlobalEventHub {
   private static instance: APPGlobalEventHub | undefined;
@@ -46,7 +46,7 @@ export class APPGlobalEventHub {
     appGlobalEvent.emit(event, ...payload);
   }
 
-  /** ":once" behind the name subscribes for one call. */
+  /** ":once" after the event's name subscribes for one call. */
   on<E extends IAppGlobalEventEnumV2>(event: E | `${E}:once`, listener: LifecycleListener<E>): void {
     PcStageLog.debug('全局事件监听: ', event);
     if (event.includes(':once')) appGlobalEvent.once(event.replace(':once', ''), listener as AnyListener);

@@ -1,6 +1,6 @@
 /**
- * Listeners and handlers by participant and event: what both ends of the home window's event centre are made of.
- * Imports nothing that only one of them has.
+ * The part that both ends of the home window's event centre, main process and page, have in common: listeners and
+ * handlers by participant and event. Imports nothing that only one of the two ends has.
  */
 import { Participant } from '../../vocabulary/contracts/before-class-views';
 import { Events } from '../../vocabulary/emitter';
@@ -8,13 +8,13 @@ import { Events } from '../../vocabulary/emitter';
 type Names = string | readonly string[];
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own arguments
 export type NamedListener = (...args: any[]) => unknown;
-/** The names may be left out: then the listener is there for everybody's events. */
+/** `names` are participants. Without them the listener gets the events of all participants. */
 type Subscription =
   [events: Names, listener?: NamedListener] | [names: Names, events: Names, listener?: NamedListener];
 
 const listOf = (names: Names): readonly string[] => (typeof names === 'string' ? [names] : names);
 
-/** An event that a participant sends to himself has its bare name. */
+/** Key of a participant's event. An event that a participant sends to itself has its bare name as key. */
 export const keyOf = (name: string, event: string): string =>
   !name || name === Participant.SELF ? event : `${name}-${event}`;
 
@@ -26,31 +26,31 @@ export class EventsCenter {
   private readonly handlers = new Map<string, NamedListener>();
 
   on(...subscription: Subscription): this {
-    const { keys, run = () => undefined } = read(subscription);
+    const { keys, run = () => undefined } = parseSubscription(subscription);
     for (const { key } of keys) this.listeners.on(key, run);
     return this;
   }
 
   once(...subscription: Subscription): this {
-    const { keys, run = () => undefined } = read(subscription);
+    const { keys, run = () => undefined } = parseSubscription(subscription);
     for (const { key } of keys) this.listeners.once(key, run);
     return this;
   }
 
-  /** Without a listener all of them go. */
+  /** Without a listener, removes all listeners of the events. */
   off(...subscription: Subscription): this {
-    const { keys, run } = read(subscription);
+    const { keys, run } = parseSubscription(subscription);
     for (const { key } of keys) this.listeners.off(key, run);
     return this;
   }
 
-  /** For those who listen here, under whole keys. */
+  /** Calls the listeners of this end. The keys are those of `keyOf`. */
   emit(keys: Names, ...args: unknown[]): void {
     for (const key of listOf(keys)) this.listeners.emit(key, ...args);
   }
 
   handle(...subscription: Subscription): this {
-    const { keys, run = () => undefined } = read(subscription);
+    const { keys, run = () => undefined } = parseSubscription(subscription);
     for (const { key, event } of keys) {
       if (this.handlers.has(key) && this.handlers.has(keyOf(Participant.ALL, event))) {
         throw new Error(failure(event, `Attempted to register a second handler for '${event}'`));
@@ -61,7 +61,7 @@ export class EventsCenter {
   }
 
   handleOnce(...subscription: Subscription): this {
-    const { keys, run } = read(subscription);
+    const { keys, run } = parseSubscription(subscription);
     for (const { key, name, event } of keys) {
       this.handle(name, event, (...args) => {
         this.handlers.delete(key);
@@ -72,11 +72,11 @@ export class EventsCenter {
   }
 
   removeHandler(...subscription: Subscription): this {
-    for (const { key } of read(subscription).keys) this.handlers.delete(key);
+    for (const { key } of parseSubscription(subscription).keys) this.handlers.delete(key);
     return this;
   }
 
-  /** Asks the handlers here, under whole keys; a list of keys gets a list of results. */
+  /** Calls the handlers of this end. The keys are those of `keyOf`; a list of keys returns a list of results. */
   async invoke(keys: Names, ...args: unknown[]): Promise<unknown> {
     const results = await Promise.all(
       listOf(keys).map(async key => {
@@ -88,7 +88,7 @@ export class EventsCenter {
     return typeof keys === 'string' ? results[0] : results;
   }
 
-  /** What this participant's event reaches: those who listen to him, then those who listen to everybody. */
+  /** Calls the listeners for this participant's event, then those that listen to all participants. */
   protected deliver(from: string, event: string, payload: readonly unknown[]): void {
     this.emit([keyOf(from, event), keyOf(Participant.ALL, event)], ...payload);
   }
@@ -98,7 +98,7 @@ export class EventsCenter {
   }
 }
 
-/** A handler that fails answers a record that says so. */
+/** Calls a handler. If it fails, the result is a record that describes the failure. */
 export async function settled(
   event: string,
   handler: NamedListener,
@@ -111,7 +111,7 @@ export async function settled(
   }
 }
 
-function read([first, second, third]: Subscription) {
+function parseSubscription([first, second, third]: Subscription) {
   const hasNames = second !== undefined && typeof second !== 'function';
   const given = hasNames ? listOf(first) : [];
   const names = given.length > 0 ? given : [Participant.ALL];

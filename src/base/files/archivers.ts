@@ -1,4 +1,4 @@
-/** One for each kind of archive. */
+/** Packs and unpacks archives, with one `Archiver` for each kind. */
 import { createReadStream, createWriteStream, Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, extname, join, posix } from 'node:path';
@@ -31,11 +31,11 @@ export const archivers: Readonly<Record<ArchiveKind, Archiver>> = {
 async function packTar(source: string, archive: string, ignoreBase: boolean, gzip = false): Promise<void> {
   const filter = (_path: string, entry: object) => !(entry instanceof Stats && entry.isSymbolicLink());
   const [cwd, name] = ignoreBase ? [source, '.'] : [dirname(source), basename(source)];
-  // "./" since a name that begins with "@" would mean an archive to take over.
+  // "./", because the library takes a name that begins with "@" for another archive, whose entries it copies.
   await tar.create({ file: archive, cwd, gzip, filter, portable: true }, [`./${name}`]);
 }
 
-/** Links could lead out of the folder, and no package of the service has any: an archive with one is refused. */
+/** Refuses an archive with a symbolic link: it could lead out of the folder, and packages of the service have none. */
 async function unpackTar(archive: string, folder: string): Promise<void> {
   const takeRoom = roomIn(folder);
   let refusal: unknown;
@@ -72,7 +72,7 @@ async function unpackGzip(archive: string, folder: string): Promise<void> {
 async function packZip(source: string, archive: string, ignoreBase: boolean): Promise<void> {
   const entries = await listTree(source, ignoreBase ? '' : basename(source));
   const file = new ZipFile();
-  // The library tells its failures apart from the stream that it fills.
+  // The library reports errors on the `ZipFile`, not on its output stream.
   file.on('error', error => file.outputStream.emit('error', error));
   for (const { path, name, isFolder, mtime, mode } of entries) {
     if (isFolder) file.addEmptyDirectory(name, { mtime, mode });
@@ -85,7 +85,7 @@ async function packZip(source: string, archive: string, ignoreBase: boolean): Pr
 
 interface TreeEntry {
   path: string;
-  /** In the archive. */
+  /** Path in the archive. */
   name: string;
   isFolder: boolean;
   mtime: Date;

@@ -50,7 +50,7 @@ function read(name: string): Record<string, string> {
 
 const course = { 'course/index.html': '<p>', 'course/图片/a.png': 'png', 'course/b/c/d': '' };
 
-test.each(['zip', 'sb3', 'tar', 'tgz'])('a folder comes out of a %s as it went in', async kind => {
+test.each(['zip', 'sb3', 'tar', 'tgz'])('a folder packed as %s is unpacked unchanged', async kind => {
   write(course);
   mkdirSync(at('course/empty'));
   symlinkSync('/etc/hostname', at('course/link'));
@@ -64,7 +64,7 @@ test.each(['zip', 'sb3', 'tar', 'tgz'])('a folder comes out of a %s as it went i
   expect(readdirSync(folder).sort()).toEqual(['course', 'flat', `p.${kind}`, 'whole']);
 });
 
-test('gzip takes single files', async () => {
+test('gzip packs single files, but no folders', async () => {
   write({ 'signals.txt': 'data', 'folder/x': '' });
   await compress(at('signals.txt'), at('signals.txt.gzip'), 'gzip');
   await decompress(at('signals.txt.gzip'), at('out'));
@@ -73,14 +73,14 @@ test('gzip takes single files', async () => {
   expect(readdirSync(folder)).not.toContain('folder.gzip');
 });
 
-test('unknown kinds do nothing', async () => {
+test('unknown archive types are neither packed nor unpacked', async () => {
   write({ a: '1', 'p.rar': '' });
   await compress(at('a'), at('a.rar'), 'rar');
   await decompress(at('p.rar'), at('out'));
   expect(readdirSync(folder).sort()).toEqual(['a', 'p.rar']);
 });
 
-test("the top folder is the archive's own, whatever the target holds", async () => {
+test("ignoreBase leaves out only the archive's own top folder, whatever the target already contains", async () => {
   write({
     'pack/new/x': '2',
     'pack/pack/inner': '3',
@@ -94,7 +94,7 @@ test("the top folder is the archive's own, whatever the target holds", async () 
 });
 
 test.each(['content', '内容'])(
-  'what a Mac adds to its archives is not taken for the top folder "%s"',
+  'ignoreBase leaves out the top folder "%s" even if macOS has added entries beside it',
   async top => {
     const added = { '__MACOSX/a': '2', '.DS_Store': '3' };
     write(
@@ -141,7 +141,7 @@ test.each([
   ['packed on a Chinese Windows', Buffer.from('bfcebcfe5c815c2e747874', 'hex'), '课件/乗.txt'],
   ['packed elsewhere', Buffer.from('课件/乗.txt'), '课件/乗.txt'],
 ])(
-  'a zip %s keeps its names, though it does not say how they are written',
+  'file names are read correctly from a zip that was %s and does not state their encoding',
   async (_where, name, expected) => {
     writeFileSync(at('p.zip'), zipOf(name, 'x', undefined, 0));
     expect(await namesInZip(at('p.zip'))).toEqual([expected]);
@@ -150,7 +150,7 @@ test.each([
   },
 );
 
-test('what comes out of a zip can be changed, also when it went in read-only', async () => {
+test('a file that was read-only when it was zipped can be changed after unpacking', async () => {
   writeFileSync(at('p.zip'), zipOf('model.json', 'x', 0o100444));
   await decompress(at('p.zip'), at('target'));
   expect(statSync(at('target/model.json')).mode & 0o200).toBeTruthy();
@@ -200,7 +200,7 @@ test.each(['zip', 'tar', 'tgz'])('a %s that was cut off fails and changes nothin
   expect(read('target')).toEqual({ old: '1' });
 });
 
-test.each(['zip', 'tar', 'tgz', 'gzip'])('a %s that holds more than the disk does is refused', async kind => {
+test.each(['zip', 'tar', 'tgz', 'gzip'])('a %s that does not fit on the disk is not unpacked', async kind => {
   write({ a: '0'.repeat(100_000), 'target/old': '1' });
   await compress(at('a'), at(`p.${kind}`), kind);
   freeBytes = 150_000;

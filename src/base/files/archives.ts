@@ -4,7 +4,7 @@ import { extname, join } from 'node:path';
 import { rename, rm } from '../../shell/tools/held-files';
 import { FolderLog } from '../log/logger';
 import { failureText } from '../tools/failures';
-import { Turns } from '../tools/keyed-queue';
+import { KeyedQueue } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
 import { existenceKind, firstListed } from './file-system';
 
@@ -14,7 +14,10 @@ async function archiverOf(kind: string): Promise<Archiver | undefined> {
   return Object.hasOwn(archivers, kind) ? archivers[kind as ArchiveKind] : undefined;
 }
 
-/** Packs a file, or a folder under its own name or, with `ignoreBase`, only what it holds. An unknown kind does nothing. */
+/**
+ * Packs a file or a folder. With `ignoreBase` a folder's contents are packed without the folder itself. An unknown kind
+ * of archive does nothing.
+ */
 export async function compress(
   source: string,
   target: string,
@@ -36,12 +39,12 @@ export async function compress(
 export interface DecompressOptions {
   /** Unpacks what the archive's top folder holds, without the folder. */
   ignoreBase?: boolean;
-  /** Where the name's extension doesn't tell. */
+  /** Needed if the extension of the archive's name doesn't tell the kind. */
   kind?: ArchiveKind;
 }
 
-/** By target folder: those who unpack into the same one share the folder beside it. */
-const turns = new Turns();
+/** One queue for each target folder, since archives for the same target use the same temporary folder beside it. */
+const turns = new KeyedQueue();
 
 /** Unpacks over what the target folder holds. An unknown kind of archive does nothing. */
 export async function decompress(
@@ -51,7 +54,7 @@ export async function decompress(
 ): Promise<void> {
   const archiver = await archiverOf(options.kind ?? extname(source).slice(1));
   if (!archiver) return;
-  await turns.take(target, () => unpackOver(archiver, source, target, options.ignoreBase));
+  await turns.run(target, () => unpackOver(archiver, source, target, options.ignoreBase));
 }
 
 async function unpackOver(
@@ -66,8 +69,8 @@ async function unpackOver(
     await mkdir(beside, { recursive: true });
     await archiver.unpack(source, beside);
     const top = ignoreBase ? await topFolder(beside) : undefined;
-    await layOver(beside, target, top);
-    if (top) await layOver(join(beside, top), target);
+    await mergeFolder(beside, target, top);
+    if (top) await mergeFolder(join(beside, top), target);
   } finally {
     await rm(beside, { recursive: true, force: true });
   }
@@ -80,14 +83,14 @@ async function topFolder(folder: string): Promise<string | undefined> {
 }
 
 /** Moves a folder's entries over those of another; folders of the same name are joined. */
-export async function layOver(from: string, to: string, except?: string): Promise<void> {
+export async function mergeFolder(from: string, to: string, except?: string): Promise<void> {
   await mkdir(to, { recursive: true });
   for (const entry of await readdir(from, { withFileTypes: true })) {
     if (entry.name === except) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
     const present = existenceKind(target);
     if (entry.isDirectory() && present === 'dir') {
-      await layOver(source, target);
+      await mergeFolder(source, target);
     } else {
       if (present) await rm(target, { recursive: true });
       await rename(source, target);
@@ -95,9 +98,9 @@ export async function layOver(from: string, to: string, except?: string): Promis
   }
 }
 
-/** Packs folders for callers who want no outcome. */
+/** Packs folders for callers that don't need to know if it worked: a failure is only logged. */
 export class ZipHelper {
-  /** Into a file of the folder's name with ".zip", beside the folder. */
+  /** Packs the folder into a file beside it that has its name and ".zip". */
   async zip(target: string, done?: () => void): Promise<void> {
     try {
       FolderLog.info('添加', target);

@@ -100,7 +100,7 @@ export class FileBase {
     cb?.();
   }
 
-  /** Writes all that waits in one piece; with `storemessage` the text itself is not added. */
+  /** Adds a line, then writes all waiting lines at once. With `storemessage` the line is not added. */
   stroeMessage(mes: string, storemessage = false): void {
     if (!storemessage) this.messageTable = [...this.messageTable, `${mes}\n`].slice(-MAX_WAITING);
     if (this.fileReady) this.flush();

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { FILE_DIR, responseCode } from '../../vocabulary';
-import { pathStrFormat } from '../tools/paths';
+import { pathStrFormat } from '../tools/path-format';
 import { defaultFolders, hasDefaultValue, userSettingManager } from './user-settings';
 
-/** What pages are answered. */
+/** The answer that pages get. */
 export interface PathReply {
   code: number;
   name: string;

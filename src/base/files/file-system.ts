@@ -1,4 +1,4 @@
-/** The few file operations that the services here share: quiet, and free to fail. */
+/** File operations that the other files of this folder share. They log nothing, and throw when they fail. */
 import { constants, cpSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
@@ -7,8 +7,8 @@ import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 export type FileKind = 'file' | 'dir' | 'other';
 
 /**
- * Nothing lies below a file either, nor in a Windows drive whose card was taken out: the system tells that by other errors,
- * of which the second has no name.
+ * `throwIfNoEntry` covers only the usual error for a missing path. A path below a file fails with ENOTDIR, and one on a
+ * Windows drive whose card was taken out with UNKNOWN. Both count as missing too.
  */
 function statOf(path: string): Stats | undefined {
   try {
@@ -29,14 +29,14 @@ export function existenceKind(path: string): FileKind | false {
 /** What a Mac adds to folders and archives. */
 const OF_MAC = ['.DS_Store', '__MACOSX'];
 
-/** The first entry of a package, as Windows lists them: by their capitals. */
+/** The first entry of a package, in the order in which Windows lists files: without regard to case. */
 export const firstListed = (names: readonly string[]): string | undefined =>
   names.filter(name => !OF_MAC.includes(name)).toSorted(asListed)[0];
 
 const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
 
 export interface CopyOptions {
-  /** Without it, a file that is already there fails the copy. */
+  /** Without this option the copy fails when a file already exists. */
   overwrite?: boolean;
 }
 
@@ -45,7 +45,7 @@ const copySettings = ({ overwrite = false }: CopyOptions = {}) => ({
   force: overwrite,
   errorOnExist: !overwrite,
   verbatimSymlinks: true,
-  // Takes no time and no space where the disk can share blocks.
+  // Copy-on-write, where the disk supports it, takes no time and no space.
   mode: constants.COPYFILE_FICLONE,
 });
 
@@ -54,7 +54,7 @@ export const copyPath = (from: string, to: string, options?: CopyOptions) =>
 export const copyPathSync = (from: string, to: string, options?: CopyOptions) =>
   cpSync(from, to, copySettings(options));
 
-/** Replaces what is at `to`, also over the border of a disk. */
+/** Moves a file or folder, also to another disk, and replaces what is at `to`. */
 export async function movePath(from: string, to: string): Promise<void> {
   if (!existenceKind(from)) throw new Error(`nothing to move at "${from}"`);
   const inner = relative(to, from);
@@ -78,7 +78,7 @@ export function renameInPlace(path: string, name: string): void {
   renameSync(path, target);
 }
 
-/** Most disks don't tell capitals from small letters: a new name may be the old one, written otherwise. */
+/** On a case-insensitive disk, a new name that differs only in case belongs to the same entry. */
 const isSame = (a: string, b: string): boolean => realpathSync.native(a) === realpathSync.native(b);
 
 /** Files and whole folders; missing ones are no failure. */

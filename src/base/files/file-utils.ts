@@ -1,7 +1,7 @@
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isWindows } from '../tools/environment';
-import { pathStrFormat } from '../tools/paths';
+import { pathStrFormat } from '../tools/path-format';
 
 interface Playlist {
   content: string;
@@ -13,7 +13,7 @@ const freeOf = async (folder: string): Promise<number | undefined> => {
   return drive ? Math.floor((drive.bavail * drive.bsize) / 1024 / 1024) : undefined;
 };
 
-/** Megabytes on the drive on which the path lies, or will lie; `unknown` when there is no such drive. */
+/** Free megabytes on the drive of a path, which needn't exist yet; `unknown` when there is no such drive. */
 export async function freeMegabytes(path: string, unknown = 0): Promise<number> {
   for (let folder = pathStrFormat(path); folder; folder = dirname(folder)) {
     const free = await freeOf(folder);
@@ -22,9 +22,9 @@ export async function freeMegabytes(path: string, unknown = 0): Promise<number> 
   return unknown;
 }
 
-/** Work on files that courseware and pages ask of the client by these names. */
+/** File functions that courseware and pages call by these names. */
 export const fileUtils = {
-  /** By drive, "C:\" and so on; elsewhere one entry for the system's own. */
+  /** Free megabytes of each drive, by names such as "C:\". Other systems than Windows have one entry, named "mac". */
   async GetDiskList(): Promise<Record<string, { available: number }>> {
     const letters = isWindows ? [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'] : [];
     const roots = isWindows ? letters.map(letter => `${letter}:\\`) : ['/'];
@@ -36,7 +36,7 @@ export const fileUtils = {
     );
   },
 
-  /** Playlists of downloaded lessons are stored in a form that no other player takes for one. */
+  /** Playlists of downloaded lessons are stored as Base64 text, so that other players don't recognise them. */
   m3u8Encode: ({ content }: Playlist): string => Buffer.from(content).toString('base64'),
   m3u8Decode: ({ content }: Playlist): string => Buffer.from(content, 'base64').toString(),
 };

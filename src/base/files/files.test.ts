@@ -42,7 +42,7 @@ afterEach(() => {
 
 const at = (...names: string[]) => join(folder, ...names);
 
-test('data is written as JSON and read as text, or as data without an encoding', async () => {
+test('data is written as JSON, and read as text, or parsed if the options name no encoding', async () => {
   expect(await files._writeFileResponse(at('a'), 'abc')).toBe(true);
   expect(await files._readFile(at('a'))).toBe('"abc"');
   files._writeFileSync(at('b'), { x: '一' });
@@ -51,14 +51,14 @@ test('data is written as JSON and read as text, or as data without an encoding',
   expect(readdirSync(folder)).toEqual(['a', 'b']);
 });
 
-test('of two writes that were not waited for, the later one stays', async () => {
+test('when two writes of a file overlap, the later one wins', async () => {
   files._writeFile(at('a'), 'x'.repeat(3_000_000));
   files._writeFile(at('a'), 'last');
   await vi.waitFor(() => expect(lines).toHaveLength(2), 15_000);
   expect(await files._readFile(at('a'), {})).toBe('last');
 });
 
-test('failures are answers with a line', async () => {
+test('failed reads and writes do not throw, but return an empty answer and log a line', async () => {
   writeFileSync(at('text'), 'no json');
   expect(await files._readFile(at('text'), null)).toBeNull();
   expect(await files._readFile(at('missing'))).toBeNull();
@@ -74,7 +74,7 @@ test('failures are answers with a line', async () => {
   expect(lines.at(-1)).toMatch(/^info 同步写入文件错误.*"code":"ENOENT"/);
 });
 
-test('an empty path is refused by every operation, with its own line', () => {
+test('every file operation refuses an empty path and logs a message of its own', () => {
   const operations = [
     files._remove,
     files._mkdir,
@@ -88,7 +88,7 @@ test('an empty path is refused by every operation, with its own line', () => {
   expect(lines.every(line => line.startsWith('error') && line.includes('入参为空'))).toBe(true);
 });
 
-test('existence can be asked by kind', () => {
+test('_isExit tells whether a path exists, and whether it is a file or a folder', () => {
   writeFileSync(at('a'), '');
   const kinds = [undefined, { type: 'file' }, { type: 'dir' }] as const;
   expect(kinds.map(kind => files._isExit(at('a'), kind))).toEqual([true, true, false]);
@@ -96,7 +96,7 @@ test('existence can be asked by kind', () => {
   expect(files._isExit(at('a', 'below a file'))).toBe(false);
 });
 
-test('a new name replaces what bears it, and leads to no other folder', () => {
+test('_rename replaces whatever has the new name, and refuses a name in another folder', () => {
   writeFileSync(at('a'), 'new');
   mkdirSync(at('old/full'), { recursive: true });
   files._rename(at('a'), 'old');
@@ -106,12 +106,12 @@ test('a new name replaces what bears it, and leads to no other folder', () => {
   expect(existsSync(at('old'))).toBe(true);
   files._mkdir(pathToFileURL(at('x/y')).href);
   expect(files._isExit(at('x/y'), { type: 'dir' })).toBe(true);
-  // On most disks this folder is there already: it is the same.
+  // On a case-insensitive disk "x" and "X" are the same folder.
   files._rename(at('x'), 'X');
   expect(files._isExit(at('X/y'), { type: 'dir' })).toBe(true);
 });
 
-test('folders are listed by the time of their last change', async () => {
+test('_listDir sorts entries by the time of their last change', async () => {
   for (const [name, time] of Object.entries({ b: 3, a: 1, c: 2 })) {
     writeFileSync(at(name), '');
     utimesSync(at(name), time, time);
@@ -148,7 +148,7 @@ test('folders are copied, merged and moved', async () => {
   expect(folders._list(at('to'))).toEqual(['a', 'deep']);
 });
 
-test('a move that can’t be made leaves the target', async () => {
+test('a folder move that is not possible leaves the target unchanged', async () => {
   mkdirSync(at('to/inner'), { recursive: true });
   for (const from of ['missing', 'to', 'to/inner']) {
     expect(await folders._move(at(from), at('to'))).toBe(false);
@@ -156,7 +156,7 @@ test('a move that can’t be made leaves the target', async () => {
   expect(existsSync(at('to/inner'))).toBe(true);
 });
 
-test('copying the children of a folder ends with the first that fails', async () => {
+test('copying the children of a folder stops at the first one that exists, unless it may overwrite', async () => {
   for (const name of ['from/a', 'from/b', 'from/c', 'to/b']) {
     mkdirSync(join(at(name), '..'), { recursive: true });
     writeFileSync(at(name), name);
@@ -172,7 +172,7 @@ test('copying the children of a folder ends with the first that fails', async ()
   ]);
 });
 
-test('a line file holds what was written when the call returns', async () => {
+test('a line is in its file as soon as FileOperation.write returns', async () => {
   writeFileSync(at('marks'), 'old');
   const file = new FileOperation(at('marks'), true);
   file.write('一', true);
@@ -183,7 +183,7 @@ test('a line file holds what was written when the call returns', async () => {
   expect(readdirSync(folder)).toEqual(['marks.zip']);
 });
 
-test('a buffered writer keeps the latest lines until its file is there', async () => {
+test('a buffered writer keeps the latest lines until its file is open, and then writes them', async () => {
   const writer = new FileBase(at('deep/lines.log'));
   for (let line = 1; line <= 200; line++) writer.stroeMessage(`${line}`);
   expect(writer.messageTable).toHaveLength(149);
@@ -196,14 +196,14 @@ test('a buffered writer keeps the latest lines until its file is there', async (
   writer.streamClose();
 });
 
-test('a missing path is made whole', async () => {
+test('JudgeAndReturnAnExitPath creates missing folders, and returns an empty text if that fails', async () => {
   expect(await FileBase.JudgeAndReturnAnExitPath(at('a/./b/c'))).toBe(at('a/b/c'));
   expect(existsSync(at('a/b/c'))).toBe(true);
   writeFileSync(at('file'), '');
   expect(await FileBase.JudgeAndReturnAnExitPath(at('file/below'))).toBe('');
 });
 
-test('a digest that could not be made equals none', async () => {
+test('createMd5 returns the digest of a file, and "error" for a folder or a missing file', async () => {
   writeFileSync(at('empty'), '');
   const md5 = async (path: string) => {
     const { result, md5 } = await Md5File.createMd5(path);
@@ -216,7 +216,7 @@ test('a digest that could not be made equals none', async () => {
   ]);
 });
 
-test('the offline snapshot keeps the listed entries in their order', async () => {
+test('the offline snapshot keeps only known keys, in the given order', async () => {
   const snapshot = new LocalStorage(at('cache/snapshot.json'));
   expect(await snapshot.readFile()).toBeUndefined();
   const entries = ['classUser', 'other', 'versionName'].map(key => ({ key, val: key }));

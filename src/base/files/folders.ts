@@ -106,7 +106,7 @@ export class FolderHelper {
     removePaths(paths);
   }
 
-  /** Has copied when it returns, unless that failed: then a second try goes on in the background. */
+  /** Copies synchronously. If that fails, it tries once more in the background. */
   _copy(from: string, to: string, options?: CopyOptions): void {
     if (!this._isExit(from)) return;
     FolderLog.info(`拷贝文件夹从 ${from} 拷贝到 ${to}`);

@@ -24,7 +24,7 @@ export class PpapiHandle {
     const file = join(APP_LOG_CONFIG_PATH, 'ppapi.json');
     if (!this.isEnable() || existsSync(file)) return;
     try {
-      const text = JSON.stringify(complete(description()), null, 2);
+      const text = JSON.stringify(requireComplete(description()), null, 2);
       await mkdir(APP_LOG_CONFIG_PATH, { recursive: true });
       await writeFile(file, text);
       PPAPILog.info(`ppapi.json文件创建成功，路径：${file}`);
@@ -36,8 +36,8 @@ export class PpapiHandle {
 
 export const ppapiHandle = new PpapiHandle();
 
-/** What is written once stays: better no file than one that doesn't name its client. */
-function complete(record: ReturnType<typeof description>) {
+/** Refuses an incomplete record: the file is never rewritten, so a missing name would stay missing. */
+function requireComplete(record: ReturnType<typeof description>) {
   const missing = (['app-name', 'app-version', 'app-version-code'] as const).find(field => !record[field]);
   if (!missing) return record;
   PPAPILog.error(`PPAPI配置缺少必要字段：${missing}`);

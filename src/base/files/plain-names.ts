@@ -1,6 +1,6 @@
 /**
- * Whether a name is one plain path element, good for a file or folder of its own on every system. Windows shows one that
- * ends with a dot or a blank, but neither opens nor deletes it.
+ * Whether a name is a single path element that every system accepts for a file or folder. A name that ends with a dot
+ * or a blank is refused, because Windows can neither open nor delete such an entry.
  */
 export function isPlainName(name: unknown): name is string {
   return (
@@ -11,7 +11,7 @@ export function isPlainName(name: unknown): name is string {
   );
 }
 
-/** The name, with "_" for what would lead elsewhere or can't stand in a name. */
+/** The name, with "_" in place of all characters that `isPlainName` refuses. */
 export function asPlainName(name: string): string {
   const plain = name.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/[. ]+$/, '');
   return isPlainName(plain) ? plain : `_${plain}`;

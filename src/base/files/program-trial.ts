@@ -1,15 +1,16 @@
 /**
- * A new version of the installed client is on trial until its home page has called the client, and the client was still
- * there half a minute after its start. Until then the version before stays on the disk.
+ * A new version of the installed client is on trial. It passes when its home page has called the client, and the client
+ * still runs half a minute after its start. Until then the version before it stays on the disk.
  *
- * Two starts that went wrong bring that one back: the new one ended by itself, or half a minute passed without a call.
+ * A start counts as failed when the client ends by itself, or when half a minute passes without a call of the home
+ * page. After two failed starts the version before is started instead.
  *
- * A start that was killed, closed before home was there, or found no home page, proves nothing: the service may be down,
- * and then the new version must not pay for it. After two of these in a row the version before has one start. Only that
- * tells the two apart: where it gets home, the new one was at fault, which counts as a start gone wrong. Where it doesn't,
- * neither can help it.
+ * A start proves nothing when the client was killed, was closed before its home page had loaded, or could not load that
+ * page: the service may be down. After two such starts in a row the version before is started once, to compare. If its
+ * home page calls the client, this counts as a failed start of the new version. If not, neither version is at fault.
  *
- * The program's start script is the judge, and keeps the notes. The client that it starts only tells it what has happened.
+ * The program's start script decides all this, and keeps notes on the disk. The client that it starts only reports to
+ * it what has happened.
  */
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -32,16 +33,18 @@ const NOTE = {
 };
 const TOO_MANY = 2;
 
-/** By then a client that works shows at least why the home page can't be had. Milliseconds. */
+/**
+ * How long a start is watched, in milliseconds. By then a working client has at least found that it has no home page.
+ */
 const WATCHED = 30_000;
 
-/** Here the client finds its judge, in the process that both share. */
+/** Name of the global function by which the client reports to the start script, which runs in the same process. */
 export const JUDGE = '__velmoraTrial';
 const shared = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
 
 export const isOnTrial = (): boolean => shared[JUDGE] !== undefined;
 
-/** Where nothing is on trial this does nothing. */
+/** Reports an outcome to the start script. Does nothing when no version is on trial. */
 export const tellTrial = (outcome: Outcome): void => shared[JUDGE]?.(outcome);
 
 export function beginTrial(program: string): void {
@@ -59,7 +62,7 @@ export function beginTrial(program: string): void {
     // Nothing is noted, as for a start that was killed.
     else if (outcome === 'no home') isOver = true;
     else {
-      // Late, but there.
+      // A call that comes after the time limit still proves that the version works.
       if (!hasCalled) note(program, isOver ? NOTE.good : NOTE.called);
       hasCalled = true;
     }
@@ -68,13 +71,15 @@ export function beginTrial(program: string): void {
   setTimeout(() => end(hasCalled ? NOTE.good : NOTE.wentWrong), WATCHED).unref();
 }
 
-/** Another version goes on in this process: what it tells is not about the one on trial. */
+/** Called before another version goes on in this process, whose reports must not count for the one on trial. */
 export function endTrial(outcome: Outcome): void {
   tellTrial(outcome);
   delete shared[JUDGE];
 }
 
-/** The version before goes on in this process, to see whether it gets home where `program` did not. */
+/**
+ * Called before the previous version goes on in this process, to see if its home page loads where `program`'s did not.
+ */
 export function beginComparison(program: string): void {
   note(program, NOTE.compared);
   shared[JUDGE] = outcome => {
@@ -86,19 +91,19 @@ export function beginComparison(program: string): void {
 
 const isGood = (program: string): boolean => notesOn(program).includes(NOTE.good);
 
-/** Whether the version before should start from now on. */
+/** Whether the version before `program` should be started from now on. */
 export const isDoubted = (program: string): boolean => !isGood(program) && faultsOf(program) >= TOO_MANY;
 
-/** Whether the version before should have one start. */
+/** Whether the version before `program` should be started once, to compare. */
 export function isUnclear(program: string): boolean {
   const sinceTold = notesOn(program)
     .split(/[cwoh]/)
     .at(-1)!;
-  // Two clients may have been started at once.
+  // Counted, because two clients that were started at once mix their notes.
   return !isGood(program) && count(sinceTold, /b/g) - count(sinceTold, /[fx]/g) >= TOO_MANY;
 }
 
-/** The higher, the better to go back to. */
+/** Ranks the versions that the client could go back to: the higher, the better. */
 export function standingOf(program: string): number {
   if (isGood(program)) return 2 * TOO_MANY;
   return (notesOn(program).includes(NOTE.called) ? TOO_MANY : 0) - faultsOf(program);
@@ -107,7 +112,7 @@ export function standingOf(program: string): number {
 const faultsOf = (program: string) => count(notesOn(program).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
 const count = (notes: string, what: RegExp) => notes.match(what)?.length ?? 0;
 
-/** An installer gives the version that it brings another chance: its start script has notes of its own. */
+/** Each start script has notes of its own, so a version gets another chance when an installer brings it again. */
 function notesFile(program: string): string {
   const { birthtimeMs, mtimeMs } = statSync(process.execPath);
   return join(program, `trial-${Math.round(birthtimeMs)}-${Math.round(mtimeMs)}`);
@@ -121,7 +126,7 @@ function notesOn(program: string): string {
   }
 }
 
-/** A disk that takes nothing more keeps nobody from starting. */
+/** A note that can't be written, for example on a full disk, doesn't keep the client from starting. */
 function note(program: string, letter: string): void {
   try {
     appendSync(notesFile(program), letter);

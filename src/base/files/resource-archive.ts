@@ -56,7 +56,7 @@ export const checkArchive = (archive: string): string =>
     return header;
   });
 
-/** Answers one of its files. */
+/** Answers one file of the archive. */
 export const readArchived = (archive: string, wanted: string): Buffer =>
   withArchive(archive, ({ files }) => {
     for (const [path, content] of files()) if (path === wanted) return content;
@@ -64,30 +64,33 @@ export const readArchived = (archive: string, wanted: string): Buffer =>
   });
 
 /**
- * Answers the folder below `parent` that holds the archive's files. What is missing there is added file by file, so
- * that two clients can do it at the same time, and one can while another runs from there.
+ * Answers the folder below `parent` that holds the archive's files. Missing files are added one by one, so that two
+ * clients can do this at the same time, and one client can do it while another runs from the folder.
  */
-export const layOut = (archive: string, parent: string): string =>
+export const unpackArchive = (archive: string, parent: string): string =>
   withArchive(archive, open => {
     const folder = join(parent, nameOf(open.header));
-    if (!isWhole(folder)) complete(folder, open);
+    if (!isWhole(folder)) addMissingFiles(folder, open);
     return folder;
   });
 
-function complete(folder: string, { header, files }: OpenArchive): void {
+function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
   try {
     for (const [path, content] of files()) add(join(folder, path), content);
     add(join(folder, LIST), header);
   } catch (error) {
-    // A full disk has better uses for the room. Once the list is there, somebody may be running from the folder.
+    // Frees the disk again. A folder that has its list stays: another client may be running from it.
     if (!existsSync(join(folder, LIST))) rmSync(folder, { recursive: true, force: true });
     throw error;
   }
   if (!isWhole(folder)) throw new Error(`${folder} was changed while it was made`);
 }
 
-/** The program below `parent` to go back to, whatever has become of its archive: the newest of the best that are whole. */
-export function lastLaidOut(parent: string, except?: string): string | undefined {
+/**
+ * The program below `parent` to go back to. Of those whose files are complete, it is the one that did best on trial,
+ * and of equals the newest. Its archive isn't needed.
+ */
+export function lastUnpacked(parent: string, except?: string): string | undefined {
   const names = existsSync(parent) ? readdirSync(parent).filter(isName) : [];
   const programs = names.map(name => join(parent, name)).filter(it => it !== except && isWhole(it));
   const order = (one: string, other: string) =>
@@ -96,8 +99,8 @@ export function lastLaidOut(parent: string, except?: string): string | undefined
 }
 
 /**
- * Deletes the files of a program that have changed since they were laid out. Answers whether there were any, or one that
- * can't be read: a virus scanner may have taken it, or hold it.
+ * Deletes the files of a program that have changed since they were unpacked. Answers true if there were any, or if a
+ * file can't be read, because a virus scanner has removed or locked it.
  */
 export function removeDamaged(program: string): boolean {
   try {
@@ -111,12 +114,12 @@ export function removeDamaged(program: string): boolean {
   }
 }
 
-/** Deletes older programs. Nobody but the running client can know that they aren't in use. */
+/** Deletes older programs. Only for the running client, which alone can know that they aren't in use. */
 export async function removeOlder(program: string): Promise<void> {
   const own = basename(program);
   if (!isName(own)) return;
   const others = (await readdir(dirname(program))).filter(name => name !== own && isName(name));
-  // A newer one is about to be started.
+  // A newer program stays: it is about to be started.
   const older = others.map(name => join(dirname(program), name)).filter(it => timeOf(it) < timeOf(program));
   for (const folder of older) await rm(folder, { recursive: true, force: true });
 }
@@ -141,7 +144,7 @@ function withArchive<T>(archive: string, use: (open: OpenArchive) => T): T {
   }
 }
 
-/** A damaged length could ask for more memory than there is. */
+/** Reads the next bytes. Checks `length` first, since a damaged one could ask for more memory than there is. */
 function readNext(file: number, length: number, size: number): Buffer {
   const bytes = length <= size ? Buffer.alloc(length) : undefined;
   if (!bytes || readSync(file, bytes) !== length) throw new Error('the resource archive is cut off');
@@ -155,7 +158,7 @@ const isName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
 const timeOf = (program: string): number =>
   statSync(join(program, LIST), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
-/** A scanner or a cleaner may have taken a file away, or hold the list. */
+/** Whether all files are there. A virus scanner or a clean-up tool may have removed some, or may lock the list. */
 function isWhole(folder: string): boolean {
   try {
     const header = readTextSync(join(folder, LIST));

@@ -3,8 +3,8 @@ import { createDecipheriv } from 'node:crypto';
 const KEY_SIZE = 8;
 
 /**
- * Decrypts a downloaded resource, Base64 in and out: DES in ECB mode. Today's OpenSSL has only the triple form, which
- * with one key three times over is the same.
+ * Decrypts a downloaded resource, Base64 in and out. It is encrypted by DES in ECB mode. Today's OpenSSL has only
+ * triple DES, which is the same as DES when all three keys are equal.
  */
 export function deCryptoDEC(content: string, key: string): string {
   const single = Buffer.alloc(KEY_SIZE);

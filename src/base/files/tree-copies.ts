@@ -16,7 +16,7 @@ export async function copyFile(source: string, target: string, options: CopyOpti
   }
 }
 
-/** True when the folder was removed whole; when something in it resists, the rest still goes. */
+/** Answers true when the whole folder was removed. If one of its entries can't be removed, the others still are. */
 export async function removePath(dir: string): Promise<boolean> {
   if (existenceKind(dir) !== 'dir') return false;
   try {

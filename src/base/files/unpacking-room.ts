@@ -1,16 +1,16 @@
 import { statfsSync } from 'node:fs';
 
-/** For the settings, the logs and the rest of the computer. */
+/** Bytes that stay free on the disk, for settings, logs and other programs. */
 const RESERVE = 64 * 1024 * 1024;
 
 /**
- * A small archive can hold more than any disk. Before a piece is written its size goes to the function that this
- * answers, which fails when only the reserve is left.
+ * Keeps an archive from filling the disk: even a small one can unpack to more than any disk holds. Answers a function
+ * to be called with the size of each piece before that is written. It throws when only the reserve would be left.
  */
 export function roomIn(folder: string): (size: number) => void {
   const { bavail, bsize } = statfsSync(folder);
   const free = bavail * bsize;
-  // What little an almost full disk still has is enough for a small package.
+  // On an almost full disk the reserve is only half of the free space, so that small packages can still be unpacked.
   let room = free - Math.min(RESERVE, free / 2);
   return size => {
     room -= size;

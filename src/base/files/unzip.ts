@@ -6,12 +6,12 @@ import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'y
 import { roomIn } from './unpacking-room';
 import { nameOfEntry } from './zip-names';
 
-/** Small pieces stay in the processor's cache, and the system needn't find new memory for each. */
+/** Bytes read at once. Small pieces stay in the processor's cache, and all of them can use the same memory. */
 const PIECE = 64 * 1024;
-/** Everyone else on this thread has a turn after so many milliseconds. */
+/** Milliseconds after which unpacking pauses, so that other work on this thread gets its turn. */
 const LONGEST_BLOCK = 3;
 
-/** The library's type leaves out what it hands on to Node. */
+/** The library's type lacks `chunkSize`, but the library passes it on to Node. */
 const INFLATE: ZlibOptions & { chunkSize: number } = { chunkSize: PIECE };
 
 const FILE_TYPE = 0o170000;
@@ -29,7 +29,7 @@ export async function unzip(archive: string, folder: string): Promise<void> {
     const { size } = fstatSync(source);
     const zip = await fromRandomAccessReaderPromise(new DirectReader(source), size, { decodeStrings: false });
     const makeFolder = folderMaker();
-    const rest = rests();
+    const rest = pauseMaker();
     const takeRoom = roomIn(folder);
     for await (const entry of zip.eachEntry()) {
       entry.fileName = nameOfEntry(entry);
@@ -72,7 +72,7 @@ function folderMaker(): (path: string) => void {
   };
 }
 
-function rests(): () => Promise<void> | undefined {
+function pauseMaker(): () => Promise<void> | undefined {
   let since = performance.now();
   return () => {
     if (performance.now() - since < LONGEST_BLOCK) return undefined;
@@ -99,7 +99,7 @@ async function unpackFile(
   { rest, takeRoom }: { rest: () => Promise<void> | undefined; takeRoom: (size: number) => void },
 ): Promise<void> {
   const rights = (entry.externalFileAttributes >>> 16) & 0o777 || 0o666;
-  // Windows replaces no file that is read-only, and some of a package's are changed after it is unpacked.
+  // Always writable: Windows can't replace a read-only file, and some files of a package are changed after unpacking.
   const file = openSync(target, 'w', rights | 0o200);
   let size = 0;
   const write = (piece: Buffer) => {
@@ -122,7 +122,7 @@ async function unpackFile(
   if (size !== entry.uncompressedSize) throw new Error(`"${entry.fileName}" is damaged`);
 }
 
-/** Each piece is good until the next is asked for. */
+/** Reads a part of a file in pieces. They share one buffer, so a piece is valid only until the next one is read. */
 function* piecesOf(file: number, start: number, length: number): Iterable<Buffer> {
   const buffer = Buffer.allocUnsafe(Math.min(PIECE, length));
   const end = start + length;

@@ -44,7 +44,7 @@ test('a fresh profile starts with the default folders, in store and state', asyn
   expect(Object.values(state.getState(STATE.USER.SETTING))).toEqual(Object.values(stored));
 });
 
-test('a choice outlives the run; a reset brings the default back', async () => {
+test('a chosen folder is kept after a restart, and a reset brings the default back', async () => {
   store.set('cacheVideo', '/mine');
   await settings.initialize();
   expect(settings.getSetting('cacheVideo')).toBe('/mine');
@@ -73,7 +73,7 @@ test('screenshot folders end in "/", others stay as given', async () => {
   expect(store.get('screenShot')).toBe('');
 });
 
-test('asking for a folder makes it, unless told not to or something is in the way', async () => {
+test('getPath creates the folder, unless autoCreate is false or a file is in its place', async () => {
   await settings.initialize();
   const path = join(folder, 'a', '笔记');
   await paths.setPath('documents', path);

@@ -31,7 +31,7 @@ function systemFolders(): { desktop: string; documents: string } {
   }
 }
 
-/** Where each folder setting starts, by the system folders of this moment. */
+/** Default value of each folder setting, made from the current system folders. */
 export function defaultFolders(): Record<FILE_DIR, string> {
   const { desktop, documents } = systemFolders();
   const notes = (folder: string, name: string) => join(folder, name) + sep;

@@ -1,6 +1,7 @@
 /**
- * Folders that count as complete when they are there. Deleting takes time, and a client that is killed meanwhile must
- * not leave a part under the folder's name: they go under another one.
+ * Removes and replaces folders that count as complete if they exist. Deleting takes time, and a client that is killed
+ * meanwhile must not leave half a folder under its name. So a folder gets another name first, and is deleted under
+ * that.
  */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -14,7 +15,9 @@ export async function removeFolder(folder: string): Promise<void> {
 
 const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true });
 
-/** For thousands of files that nobody can wait for: the folder has gone at once, and `endRemovals` deletes it. */
+/**
+ * For folders with thousands of files. Only renames the folder, which takes no time; `endRemovals` deletes it later.
+ */
 export const dismissFolder = (folder: string): Promise<void> =>
   renameIfThere(folder, `${folder}.${Date.now()}${ASIDE}`);
 
@@ -22,11 +25,12 @@ export const dismissFolder = (folder: string): Promise<void> =>
 export async function replaceFolder(from: string, to: string): Promise<void> {
   const aside = await setAside(to);
   await renameNewFolder(from, to);
-  // The new one is good, whoever still holds a file of the old one. It goes with the next.
+  // The new folder is in place even if another program still locks a file of the old one. The next removal deletes
+  // that.
   await remove(aside).catch(() => {});
 }
 
-/** Deletes what was dismissed, and what a client was still deleting from this folder when it ended. */
+/** Deletes the dismissed folders below `parent`, and those that a client had not quite deleted when it ended. */
 export async function endRemovals(parent: string, by = remove): Promise<void> {
   const names = await readdir(parent).catch(() => []);
   for (const name of names.filter(each => each.endsWith(ASIDE))) await by(join(parent, name));

@@ -1,7 +1,7 @@
 import { type Entry, getFileNameLowLevel, validateFileName } from 'yauzl';
 
 const SAYS_UTF8 = 0x800;
-/** Some programs put the name there a second time, in UTF-8. */
+/** Id of an extra field in which some programs store the name a second time, in UTF-8. */
 const UNICODE_PATH = 0x7075;
 
 const utf8 = new TextDecoder('utf-8', { fatal: true });

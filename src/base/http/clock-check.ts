@@ -15,7 +15,7 @@ const MAX_COUNTER = 3;
 /** Two hours. */
 const DIFF_TIME = 7_200_000;
 
-/** The clock needs setting. */
+/** Status of a clock that has to be set. */
 const NEED = '1';
 
 interface ClockSources {
@@ -37,7 +37,7 @@ async function askSite(url: string): Promise<string | undefined> {
 const notify = (body: string) =>
   desktop.notify({ title: '友情提示', body, icon: join(STATIC_PATH, runtimeConfig.icon) });
 
-/** Compares our clock with others once, at start-up, and asks the student to set one that is far off. */
+/** Compares the computer's clock with others once, at start-up. If it is far off, the student is asked to set it. */
 export class UpdateNtpDate {
   private counter = 0;
 

@@ -5,7 +5,7 @@ import { failureText } from '../tools/failures';
 
 type CookieFilter = Pick<Cookie, 'domain' | 'path'> & { name?: string };
 
-/** The browser's cookies, for callers who want an outcome and no error. */
+/** The browser's cookies. Failures are logged and answered, never thrown. */
 export class ShellCookies {
   constructor(private readonly store = network.cookies) {}
 

@@ -27,11 +27,11 @@ test.each([
   ['/liveme/pre', `${runtimeConfig.appHost}/liveme/pre`],
   ['/api/httpdns?x=http://a', `${runtimeConfig.appHost}/api/httpdns?x=http://a`],
   ['http://other.com/a', 'http://other.com/a'],
-])('"%s" is asked at %s', (url, address) => {
+])('a request to "%s" is sent to %s', (url, address) => {
   expect(_beforeRequest(url, {}).url).toBe(address);
 });
 
-test("the session goes to the service's hosts only, in place of the caller's", () => {
+test("the session cookie replaces the caller's cookie, but only in requests to the service's hosts", () => {
   const headers = { cookie: 'mine', 'Content-Type': 'text/plain' };
   const sent = (url: string) => Object.entries(_beforeRequest(url, { headers }).headers!);
   expect(sent('/a')).toEqual(
@@ -63,7 +63,7 @@ test.each([
   ['http://127.0.0.1:80', 'http://127.0.0.1:90', true],
   ['http://127.0.0.1', 'http://10.9.0.1', false],
   ['http://localhost:1', 'http://localhost:2', true],
-])('a service at %s has the address %s: %s', (origin, address, own) => {
+])('a service at %s owns the address %s: %s', (origin, address, own) => {
   expect(serviceSites([origin])(address)).toBe(own);
 });
 
@@ -79,7 +79,7 @@ const answer = (status: number): HttpResponse => ({
   bytes: async () => new Uint8Array(),
 });
 
-test('any answer completes, tells the time, and is reported when it is a refusal, without keys', async () => {
+test('netRequest resolves with a 404, takes the server time from it, and reports it without keys', async () => {
   const clock = vi.spyOn(serverOffset, '_syncServerTime').mockImplementation(() => {});
   const request = vi.spyOn(network, 'request').mockResolvedValue(answer(404));
   const response = await netRequest('/a', {
@@ -107,7 +107,7 @@ test.each([
   [3, 3],
   [['a', 'b'], 2],
   [undefined, undefined],
-])('a stored count of %j is reported as %j and starts again', (stored, reported) => {
+])('a stored request count of %j is reported at start-up as %j, and then reset', (stored, reported) => {
   const get = vi.spyOn(localData, 'get').mockReturnValue(stored);
   const set = vi.spyOn(localData, 'set').mockImplementation(() => {});
   new NetTrack()._bootstrap();

@@ -27,14 +27,15 @@ export interface NetResponse extends HttpResponse {
 }
 
 const ANSWER_LIMIT_MS = 30_000;
-/** Pictures and logs over a slow line. */
+/** Long enough for pictures and logs over a slow connection. */
 const UPLOAD_LIMIT_MS = 600_000;
 
 let isServiceAddress: ((address: string) => boolean) | undefined;
 
 /**
- * The main process's way to the service. A path goes to the application host, and the service's own hosts are sent
- * the session cookie. An answer of any status completes; only a request without an answer in time fails.
+ * Sends a request from the main process. An address that is only a path goes to the application host. Requests to the
+ * service's own hosts carry the session cookie. The promise resolves for an answer of any status, and rejects only when
+ * no answer comes in time.
  */
 export async function netRequest(url: string, options: NetRequestOptions = {}): Promise<NetResponse> {
   const request = _beforeRequest(url, options);
@@ -57,7 +58,7 @@ export function _beforeRequest(url: string, { query, ...options }: NetRequestOpt
   return { ...request, timeout: request.timeout ?? limitOf(request.body), url: address, headers };
 }
 
-/** For callers that name no limit: a service that is silent must not keep them waiting for ever. */
+/** Timeout of requests whose caller names none, so that a silent service doesn't keep it waiting for ever. */
 const limitOf = (body: HttpRequest['body']) => (body instanceof FormData ? UPLOAD_LIMIT_MS : ANSWER_LIMIT_MS);
 
 const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };

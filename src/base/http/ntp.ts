@@ -11,7 +11,7 @@ const TRANSMIT = 40;
 interface Sample {
   /** The server's clock minus ours, in milliseconds. */
   offset: number;
-  /** Time on the way; the shorter, the truer the offset. */
+  /** Round-trip time in milliseconds. The shorter it is, the more exact is the offset. */
   delay: number;
 }
 
@@ -22,7 +22,7 @@ function readTime(packet: Buffer, at: number): number {
   return sinceEpoch * 1000 + (packet.readUInt32BE(at + 4) * 1000) / 2 ** 32;
 }
 
-/** A server that wants to be left alone answers with stratum 0 and no time. */
+/** Whether a packet answers our request. Stratum 0 has no time: with it a server asks for fewer requests. */
 const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
   answer.length >= PACKET_SIZE && answer[1] !== 0 && answer.subarray(ORIGINATE, RECEIVE).equals(mark);
 
@@ -32,7 +32,7 @@ async function takeSample(server: string, timeout: number): Promise<Sample> {
   const socket = createSocket('udp4');
   const request = Buffer.alloc(PACKET_SIZE);
   request[0] = CLIENT_REQUEST;
-  // The server sends it back: an answer to something else, or to nobody, doesn't count.
+  // The server returns this random mark, so that packets that answer no request of ours can be ignored.
   const mark = crypto.getRandomValues(request.subarray(TRANSMIT));
   const sent = performance.now();
   const sentTime = Date.now();
@@ -53,7 +53,9 @@ async function takeSample(server: string, timeout: number): Promise<Sample> {
   }
 }
 
-/** The corrected current time: the sample with the shortest way counts. Fails when no server answers. */
+/**
+ * The current time by the time servers: the sample with the shortest round trip counts. Fails when no server answers.
+ */
 export async function getNtpTime(servers: readonly string[], samples = 6, timeout = 3000): Promise<Date> {
   const asked = Array.from({ length: samples }, (_, at) =>
     takeSample(servers[at % servers.length]!, timeout),

@@ -1,8 +1,10 @@
 import { appState, STATE } from '../store/state-hub';
 
-const SYNC_LIMIT = 60_000;
+const SYNC_LIMIT_MS = 60_000;
 
-/** When an answer was made, by its headers: one from a cache still has its first date, and tells its age in seconds. */
+/**
+ * When an answer was sent, by its headers. One from a cache has its original date, and its age in seconds since then.
+ */
 export const dateOf = ({ date, age }: Record<string, string>): string | undefined =>
   date && age ? new Date(Date.parse(date) + Number(age) * 1000).toUTCString() : date;
 
@@ -25,7 +27,7 @@ export class ServerOffset {
     const now = Date.now();
     const elapsed = now - this.lastSync;
     // Negative after the clock has been set back, which makes the old offset worthless.
-    if (elapsed >= 0 && elapsed < SYNC_LIMIT) return;
+    if (elapsed >= 0 && elapsed < SYNC_LIMIT_MS) return;
     this.lastSync = now;
     this.store(0 - diff);
   }

@@ -2,7 +2,7 @@ import { appState, type MediaClock, STATE } from '../store/state-hub';
 import { updateNtpDate } from './clock-check';
 import { serverOffset } from './server-offset';
 
-/** The service's idea of the time. */
+/** The current time and the media time, by the service's clock. */
 export class Time {
   /** Starts the check of our clock and returns at once. */
   _bootstrap(): void {

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the offset follows the answers, once a minute, and at once when our clock has jumped', () => {
+test('the server offset is updated once a minute at most, but at once when the local clock has jumped', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: start });
   const offsets: number[] = [];
   const offset = new ServerOffset(diff => offsets.push(diff));
@@ -71,22 +71,38 @@ async function check({ sites, ntp }: Outcome) {
 const after = (ms: number) => new Date(start + ms);
 
 test.each<[string, Outcome, Partial<Awaited<ReturnType<typeof check>>>]>([
-  ['the first site answers', { sites: [after(3000).toUTCString()] }, { asked: 1, ntp: 0, diff: 3000 }],
   [
-    'the first site tells no time',
+    'the first site sends the time, so no other is asked',
+    { sites: [after(3000).toUTCString()] },
+    { asked: 1, ntp: 0, diff: 3000 },
+  ],
+  [
+    'the first site sends no valid date, so the difference is unknown',
     { sites: [undefined, 'x'] },
     { asked: 1, ntp: 0, diff: 0, status: 'unknown' },
   ],
   [
-    'the third site answers',
+    'two sites fail, so the third one is asked',
     { sites: ['fail', 'fail', after(-1000).toUTCString()] },
     { asked: 3, diff: -1000 },
   ],
-  ['no site answers', { sites: ['fail', 'fail', 'fail'], ntp: after(7) }, { asked: 3, ntp: 1, diff: 7 }],
-  ['nobody answers', { sites: ['fail', 'fail', 'fail'] }, { ntp: 1, diff: 0, status: 'unknown' }],
-  ['two hours off', { sites: [after(TWO_HOURS).toUTCString()] }, { notices: 0, status: 'unknown' }],
   [
-    'more than two hours ahead',
+    'all sites fail, so a time server is asked',
+    { sites: ['fail', 'fail', 'fail'], ntp: after(7) },
+    { asked: 3, ntp: 1, diff: 7 },
+  ],
+  [
+    'neither a site nor a time server answers, so the difference is unknown',
+    { sites: ['fail', 'fail', 'fail'] },
+    { ntp: 1, diff: 0, status: 'unknown' },
+  ],
+  [
+    'a difference of exactly two hours shows no notice',
+    { sites: [after(TWO_HOURS).toUTCString()] },
+    { notices: 0, status: 'unknown' },
+  ],
+  [
+    'a difference of more than two hours shows a notice',
     { sites: ['fail', 'fail', 'fail'], ntp: after(-TWO_HOURS - 1) },
     { notices: 1, status: '1', diff: -TWO_HOURS - 1 },
   ],
@@ -101,7 +117,7 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-test('a time server tells how far our clock is off; a silent one fails in time', async () => {
+test('getNtpTime returns the time of the first server that answers, and fails after its time limit', async () => {
   const server = new URL(service.origin).host;
   clocks.ahead = 3_600_000;
   const time = await getNtpTime([server, '127.0.0.1:1'], 6, 500);

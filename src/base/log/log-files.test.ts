@@ -31,7 +31,7 @@ const linesOf = (name: string) =>
     .split(EOL)
     .slice(0, -1);
 
-test('the files of a run begin with its start and are named after what they hold', () => {
+test('log files are named after the start time of the run and what they contain', () => {
   const names = Object.values(LOG_PATHS).map(({ location }) => location.match(/[^\\/]+$/)![0]);
   expect(names.map(name => name.replace(/^\d{4}-\d\d-\d\d-\d{6}/, '*'))).toEqual([
     '*simple.log',
@@ -40,7 +40,7 @@ test('the files of a run begin with its start and are named after what they hold
   ]);
 });
 
-test('each category has its file, and each line its layout', () => {
+test('each log category is written to its own file, in the layout of that file', () => {
   const files = makeFiles();
   files.write('IPC', 'INFO', ['v1', '在线']);
   files.write('IpcManager', 'MARK', []);
@@ -56,7 +56,7 @@ test('each category has its file, and each line its layout', () => {
   expect(linesOf('fe.log')).toEqual(['[2026-03-01 08:15:02] [INFO][FE] - "【课前页 BW】 你好"']);
 });
 
-test('details are written only when everything is, and the line tells the time and user of its moment', () => {
+test('DEBUG and TRACE lines are written only if "everything" is set, with the current time and user', () => {
   makeFiles().write('IPC', 'DEBUG', ['dropped']);
   let uid = 0;
   const print = vi.fn();
@@ -72,14 +72,14 @@ test('details are written only when everything is, and the line tells the time a
   expect(print.mock.calls.flat()).toEqual(linesOf('simple.log'));
 });
 
-test('of a long value a line keeps the beginning, without its secrets', () => {
+test('a log line contains only the beginning of a long value, with its secrets masked', () => {
   makeFiles().write('IPC', 'INFO', [{ token: 'secret', board: 'x'.repeat(5_000_000) }]);
   const [line] = linesOf('simple.log');
   expect(line).toMatch(/"token":"\*\*\*","board":"x+… \(5000\d+\)$/);
   expect(line!.length).toBeLessThan(11_000);
 });
 
-test('an error tells what went wrong, and a value without a JSON form still makes a line', () => {
+test('an error is logged with code, message and stack, and a circular value still makes a line', () => {
   const files = makeFiles();
   const circular: Record<string, unknown> = { name: 'round' };
   circular.self = circular;
@@ -90,7 +90,7 @@ test('an error tells what went wrong, and a value without a JSON form still make
   expect(withCircle).toContain('round');
 });
 
-test('a file starts anew at 3 MiB and keeps five older ones', () => {
+test('a log file is rotated at 3 MiB, and five older ones are kept', () => {
   const file = new RollingFile(join(folder, 'log/simple.log'));
   file.open();
   const text = 'x'.repeat(1024 * 1024);
@@ -102,7 +102,7 @@ test('a file starts anew at 3 MiB and keeps five older ones', () => {
   expect(linesOf('simple.log.5')[0]).toMatch(/^6,/);
 });
 
-test('a folder that refuses stops nobody, and lines come back with it', async () => {
+test('logging does not throw while its folder cannot be written, and continues when it can', async () => {
   writeFileSync(join(folder, 'log'), '');
   const files = makeFiles();
   files.write('IPC', 'INFO', ['lost']);
@@ -114,7 +114,7 @@ test('a folder that refuses stops nobody, and lines come back with it', async ()
   expect(linesOf('simple.log')[0]).toContain('"back"');
 });
 
-test('the console leads log lines to the files and prints the rest', () => {
+test('console.log writes lines of loggers to the log files, and prints all others', () => {
   const { log, error, warn } = console;
   try {
     loggerSetup(makeFiles());

@@ -1,6 +1,6 @@
 /**
- * Turns the process's console towards the log files. A console line whose second value is a level is a log line of the
- * category that its first value names, whoever wrote it; all others are printed as before.
+ * Redirects the process's console to the log files. If the second value of a `console.log` call is a log level, the
+ * call is written to the log, and its first value is the category. All other calls are printed as before.
  */
 import { EOL } from 'node:os';
 import { join } from 'node:path';
@@ -32,7 +32,7 @@ export const consoleWarnAction = console.warn;
 const LEVELS: readonly unknown[] = ['TRACE', 'DEBUG', 'INFO', 'ERROR', 'FATAL', 'MARK'] satisfies FileLevel[];
 const isFileLevel = (level: unknown): level is FileLevel => LEVELS.includes(level);
 const DETAILS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
-/** Characters of a line. Looking for secrets takes 70 ms a megabyte, and a signal may bring many. */
+/** Longest line, in characters. Masking secrets takes 70 ms for a megabyte, and a signal may have many megabytes. */
 const LONGEST_LINE = 10_000;
 
 export interface LogSettings {
@@ -85,7 +85,7 @@ export class LogFiles {
 let second = 0;
 let secondText = '';
 
-/** Many lines share a second. */
+/** The formatted time, made once a second, because many lines are written within the same one. */
 function now(): string {
   const current = Math.floor(Date.now() / 1000);
   if (current !== second) {

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('every category but two has its one logger', () => {
+test('every log category except two has exactly one logger', () => {
   const categories = Object.values(loggers).flatMap(one =>
     one instanceof loggers.CategoryConsole ? [one.module] : [],
   );
@@ -29,7 +29,7 @@ test.each([
   ['', {}, 1],
   ['debug', { logOpenAll: '1' }, 1],
   ['debug', { feLogCounter: 3.7 }, 3],
-])('the page line %j with %j is written %i times', (msg, settings, times) => {
+])("a page's log line %j with the settings %j is written %i times", (msg, settings, times) => {
   Object.assign(runtimeConfig, settings);
   const info = vi.spyOn(loggers.FeLog, 'info').mockImplementation(() => {});
   loggers.feLogger('【ROOM BW】', msg);

@@ -1,6 +1,6 @@
 /**
- * One logger for each category. A call never waits and never fails; where its line goes is decided by the process's
- * console, which `log-files.ts` turns towards the log files.
+ * One logger for each category. A call never waits and never fails. Its line goes to the process's console, which
+ * `log-files.ts` redirects to the log files.
  */
 import { runtimeConfig } from '../../config';
 import { ModuleName } from './log-categories';
@@ -40,7 +40,7 @@ export class CategoryConsole {
     try {
       console.log(this.module, level, ...args);
     } catch {
-      // A value that cannot even be printed costs its line, not its caller.
+      // A value that can't be printed loses its line, but must not make the caller fail.
     }
   }
 }
@@ -132,7 +132,7 @@ export const CosLog = category(ModuleName.Cos);
 export const EventLog = category(ModuleName.Event);
 export const User = category(ModuleName.User);
 
-/** One console line of a page, into the page log. */
+/** Writes a console line of a page to the page log. */
 export function feLogger(moduleName: string, msg: string): void {
   const { feLogCounter, logOpenAll } = runtimeConfig;
   const repeat = Math.trunc(Number(feLogCounter)) || 0;

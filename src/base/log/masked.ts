@@ -1,6 +1,6 @@
 /**
- * Logs leave the computer in archives, and other people read them. Whoever holds a token, a ticket or a signature can
- * act for the student, so what follows such a name doesn't get into a line.
+ * Logs are uploaded, and other people read them. With a token, a ticket or a signature they could act for the student,
+ * so the values behind names like these are masked.
  */
 const NAMES =
   '(?:[\\w-]*(?:token|ticket|secret|password|passwd|session(?:id|key)?)|authKey|sign|secsign|connSign|cookie)';

@@ -3,11 +3,12 @@ import { dirname } from 'node:path';
 
 const MAX_SIZE = 3 * 1024 * 1024;
 const BACKUPS = 5;
-const RETRY_INTERVAL = 1000;
+const RETRY_INTERVAL_MS = 1000;
 
 /**
  * A text file that starts anew at 3 MiB and keeps five older ones, "name.1" the latest. Each text is with the system
- * when `write` returns, so a crash right after it loses nothing. A disk that refuses costs lines, never an error.
+ * when `write` returns, so a crash right after it loses nothing. If the disk refuses, lines get lost but nothing
+ * throws.
  */
 export class RollingFile {
   private descriptor: number | undefined;
@@ -47,7 +48,7 @@ export class RollingFile {
       try {
         renameSync(from, `${this.path}.${backup}`);
       } catch {
-        // Not that many yet.
+        // There is no such backup yet.
       }
     }
     this.open();
@@ -55,7 +56,7 @@ export class RollingFile {
 
   private pause(): void {
     this.close();
-    this.retryAt = performance.now() + RETRY_INTERVAL;
+    this.retryAt = performance.now() + RETRY_INTERVAL_MS;
   }
 
   private close(): void {
@@ -63,7 +64,7 @@ export class RollingFile {
     try {
       closeSync(this.descriptor);
     } catch {
-      // Nothing is lost with it: every text has been handed over.
+      // Nothing is lost: all text has been handed to the system already.
     }
     this.descriptor = undefined;
   }

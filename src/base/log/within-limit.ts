@@ -5,8 +5,8 @@ import { APPInitLog } from './logger';
 const LIMIT = 15_000;
 
 /**
- * Begins the work at once and waits for it. A failure, or a silence longer than the limit, is logged and answered with
- * `otherwise`, so the caller's road goes on; late work ends by itself.
+ * Starts the work and waits for it. If it fails or takes longer than the limit, this is logged and the answer is
+ * `otherwise`, so that the caller can go on. Work that is late is not stopped.
  */
 export async function withinLimit<T>(
   name: string,

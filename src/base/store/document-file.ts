@@ -3,12 +3,12 @@ import { dirname } from 'node:path';
 import { patiently, readTextSync, renameSync } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
-const WRITE_INTERVAL = 50;
-/** A large store on a slow disk is written less often, but no killed process loses more than this. */
-const LONGEST_INTERVAL = 2000;
-/** Writing may take one twentieth of the time. */
+const WRITE_INTERVAL_MS = 50;
+/** Longest pause between two writes of a large store to a slow disk: a killed process loses no more than this. */
+const LONGEST_INTERVAL_MS = 2000;
+/** The pause after a write, as a multiple of the time that the write took. So writing takes a twentieth of the time. */
 const PAUSE_PER_WRITE = 20;
-const RETRY_INTERVAL = 1000;
+const RETRY_INTERVAL_MS = 1000;
 
 /**
  * One JSON object in one file that is whole at any moment: it is written beside and renamed into place. Writing goes
@@ -18,7 +18,7 @@ const RETRY_INTERVAL = 1000;
 export class DocumentFile {
   private timer: NodeJS.Timeout | undefined;
   private writing: Promise<void> | undefined;
-  /** Counts changes and the change that is on disk. */
+  /** The number of changes until now, and how many of them are on the disk. */
   private changed = 0;
   private saved = 0;
   private nextWrite = 0;
@@ -29,8 +29,8 @@ export class DocumentFile {
   ) {}
 
   /**
-   * The file's record; an empty one when there is no file or it is damaged, which then stays beside. Fails for a file
-   * that another program holds.
+   * Reads the file's record. Without a file it is empty. It is empty for a damaged file too, which is kept under
+   * another name. Fails when another program has locked the file.
    */
   read(): Record<string, unknown> {
     try {
@@ -50,7 +50,7 @@ export class DocumentFile {
     this.schedule();
   }
 
-  /** For the end of the process: what is not on disk yet is, when this returns. */
+  /** For the end of the process: writes all outstanding changes before it returns. */
   flushSync(): void {
     if (this.saved === this.changed) return;
     try {
@@ -62,7 +62,7 @@ export class DocumentFile {
     }
   }
 
-  /** Without the usual pause. Settles when what has been changed until now is on the disk, or the disk has refused. */
+  /** Writes without the usual pause. Settles when all changes until now are on the disk, or the disk has refused. */
   async save(): Promise<void> {
     const wanted = this.changed;
     while (this.writing) await this.writing;
@@ -79,7 +79,7 @@ export class DocumentFile {
   private async writeNow(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
-    // A flush has been faster.
+    // `flushSync` has written everything meanwhile.
     if (this.saved === this.changed) return;
     this.writing = this.write();
     await this.writing;
@@ -95,18 +95,18 @@ export class DocumentFile {
     try {
       mkdirSync(dirname(this.path), { recursive: true });
       await writeDurably(beside, this.content());
-      // Virus scanners look at every new file first, and pages must not wait for them.
+      // A virus scanner may lock the new file for a moment. The retries are asynchronous, so that pages needn't wait.
       await patiently(() => this.putInPlace(beside, version));
     } catch (error) {
       console.error(`"${this.path}" could not be written, trying again:`, error);
-      wait = RETRY_INTERVAL;
+      wait = RETRY_INTERVAL_MS;
     }
     const end = performance.now();
-    wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL), LONGEST_INTERVAL);
+    wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
     this.nextWrite = end + wait;
   }
 
-  /** In one step: a flush may have written something newer meanwhile. */
+  /** Checks and renames in one synchronous step, because `flushSync` may have written something newer meanwhile. */
   private putInPlace(beside: string, version: number): void {
     if (this.saved < version) {
       renameAtOnce(beside, this.path);

@@ -23,7 +23,7 @@ afterEach(() => {
 
 const onDisk = () => JSON.parse(readFileSync(path, 'utf8'));
 
-test('what is written is there after a restart', async () => {
+test('stored values are still there after a restart', async () => {
   const store = new LocalData(path);
   store.set('uid', 7);
   await vi.waitFor(() => expect(onDisk()).toEqual({ uid: 7 }));
@@ -36,7 +36,7 @@ test('what is written is there after a restart', async () => {
   expect(new LocalData(path).toJSON()).toEqual({ appInfo: { name: '二' } });
 });
 
-test('many writes make few files, and the last value wins', async () => {
+test('frequent changes cause only a few disk writes, and the last value is saved', async () => {
   const store = new LocalData(path);
   const versions = new Set<number>();
   const start = performance.now();
@@ -52,7 +52,7 @@ test('many writes make few files, and the last value wins', async () => {
   expect(versions.size).toBeLessThanOrEqual(files);
 });
 
-test('who waits for the disk finds his value there, however much is written', async () => {
+test('save() resolves when the current values are on the disk, even while more is being written', async () => {
   const store = new LocalData(path);
   store.set('value', 'x'.repeat(5_000_000));
   await sleep(1);
@@ -70,9 +70,9 @@ test('who waits for the disk finds his value there, however much is written', as
 const SLOW = { timeout: 60_000 * PATIENCE };
 
 test.each([
-  ['a few large', 5, 20_000_000, 4],
-  ['many small', 200, 500_000, 133],
-])('a page that stores %s entries without end costs nobody else his', SLOW, async (_, count, size, left) => {
+  ['a few large entries', 5, 20_000_000, 4],
+  ['many small entries', 200, 500_000, 133],
+])('if a page stores %s without end, only its newest are dropped', SLOW, async (_, count, size, left) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const store = new LocalData(path);
   store.set('lessons', 'x'.repeat(900_000));
@@ -84,7 +84,7 @@ test.each([
   await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(kept));
 });
 
-test('the flush at the end is not undone by a write that was under way', async () => {
+test('an earlier write that is still running does not overwrite what flushSync has saved', async () => {
   const store = new LocalData(path);
   store.set('value', 'x'.repeat(5_000_000));
   await sleep(1);
@@ -95,7 +95,7 @@ test('the flush at the end is not undone by a write that was under way', async (
 });
 
 test.each(['{"uid": 1', '', '[1]', 'null'])(
-  'a damaged file (%j) is kept beside, and the store starts empty',
+  'a damaged store file (%j) is kept under another name, and the store starts empty',
   text => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     path = join(folder, 'config.json');
@@ -120,9 +120,9 @@ test('a store that another program holds is read later, and not replaced by an e
   expect(store.get('uid')).toBe(7);
 });
 
-test('a disk that refuses costs no caller anything, and is tried again', async () => {
+test('a failed write of the store throws no error, and is tried again', async () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
-  // A file where the folder should be: refuses root too.
+  // A file in the place of the folder: writing below it fails even for root.
   writeFileSync(join(folder, 'user'), '');
   const store = new LocalData(path);
   store.set('uid', 3);

@@ -21,7 +21,7 @@ interface Entry {
 /** The persisted store: one JSON document, read when it is first asked for. */
 export class LocalData extends StoreDocument {
   private file: DocumentFile | undefined;
-  /** The entries as they stand in the file: a write renews only what has changed, however large the rest is. */
+  /** The text of each entry in the file, kept so that a write only has to convert the entries that have changed. */
   private readonly texts = new Map<string, Buffer>();
 
   constructor(private readonly path: string) {
@@ -43,7 +43,7 @@ export class LocalData extends StoreDocument {
     return super.toJSON();
   }
 
-  /** For what must outlast a kill: settles when it is on the disk, or the disk has refused. */
+  /** For changes that must survive a killed process: settles when they are on the disk, or the disk has refused. */
   async save(): Promise<void> {
     await this.file?.save();
   }
@@ -75,12 +75,15 @@ export class LocalData extends StoreDocument {
     return [OPENING, ...kept.flatMap((text, at) => (at > 0 ? [SEPARATOR, text] : [text])), CLOSING];
   }
 
-  /** A page that stores without end loses what it has stored, be it one text or a million, and nobody else anything. */
+  /**
+   * Keeps the file below its limit when a page stores data without end: drops the largest entries first, then the
+   * newest.
+   */
   private withoutExcess(entries: Entry[]): Entry[] {
     let size = entries.reduce((sum, { text }) => sum + text.length, 0);
     if (size <= LARGEST_FILE) return entries;
     const dropped = new Set<Entry>();
-    // The largest, and of small ones the newest: the client's own are small, and were there first.
+    // Sizes are compared in whole megabytes. Of equal entries the newest go first, since the client's own are older.
     for (const entry of [...entries].reverse().sort((one, other) => megabytes(other) - megabytes(one))) {
       if (size <= LARGEST_FILE) break;
       size -= entry.text.length;
@@ -88,7 +91,7 @@ export class LocalData extends StoreDocument {
     }
     const keys = [...dropped].map(({ key }) => key);
     console.error(`the store is full and loses ${keys.length} entries, first "${keys[0]}"`);
-    // This write is under way.
+    // Deferred, because each deletion schedules another write, and this one is still being put together.
     setImmediate(() => {
       for (const key of keys) this.del(key);
     });

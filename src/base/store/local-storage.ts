@@ -12,7 +12,7 @@ const kept: readonly string[] = OFFLINE_LOCALSTORAGE_CACHED_KEYS;
 export class LocalStorage {
   constructor(private readonly path = join(APP_USER_LOCAL_CACHE_PATH, 'qelLocalStorage.json')) {}
 
-  /** The outcome is only printed; the promise serves whoever wants to know when. */
+  /** Settles when the file is written. A failure is only logged. */
   async createFile(entries: StorageEntry[]): Promise<void> {
     try {
       await mkdir(dirname(this.path), { recursive: true });

@@ -22,7 +22,7 @@ test('a subtree key reads everything below it, and only that', () => {
   ]);
 });
 
-test('every write tells the watchers of the key, then those of what it lies in; one that throws stops none', () => {
+test('setState calls the listeners of the key, then those of its subtrees, even if one throws', () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
   const hub = makeHub();
   const heard: unknown[] = [];
@@ -46,7 +46,7 @@ test('every write tells the watchers of the key, then those of what it lies in; 
   vi.restoreAllMocks();
 });
 
-test('a subtree can be written as a record, all or nothing', () => {
+test('setStates writes a subtree from a record, and changes nothing if one value is invalid', () => {
   const hub = makeHub();
   hub.setStates({ 'app.time.': { diff: 5, status: 'ok' }, plain: 1 });
   expect(hub.getState('app.time.')).toEqual({ 'app.time.diff': 5, 'app.time.status': 'ok' });
@@ -55,7 +55,7 @@ test('a subtree can be written as a record, all or nothing', () => {
   expect(hub.getState('plain')).toBe(1);
 });
 
-test('changes of one run arrive together, each with its latest step', async () => {
+test('onStatesChange reports changes of the same turn together, each with its last two values', async () => {
   const hub = makeHub();
   const handler = vi.fn();
   const stop = hub.onStatesChange(['room.lessonId', 'app.'], handler);
@@ -69,7 +69,7 @@ test('changes of one run arrive together, each with its latest step', async () =
   ]);
 });
 
-test('reset keeps or drops the watchers and what has no initial value', () => {
+test('reset restores initial values, and keeps listeners and other values only if it is told to', () => {
   const hub = makeHub();
   const handler = vi.fn();
   hub.onStateChange('room.lessonId', handler);
@@ -91,7 +91,7 @@ test('reset keeps or drops the watchers and what has no initial value', () => {
   expect(handler).toHaveBeenCalledTimes(3);
 });
 
-test('pages reach state by its old names; unknown names stand for themselves', () => {
+test('stateKeyOf translates the old names of states, and returns unknown names unchanged', () => {
   expect(stateKeyOf('media_time')).toBe('app.time.mediaSyncTime');
   expect([stateKeyOf('tel'), stateKeyOf('toString')]).toEqual(['tel', 'toString']);
   expect(Object.keys(memoryKeyMapping)).toHaveLength(33);

@@ -42,8 +42,8 @@ class Subscriptions {
 }
 
 /**
- * In-memory state under dotted text keys. A key that ends in "." names everything below it: it can be read, watched
- * and cleared, never written. Values are held by reference; whoever changes a record writes a new one.
+ * In-memory state under dotted text keys. A key that ends in "." names everything below it: it can be read, watched and
+ * cleared, never written. Values are held by reference, so don't change a stored record: write a new one.
  */
 export class StateManager<Values extends object = Record<never, never>> {
   readonly scope: string;
@@ -79,7 +79,7 @@ export class StateManager<Values extends object = Record<never, never>> {
     for (const [key, value] of entries) this.write(key, value);
   }
 
-  /** A function answers the new value; a record is laid over the current one. */
+  /** `updater` is a function that answers the new value, or a record to merge into the current one. */
   updateState<K extends string>(
     key: K,
     updater: ((current: ValueAt<Values, K>) => ValueAt<Values, K>) | Partial<ValueAt<Values, K>>,
@@ -94,7 +94,7 @@ export class StateManager<Values extends object = Record<never, never>> {
     return () => this.offStateChange(key, handler);
   }
 
-  /** One call for all changes of one run, with the latest change of each key. */
+  /** Calls the handler once for all changes of one turn of the event loop, with the latest change of each key. */
   onStatesChange(keys: string[], handler: (changes: StateChanges) => void): () => void {
     let buffer: StateChanges = {};
     const deliver = () => {
@@ -132,7 +132,7 @@ export class StateManager<Values extends object = Record<never, never>> {
     return Object.fromEntries(this.values);
   }
 
-  /** Removes values and subscriptions; nobody is told. */
+  /** Removes all values and subscriptions, without calling any handler. */
   clear(): void {
     this.values.clear();
     this.exact.byKey.clear();
@@ -149,7 +149,10 @@ export class StateManager<Values extends object = Record<never, never>> {
     }
   }
 
-  /** Back to the initial values. Keys without one keep their value when subscriptions are kept, else they go. */
+  /**
+   * Sets the keys back to their initial values. Keys without an initial value are removed or, with `keepSubscriptions`,
+   * left as they are.
+   */
   reset(keys?: string[], keepSubscriptions = false): void {
     if (!keepSubscriptions) {
       if (keys) this.clearStates(keys);

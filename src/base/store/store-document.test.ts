@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { StoreChange } from '../../vocabulary/contracts/store';
 import { StoreDocument } from './store-document';
 
-test('dotted keys reach into records and make them on the way', () => {
+test('dotted keys address members of records, and create missing records', () => {
   const store = new StoreDocument();
   store.set('appInfo', { uid: 123 });
   store.set('OSKAL_CONFIG.pc_cdn.host', 'a');
@@ -15,7 +15,7 @@ test('dotted keys reach into records and make them on the way', () => {
   expect(store.get('appInfo.uid')).toBeUndefined();
 });
 
-test('absent and empty values are texts in the document and values again when read', () => {
+test('undefined and null are stored as texts, and read as undefined and null again', () => {
   const store = new StoreDocument();
   store.set('absent');
   store.set('empty', null);
@@ -24,7 +24,7 @@ test('absent and empty values are texts in the document and values again when re
   expect([store.get('absent'), store.get('empty')]).toEqual([undefined, null]);
 });
 
-test('neither the value that was given nor the one that was read is the stored one', () => {
+test('changing a value after it was stored or read does not change the store', () => {
   const store = new StoreDocument();
   const users = [{ name: 'a' }];
   store.set('users', users);
@@ -34,7 +34,7 @@ test('neither the value that was given nor the one that was read is the stored o
 });
 
 test.each(['__proto__.polluted', 'a.constructor.prototype.polluted', 'a.prototype', '__proto__'])(
-  '"%s" reaches no object but the document',
+  'writing the key "%s" changes no prototype',
   key => {
     const store = new StoreDocument({ a: {} });
     store.set(key, 'yes');
@@ -46,7 +46,7 @@ test.each(['__proto__.polluted', 'a.constructor.prototype.polluted', 'a.prototyp
   },
 );
 
-test('a list grows at its end only, and can always be written', () => {
+test('a list can only be extended at its end, so that no page can make it too large to save', () => {
   const store = new StoreDocument();
   store.set('list', ['a']);
   for (const key of ['list.length', 'list.4294967294', 'list.length.x', 'list.9.x'])
@@ -57,7 +57,7 @@ test('a list grows at its end only, and can always be written', () => {
   expect(JSON.stringify(store)).toBe('{"list":["c","b"]}');
 });
 
-test('another copy that repeats the changes holds the same', () => {
+test('a copy that applies all reported changes has the same content', () => {
   const changes: StoreChange[] = [];
   const store = new StoreDocument();
   const stop = store.onChange(change => changes.push(structuredClone(change)));
@@ -78,7 +78,7 @@ test.each([
   [{ action: 'set', key: 'a' }, { a: 'undefined', kept: 1 }, ['a']],
   [{ action: 'set', key: 5, value: null }, { 5: 'null', kept: 1 }, ['5']],
   [{ action: 'get', key: 'kept' }, { kept: 1 }, []],
-])('after the change %j of a careless page the document can be read again', (change, expected, announced) => {
+])('the store stays readable after the malformed change %j from a page', (change, expected, announced) => {
   const store = new StoreDocument({ kept: 1 });
   const heard: string[] = [];
   store.onChange(({ key }) => heard.push(key));

@@ -14,7 +14,7 @@ export interface KeyValueStore {
 /** Names that would reach an object's inner workings instead of its data. */
 const FORBIDDEN = new Set(['__proto__', 'constructor', 'prototype']);
 
-const isContainer = (value: unknown): value is StoreRecord => typeof value === 'object' && value !== null;
+const isRecordOrList = (value: unknown): value is StoreRecord => typeof value === 'object' && value !== null;
 
 /** "a.b.c" is member c of member b of entry a; nothing for a key that names no data. */
 function pathOf(key: string): string[] | undefined {
@@ -23,13 +23,13 @@ function pathOf(key: string): string[] | undefined {
 }
 
 /**
- * A list takes members at its places and right behind its end: with a length of four billion it could never be written
- * again, and the whole document with it.
+ * Whether a record can take a member of this name. A list takes only the places that it has and the next one: a list
+ * with a length of four billion could never be written to the file, and nor could the document that holds it.
  */
 const canHold = (record: StoreRecord, name: string): boolean =>
   !Array.isArray(record) || (/^\d+$/.test(name) && Number(name) <= record.length);
 
-/** What the value will be after a restart, and nobody else's to change. */
+/** A copy of the value as it will be after a restart. Later changes to the original don't reach the store. */
 function toStored(value: unknown): unknown {
   if (value === undefined) return EmptyValueMap.UNDEFINED;
   if (value === null) return EmptyValueMap.NULL;
@@ -38,7 +38,7 @@ function toStored(value: unknown): unknown {
   return text === undefined ? EmptyValueMap.UNDEFINED : JSON.parse(text);
 }
 
-/** Pages send changes as they like. One without a value would leave a file that can't be read again. */
+/** Completes a change, since pages can send anything. A "set" without a value would make the file unreadable. */
 function complete(change: StoreChange): StoreChange {
   const key = String(change.key);
   if (change.action !== 'set') return { ...change, key };
@@ -52,7 +52,7 @@ function fromStored(value: unknown): unknown {
 }
 
 function copy(value: unknown): unknown {
-  if (!isContainer(value)) return value;
+  if (!isRecordOrList(value)) return value;
   if (Array.isArray(value)) return value.map(copy);
   const result: StoreRecord = {};
   for (const name of Object.keys(value)) if (name !== '__proto__') result[name] = copy(value[name]);
@@ -69,7 +69,7 @@ export class StoreDocument implements KeyValueStore {
     if (!path) return undefined;
     let value: unknown = this.root;
     for (const name of path) {
-      if (!isContainer(value) || !Object.hasOwn(value, name)) return undefined;
+      if (!isRecordOrList(value) || !Object.hasOwn(value, name)) return undefined;
       value = value[name];
     }
     return fromStored(value);
@@ -97,7 +97,7 @@ export class StoreDocument implements KeyValueStore {
     for (const listener of [...this.listeners]) listener(change);
   }
 
-  /** Told after every write. Answers a function that ends it. */
+  /** Calls the listener after every write. Answers a function that removes it. */
   onChange(listener: (change: StoreChange) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -116,7 +116,7 @@ export class StoreDocument implements KeyValueStore {
     let record = this.root;
     for (const name of path) {
       const member = Object.hasOwn(record, name) ? record[name] : undefined;
-      if (isContainer(member)) record = member;
+      if (isRecordOrList(member)) record = member;
       else if (create && canHold(record, name)) record = record[name] = {} as StoreRecord;
       else return undefined;
     }

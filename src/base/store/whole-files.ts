@@ -1,13 +1,13 @@
 /**
- * Files that are never half-written: written beside, on the disk itself before they are renamed into place. After a
- * kill or a power cut there is the old content or the new.
+ * Writes files that are never half-written. The content goes to a temporary file beside the real one, is flushed to the
+ * disk, and is then renamed into place. So after a kill or a power cut the file has its old content or its new one.
  */
 import { closeSync, fsyncSync, openSync, writeFileSync } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
 import { rename, renameSync, rm } from '../../shell/tools/held-files';
-import { Turns } from '../tools/keyed-queue';
+import { KeyedQueue } from '../tools/keyed-queue';
 
-/** A large one that comes in pieces is written piece by piece: nobody has to wait while it is put together. */
+/** Large content can come in pieces. These are written one by one, so that joining them doesn't block the thread. */
 export type FileContent = string | Uint8Array | readonly Uint8Array[];
 
 const isPieces = (data: FileContent): data is readonly Uint8Array[] => Array.isArray(data);
@@ -23,15 +23,15 @@ export async function writeDurably(path: string, data: FileContent): Promise<voi
   }
 }
 
-/** Names beside a file; they start again with every run, so what a killed one has left is overwritten. */
-let besides = 0;
-const besideOf = (path: string) => `${path}.${++besides}.new`;
+/** Numbers the temporary files. It starts again with every run, so that files left by a killed run are overwritten. */
+let besideCount = 0;
+const besideOf = (path: string) => `${path}.${++besideCount}.new`;
 
-/** A short text is on the disk sooner than a long one: without turns the older could replace the newer. */
-const turns = new Turns();
+/** Queues the writes to the same file. Otherwise a long text, which takes longer, could replace a newer short one. */
+const turns = new KeyedQueue();
 
 export function writeWhole(path: string, data: FileContent): Promise<void> {
-  return turns.take(path, async () => {
+  return turns.run(path, async () => {
     const beside = besideOf(path);
     try {
       await writeDurably(beside, data);

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { decodedBase64 } from './base64';
 
-test('a large text in lines becomes the bytes that it stands for, as often as it is asked', () => {
+test('decodedBase64 decodes a large text with line breaks, and can be iterated more than once', () => {
   const bytes = randomBytes(2_500_001);
   const lines = bytes.toString('base64').replace(/.{76}/g, '$&\r\n');
   const decoded = decodedBase64(lines);

@@ -1,11 +1,11 @@
 const PIECE = 1024 * 1024;
 const FOREIGN = /[^\w+/-]+/g;
 
-/** What a Base64 text stands for, piece by piece: whoever writes a large one lets others have their turn in between. */
+/** Decodes a Base64 text piece by piece, so that a caller can let other work run between the pieces of a large one. */
 export function decodedBase64(text: string): Iterable<Uint8Array> {
   return {
     *[Symbol.iterator]() {
-      // Four letters are three bytes; line breaks and the like are none.
+      // Four letters stand for three bytes. Line breaks and the like are skipped.
       let rest = '';
       for (let start = 0; start < text.length; start += PIECE) {
         const letters = rest + text.slice(start, start + PIECE).replace(FOREIGN, '');

@@ -27,6 +27,6 @@ test.each([
   [{ PROCESSOR_ARCHITECTURE: 'AMD64' }, 'ia32', 'x64'],
   [{}, 'x64', 'x64'],
   [{ PROCESSOR_ARCHITECTURE: 'x86' }, 'ia32', 'ia32'],
-])('with %j and a client for %s, Windows is %s', (environment, arch, expected) => {
+])('with the environment %j and a client built for %s, Windows is %s', (environment, arch, expected) => {
   expect(getWindowsArch(environment, arch)).toBe(expected);
 });

@@ -37,7 +37,7 @@ export const { isMac, isWindows, isXP, isVista, isWin7, isWin8, isWin10, isWin11
 /** A run from a checkout. */
 export const isDev = !application.isPackaged;
 
-/** Where this run has read its configuration, for those who write a new one. */
+/** Path of the configuration file that this run has read, for callers that write a new one. */
 export const getConfigPath = (): string => RUNTIME_CONFIG_PATH;
 
 /** "win11", "win10", "Mac14.2.1" ... */
@@ -55,7 +55,7 @@ export function getOSVersion(system = flags, osRelease = release()): string {
   return names.find(([applies]) => applies)?.[1] ?? `win${osRelease}`;
 }
 
-/** Of the system, also when the client is a 32-bit program on a 64-bit one. */
+/** The architecture of Windows itself, also when the client is a 32-bit program on 64-bit Windows. */
 export function getWindowsArch(environment = process.env, arch: string = process.arch): 'x64' | 'ia32' {
   const is64 =
     environment.PROCESSOR_ARCHITEW6432 === 'AMD64' ||
@@ -68,7 +68,7 @@ export const getSystemArch = (): string => (isWindows ? getWindowsArch() : proce
 
 let knownMacVersion = '';
 
-/** Asked of the system once, then known. */
+/** Asks the system once, and keeps the answer. */
 export function macVersion(): string {
   if (knownMacVersion) return knownMacVersion;
   try {

@@ -1,7 +1,7 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
-/** Of this process, now. The program is started without flags, and only a new context gets what a flag adds. */
+/** Collects this process's garbage now. Only contexts that are made after the flag was set have `gc`. */
 export function collectGarbage(): void {
   setFlagsFromString('--expose-gc');
   runInNewContext('gc')();

@@ -25,7 +25,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a new helper works on, however its forerunner has ended', async () => {
+test('a helper that follows a crashed one is not ended during a long task, only when it is idle', async () => {
   const helper = new Helper<{ digest(path: string): string }>(start);
   const lost = ['a', 'b', 'c'].map(path => helper.run('digest', path));
   children[0]!.emit('exit', 9);

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { Worker } from 'node:worker_threads';
 import { lineOf, RemoteTasks, type TaskHelp, type TaskTable } from './remote-tasks';
 
-/** It costs memory, so it ends when it has had nothing to do for this long. */
+/** Milliseconds without a task after which a helper is ended, because it costs memory. */
 const IDLE = 30_000;
 
 type Asked<Task extends TaskTable[string]> =
@@ -23,7 +23,7 @@ export class Helper<Tasks extends TaskTable> {
 
   constructor(private readonly start: () => ChildProcess | Worker) {}
 
-  /** Fails when the helper dies; the next task has a new one. */
+  /** Fails when the helper dies; the next task starts a new one. */
   async run<Name extends keyof Tasks & string>(
     task: Name,
     ...[request, help]: Asked<Tasks[Name]>
@@ -38,7 +38,7 @@ export class Helper<Tasks extends TaskTable> {
     }
   }
 
-  /** Tasks that are still under way fail. */
+  /** Ends the helper. Tasks that are still running fail. */
   end(): void {
     clearTimeout(this.idle);
     const { helper } = this.running ?? {};
@@ -48,7 +48,10 @@ export class Helper<Tasks extends TaskTable> {
     else helper.kill();
   }
 
-  /** Tasks of a helper that has died come here as well: by then the next helper may be running, and is not idle. */
+  /**
+   * Ends the helper after a while, if it is idle. Tasks of a helper that has died call this too, when the next helper
+   * may already be busy.
+   */
   private restSoon(): void {
     clearTimeout(this.idle);
     if (this.running?.tasks.isIdle) this.idle = setTimeout(() => this.end(), IDLE).unref();

@@ -1,15 +1,15 @@
-/** Has work on the same thing done one after the other, in the order it was asked for; a failure ends only its own. */
-export class Turns {
+/** Runs work with the same key one after the other, in the order of the calls. A failure doesn't affect the next one. */
+export class KeyedQueue {
   private readonly last = new Map<string, Promise<unknown>>();
 
-  async take<T>(name: string, work: () => Promise<T>): Promise<T> {
-    const before = this.last.get(name) ?? Promise.resolve();
+  async run<T>(key: string, work: () => Promise<T>): Promise<T> {
+    const before = this.last.get(key) ?? Promise.resolve();
     const turn = before.catch(() => {}).then(work);
-    this.last.set(name, turn);
+    this.last.set(key, turn);
     try {
       return await turn;
     } finally {
-      if (this.last.get(name) === turn) this.last.delete(name);
+      if (this.last.get(key) === turn) this.last.delete(key);
     }
   }
 }

@@ -10,7 +10,7 @@ export function pending<T = void>(): Pending<T> {
   const promise = new Promise<T>((resolve, reject) => {
     ends = { resolve, reject };
   });
-  // Whoever waits hears of a failure; not everyone waits.
+  // A failure that nobody awaits is no error (no unhandled rejection).
   promise.catch(() => {});
   return { promise, ...ends };
 }

@@ -2,7 +2,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { messageOf } from './failures';
 
-/** Threads and their ports are such lines; the ends of a process are made into one by `lineOf`. */
+/**
+ * A connection to another process or thread. Threads and their ports have this form; `lineOf` gives it to processes.
+ */
 export interface Line {
   postMessage(message: unknown): void;
   // biome-ignore lint/suspicious/noExplicitAny: only the two ends know what they send.
@@ -16,7 +18,7 @@ export const lineOf = (end: ChildProcess | NodeJS.Process): Line => ({
 });
 
 export interface TaskHelp<Report = unknown> {
-  /** Reaches who has asked, before the answer. */
+  /** Sends the caller a report while the task is still running. */
   report(value: Report): void;
   signal: AbortSignal;
 }
@@ -49,7 +51,7 @@ export class RemoteTasks<Tasks extends TaskTable> {
     return this.waiting.size === 0;
   }
 
-  /** A failure keeps its own fields on the way, not its class. */
+  /** Runs a task at the other end. If it fails, the error arrives with its own fields, but not with its class. */
   async run<Name extends keyof Tasks & string>(
     task: Name,
     request: RequestOf<Tasks[Name]>,
@@ -70,7 +72,7 @@ export class RemoteTasks<Tasks extends TaskTable> {
     }
   }
 
-  /** The other end has gone. */
+  /** Rejects all running tasks, for when the other end has gone. */
   failAll(error: Error): void {
     for (const { reject } of [...this.waiting.values()]) reject(error);
   }
@@ -84,7 +86,7 @@ export class RemoteTasks<Tasks extends TaskTable> {
   }
 }
 
-/** The other end: does what it is asked. */
+/** The other end of `RemoteTasks`: runs the tasks and sends their answers. */
 export function serveTasks(line: Line, tasks: TaskTable): void {
   const running = new Map<number, AbortController>();
   line.on('message', async (order: Order) => {

@@ -10,7 +10,7 @@ test.each([
   [2, 2],
   [5, 5],
   [10, 5],
-])('a pool of %i has %i of five tasks under way at most', async (limit, most) => {
+])('a pool with the limit %i runs at most %i of five tasks at once', async (limit, most) => {
   let running = 0;
   let peak = 0;
   const work = async (item: string, _items: readonly string[], position: number) => {

@@ -11,7 +11,7 @@ export async function asyncPool<Item, Result>(
     results.push(result);
     if (limit > items.length) continue;
     const done: Promise<unknown> = result.then(() => running.delete(done));
-    // Whoever waits for the results hears of a failure; this copy may have nobody.
+    // The caller hears of a failure through `results`. Here it would be an unhandled rejection as well.
     done.catch(() => {});
     running.add(done);
     if (running.size >= limit) await Promise.race(running);
@@ -34,7 +34,7 @@ export class AsyncSeriesTask {
     this.queue.push({ name, work });
   }
 
-  /** False at once while a run is under way: it takes up what has been added since. */
+  /** Answers false at once if a run is under way already: that run also does the tasks that were added since. */
   async run(): Promise<boolean> {
     if (this.isRunning) return false;
     this.isRunning = true;
@@ -54,7 +54,10 @@ export class AsyncSeriesTask {
 
 type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boolean>;
 
-/** Repeats a step until it answers true. Its caller knows the outcome by other means: the answer is always true. */
+/**
+ * Repeats a step until it answers true, gives up or has had all its attempts. The result is true in any case: callers
+ * learn by other means how it went.
+ */
 export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): Promise<true> {
   let reason: unknown = new Error('max retry done');
   let givenUp = false;

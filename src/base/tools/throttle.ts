@@ -1,6 +1,6 @@
 export interface Throttled<Value> {
   (value: Value): void;
-  /** Drops what waits. */
+  /** Drops the value that waits to be passed on. */
   cancel(): void;
 }
 

@@ -52,13 +52,13 @@ test.each([
   ['https://a.com/x', `https://a.com/x?${flag}`],
   ['https://a.com/x?sign=a~b%7e+c&empty', `https://a.com/x?sign=a~b%7e+c&empty&${flag}`],
   ['https://a.com/x#?top', `https://a.com/x?${flag}#?top`],
-])('%s is marked and unmarked without another change', (plain, marked) => {
+])('the ignore flag is added to %s and removed again without any other change', (plain, marked) => {
   expect(addURLIgnoreArg(plain)).toBe(marked);
   expect(addURLIgnoreArg(marked)).toBe(marked);
   expect(removeURLIgnoreArg(marked)).toBe(plain);
 });
 
-test('a mark between two parameters goes without a trace, and what is no address stays', () => {
+test('the ignore flag is removed from between two parameters, and a text that is no address stays unchanged', () => {
   expect(removeURLIgnoreArg(`https://a.com/?a=1&${flag}&b=2`)).toBe('https://a.com/?a=1&b=2');
   expect([addURLIgnoreArg('no address'), removeURLIgnoreArg(`no ${flag}`)]).toEqual([
     'no address',

@@ -30,7 +30,7 @@ export const fillFileProtocol = (path: string) =>
 
 const IGNORE_ARG = `${IGNORE_CLOUD_MATCH}=1`;
 
-/** Throws for what is no address. */
+/** Throws when the text is not an address. */
 const checked = (url: string) => new URL(url) && url;
 
 /** Changes the query's pairs and leaves every other byte alone: addresses may be signed. */

@@ -7,7 +7,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { type ExitRoomType, IAPMToolPointName, IEntryEnum, LocalDataKey } from '../../vocabulary';
 
-/** Listeners of the announcement have this long before the client ends. */
+/** Milliseconds that listeners of APP_QUIT have before the client ends. */
 const QUIT_DELAY = 200;
 
 export const enterClass = (request: unknown[]): void => entryHandle(IEntryEnum.GoClassRoomEntry, request);

@@ -10,7 +10,7 @@ export interface SystemVersion {
   versionName: unknown;
 }
 
-/** What has been collected in this run, else what an earlier one has stored; nothing when there is neither. */
+/** The operating system's version, from this run or else as stored by an earlier one. Undefined if neither knows it. */
 export function systemVersion(): SystemVersion | undefined {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
   const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
@@ -21,7 +21,7 @@ export function systemVersion(): SystemVersion | undefined {
   };
 }
 
-/** Measures the way to the courseware, then to the service's site. The figures go out with later health reports. */
+/** Pings the courseware's server, then the service's site. Later health reports contain the results. */
 export async function pingService() {
   const courseware = await healthInstance.ping(endpoints.pingCourseware);
   appState.setState(STATE.PERFORMANCE.PING_CDN_PKT_LOSS, courseware.lost);

@@ -1,4 +1,4 @@
-/** Methods that mean the same to pages of both kinds. */
+/** Methods that isolated pages and pages without isolation have in common. */
 
 import { IpcLog } from '../../base/log/logger';
 import { qelLocalStorage } from '../../base/store/local-storage';
@@ -49,7 +49,7 @@ async function askExerciseBook(name: ExerciseBookMethod, page: Page, params: unk
 }
 const onlyLogged: PageMethod = () => {};
 
-/** Both kinds of pages get the same answer; the log tells of it in other words. */
+/** Maximises or restores the window. `log` writes a line whose text differs between the two kinds of pages. */
 export const maximizing =
   (log: (isMaximized: boolean, id: number) => void): PageMethod =>
   call => {
@@ -67,7 +67,7 @@ export const tinting =
     await window.page.executeJavaScript(flag === 1 ? showTintText(color.join(','), seconds) : hideTintText());
   };
 
-/** Known to the two kinds of pages by names that differ in one blank. */
+/** Pages without isolation call this by a name with a trailing space, isolated pages by the name without it. */
 export const appDataFolder: PageMethod = call =>
   call.answer('RetGetAppDataTemDirectory', { name: 'RetGetAppDataTemDirectory', path: APP_DATA_PATH });
 
@@ -81,6 +81,7 @@ export const commonMethods = {
   SetMaxSize: ({ window, args }) => window.setMaximumSize(...readSize(readRecord(args[0]), LARGEST)),
   SetMinSize: ({ window, args }) => window.setMinimumSize(...readSize(readRecord(args[0]), NORMAL_SIZE)),
   ErrorExit: ({ window }) => window.close(),
+  /** Leaves an error page, whatever the name says: nothing is loaded again. */
   ErrorRefresh: ({ event, window }) => goBackOrClose(event.page, window),
   setBrowserWindowResetZoom: () => {
     const home = windowAdapter.beforeClassMainWindow();
@@ -112,7 +113,7 @@ export const commonMethods = {
   // student and class
   LogOut: ({ window }) => {
     handleLogout();
-    // Without a network, nobody else on this computer is to see the student's lessons.
+    // The page without a network shows this snapshot, which must no longer contain the student's lessons.
     takeStorageSnapshot(window.page);
   },
   GetCourseCloudReqCtrl: call =>
@@ -163,7 +164,7 @@ export const commonMethods = {
   exerciseBookRemoveTid: forExerciseBook('exerciseBookRemoveTid'),
   exerciseBookCloseCocos: forExerciseBook('exerciseBookCloseCocos'),
   closeAllExerciseBook: forExerciseBook('closeAllExerciseBook'),
-  /** Told that the page asks for the reset. */
+  /** `true` means that a page has asked for the reset. */
   exerciseBookCocosReset: async ({ event }) => {
     await askExerciseBook('exerciseBookCocosReset', event.page, true);
   },

@@ -1,4 +1,7 @@
-/** Calls of pages without isolation: one channel, the method named in the message, answers that carry the asker. */
+/**
+ * Serves the calls of pages without isolation. They all use one channel: a message names the method, and an answer
+ * names the asking window.
+ */
 import { actionReport } from '../../monitoring/reports/reports';
 import { mayAsk } from '../../network/rights';
 import { windows } from '../../shell';
@@ -45,11 +48,11 @@ function createCall(event: MessageEvent, asker: number | string, args: unknown[]
     get window() {
       const window = getListenerWindow(asker);
       if (!window) throw new Error(`no window ${asker}`);
-      if (window !== event.window && !mayAsk({ deed: 'acting' }, `window ${asker}`, event))
+      if (window !== event.window && !mayAsk({ action: 'acting' }, `window ${asker}`, event))
         throw new Error(`window ${asker} is not the asking page's`);
       return window;
     },
-    // Shared data is stored again as it was read: what it would be given here would stay in it.
+    // Shared data gets no `fromid`: pages may store it again as they have read it, and the id would stay in it.
     answer: (name, value) =>
       event.reply(name, name === 'ReQuerySharedData' ? value : AssignCallBackData(asker, value)),
   };
@@ -61,7 +64,7 @@ export function getListenerWindow(key: number | string): Window | undefined {
   return key ? windows.all().find(window => window.page.url.includes(key)) : undefined;
 }
 
-/** The page knows its own answers by `fromid`; a plain value has no place for it. */
+/** Adds `fromid`, by which a page recognises its own answers. Values that aren't records stay as they are. */
 export function AssignCallBackData(fromid: number | string, value: unknown): unknown {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
   return { ...value, fromid };

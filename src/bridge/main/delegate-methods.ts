@@ -3,7 +3,7 @@
 import { unlink } from 'node:fs/promises';
 import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
-import { pathStrFormat } from '../../base/tools/paths';
+import { pathStrFormat } from '../../base/tools/path-format';
 import { getAllPathConfig, runtimeConfig } from '../../config';
 import { lookForHome } from '../../home/home-page';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
@@ -17,12 +17,12 @@ import { openTarget, showTarget } from './desktop-actions';
 import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolders, savePicture, saveScreenShot } from './pictures';
-import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs';
+import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-for-pages';
 import { shareData } from './stored-for-pages';
 
 type StartMethod = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
 
-/** Such pages are told "true" whatever became of the program. */
+/** Starts a program. Pages without isolation get the answer true even if it couldn't be started. */
 const starting =
   (name: StartMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
   async call => {
@@ -98,7 +98,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     );
     call.answer('RetSavePic', { isSaveSuccess: errMsg === '', errMsg });
   },
-  /** A picture that isn't there is a failure, and a folder isn't deleted. */
+  /** Fails for a picture that doesn't exist, and for a folder. */
   DeletePic: async call => {
     await unlink(pathStrFormat(readText(call.args[0])));
     call.answer('RetDeletePic', { isDeleteSuccess: 0 });
@@ -116,7 +116,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
   OpenUrl: async call => {
     const address = readText(call.args[0]);
     await showTarget(call.event, address, /http/).catch(error => IpcLog.error('v1', 'OpenUrl', error));
-    // Whatever became of it: such pages wait for this answer and know no other.
+    // Answer true even after a failure: pages without isolation wait for this answer, and know no other.
     call.answer('RetOpenUrl', { isOpenUrlSuccess: true });
   },
   PCTrySpawn: starting('PCTrySpawn', trySpawn),

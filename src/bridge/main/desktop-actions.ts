@@ -3,9 +3,9 @@ import { mayAsk } from '../../network/rights';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 
-/** Frames within a page may show the student a web page too; files and other addresses can start programs. */
+/** Any frame may open a web page. Files and other addresses can start programs, so they need the right "acting". */
 const mayOpen = (event: MessageEvent, target: string): boolean =>
-  /^https?:\/\//i.test(target) || mayAsk({ deed: 'acting' }, 'open', event);
+  /^https?:\/\//i.test(target) || mayAsk({ action: 'acting' }, 'open', event);
 
 /** A web address opens in the browser, a file or folder with its own application. */
 export async function openTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {

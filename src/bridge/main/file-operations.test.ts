@@ -17,7 +17,7 @@ beforeEach(() => {
   return () => rmSync(folder, { recursive: true });
 });
 
-test('the two kinds of pages write one text in two forms, each into a folder that is made for it', async () => {
+test('isolated pages write text as JSON, others write it unchanged; both get missing folders created', async () => {
   const [one, other] = [join(folder, 'a/one'), join(folder, 'b/other')];
   expect(await isolatedFileOperations.writeFile({ path: one, content: 'ab' })).toEqual({
     result: true,
@@ -53,7 +53,7 @@ test.each<[keyof typeof isolatedFileOperations, unknown, unknown]>([
   ['listDir', { name: 'listDir', data: [] }, { name: 'listDir', data: [] }],
   ['exists', { result: false }, { name: 'exists', data: { result: false } }],
   ['setDir', { code: 500, name: 'setDir', data: {} }, { code: 500, name: 'setDir', data: {} }],
-])('%s of something that is not there answers a record', async (method, isolated, bus) => {
+])('%s answers with a record if the path does not exist', async (method, isolated, bus) => {
   const params = { path: join(folder, 'none') };
   expect(await isolatedFileOperations[method](params)).toEqual(isolated);
   expect(await busFileOperations[method](params)).toMatchObject(bus as object);
@@ -80,7 +80,7 @@ test("a file's address and a path with backslashes are read like its path", asyn
   }
 });
 
-test('the downloaded lessons of one student, with what their pages have stored', async () => {
+test('getLectureTotalCache lists the downloaded lessons of one student, with the data stored by pages', async () => {
   const lesson = { id: '7', type: 1, current: 3, extInfo: { name: '分数', id: 'older' } };
   localData.set('OFFLINE_CACHE_DATA', { u1: { 7: lesson } });
   expect(await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' })).toMatchObject({
@@ -94,7 +94,7 @@ test('the downloaded lessons of one student, with what their pages have stored',
   }
 });
 
-test('a lesson that has lost a part of its film since it came counts as one that failed', async () => {
+test('a downloaded lesson is listed as failed when a segment of its film is missing', async () => {
   const path = join(folder, 'film.m3u8');
   writeFileSync(path, '#EXTM3U\n#EXTINF:5,\nseg-1.ts\n#EXTINF:5,\nseg-2.ts\n#EXT-X-ENDLIST\n');
   for (const name of ['seg-1.ts', 'seg-2.ts']) writeFileSync(join(folder, name), 'film');

@@ -7,11 +7,11 @@ import { join } from 'node:path';
 import { filePathManager } from '../../base/files/file-paths';
 import { freeMegabytes } from '../../base/files/file-utils';
 import { FileManagerLog } from '../../base/log/logger';
-import { pathStrFormat } from '../../base/tools/paths';
+import { pathStrFormat } from '../../base/tools/path-format';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
 import { getOfflineDataFromLocalData } from '../../courseware/offline/lesson-store';
 import { isComplete } from '../../courseware/offline/playable-playlist';
-import { removeLessons } from '../../home/downloaded-lessons';
+import { removeLessons } from '../../home/lesson-downloads';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
@@ -20,7 +20,7 @@ import { dir, exists, fileDelete, fileReader, fileWriter, listDir, namesIn } fro
 type FileAnswer = Record<string, unknown>;
 type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
 
-/** {code 200, name, data}, or the same with code 500 and what stands for the data. */
+/** Resolves to {code: 200, name, data} with the result of `work`. After a failure: code 500, and `onFailure` as data. */
 async function coded(name: FILE_METHOD, onFailure: unknown, work: () => unknown): Promise<FileAnswer> {
   try {
     return { code: 200, name, data: await work() };
@@ -118,7 +118,7 @@ async function chooseFolder(title: string, path: string): Promise<string | undef
   return filePaths[0];
 }
 
-/** What the service has said of each lesson, and over it what the client knows. */
+/** The student's downloaded lessons. Each record has the service's data, overridden by what the client knows. */
 function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
   const lessons = Object.values(getOfflineDataFromLocalData(uid));
   return Promise.all(
@@ -130,7 +130,7 @@ function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
   );
 }
 
-/** A lesson that was whole and is no longer counts as one that failed: what is missing can be fetched again. */
+/** A finished lesson that has lost files since counts as failed, so that the missing files can be fetched again. */
 async function statusOf({ status, path }: OfflineLectureRecord): Promise<ILectureDownloadListStatus> {
   const { FINISH, ERROR } = ILectureDownloadListStatus;
   return status === FINISH && !(await isComplete(path)) ? ERROR : status;

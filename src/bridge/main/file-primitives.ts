@@ -7,7 +7,7 @@ import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FileKind } from '../../base/files/file-system';
 import { messageOf } from '../../base/tools/failures';
-import { pathStrFormat } from '../../base/tools/paths';
+import { pathStrFormat } from '../../base/tools/path-format';
 import { rm } from '../../shell/tools/held-files';
 
 export interface FolderEntry {
@@ -19,7 +19,7 @@ export interface FolderEntry {
 }
 
 /** Fails for an empty path, which would mean the folder that the client runs in. */
-function local(path: string): string {
+function requirePath(path: string): string {
   if (!path || typeof path !== 'string') throw new TypeError('a path was expected');
   return pathStrFormat(path);
 }
@@ -27,7 +27,7 @@ function local(path: string): string {
 export async function fileReader(path: string, options?: { encoding?: BufferEncoding } | null) {
   if (!path) return { status: 1, message: 'filePath not found', content: '' };
   try {
-    const content = await readFile(local(path.replaceAll('\\', '/')), {
+    const content = await readFile(requirePath(path.replaceAll('\\', '/')), {
       encoding: options?.encoding ?? 'utf8',
     });
     return { status: 0, message: '', content };
@@ -43,8 +43,8 @@ export async function fileWriter(
   options?: { encoding?: BufferEncoding },
 ) {
   try {
-    await mkdir(dirname(local(path)), { recursive: true });
-    await writeFile(local(path), content, options);
+    await mkdir(dirname(requirePath(path)), { recursive: true });
+    await writeFile(requirePath(path), content, options);
     return { result: true, message: '' };
   } catch (error) {
     return { result: false, message: messageOf(error) };
@@ -54,7 +54,7 @@ export async function fileWriter(
 /** A file, or a folder with all that is in it. */
 export async function fileDelete(path: string) {
   try {
-    await rm(local(path), { recursive: true, force: true });
+    await rm(requirePath(path), { recursive: true, force: true });
     return { result: true, path };
   } catch (err) {
     return { result: false, path, err: messageOf(err) };
@@ -70,7 +70,7 @@ export async function exists(path: string, options?: { type?: FileKind } | null)
 
 async function kindOf(path: string): Promise<FileKind | false> {
   try {
-    const found = await stat(local(path));
+    const found = await stat(requirePath(path));
     if (found.isFile()) return 'file';
     return found.isDirectory() ? 'dir' : 'other';
   } catch {
@@ -80,8 +80,8 @@ async function kindOf(path: string): Promise<FileKind | false> {
 
 export async function dir(path: string, options?: { empty?: boolean; mode?: number } | null) {
   try {
-    await mkdir(local(path), { recursive: true, mode: options?.mode });
-    if (options?.empty) await clear(local(path));
+    await mkdir(requirePath(path), { recursive: true, mode: options?.mode });
+    if (options?.empty) await clear(requirePath(path));
     return { result: true };
   } catch (err) {
     return { result: false, err: messageOf(err) };
@@ -94,7 +94,7 @@ async function clear(folder: string): Promise<void> {
   await Promise.all(names.map(name => rm(join(folder, name), { recursive: true, force: true })));
 }
 
-/** Names alone, without sizes: what lies below a lesson's folder takes long to read. */
+/** The names in a folder. Faster than `listDir`, which has to read everything below a lesson's folder for its sizes. */
 export const namesIn = async (path: string): Promise<string[]> =>
   path ? readdir(pathStrFormat(path)).catch(() => []) : [];
 

@@ -5,7 +5,7 @@ import { protocolConvert } from '../../network';
 import type { TextReading, V2HandleResult } from '../../vocabulary/contracts/second-generation';
 import { fileReader, namesIn } from './file-primitives';
 
-/** The names of what lies in a folder that a page knows by an address. */
+/** Lists the names in a folder. The page names the folder by its address. */
 export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
   try {
     const names = await namesIn(address && protocolConvert._convert2filepath(address));
@@ -16,7 +16,7 @@ export async function listAssets(address: string): Promise<{ path: string; child
   }
 }
 
-/** `funcName` is the name by which the page has asked. Also a failure has a content, an empty one. */
+/** `funcName` is the name by which the page has asked. After a failure `content` is empty. */
 export async function readForPage(
   funcName: string,
   { filePath, opts }: TextReading,

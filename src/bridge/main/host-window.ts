@@ -1,8 +1,8 @@
-/** What a page has of the window it lies in: it can close it, and hears when it is shown and hidden. */
+/** Lets a page close the window that it lies in, and tells the page when the window is shown and hidden. */
 import { windowAdapter } from '../../home/home-windows';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
-import type { Told } from '../../vocabulary/contracts/channel';
+import type { PushTarget } from '../../vocabulary/contracts/channel';
 import { type HostWindowPushes, hostWindowMessages } from '../../vocabulary/contracts/first-generation';
 
 export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
@@ -13,7 +13,8 @@ export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
 }
 
 const following = new WeakSet<Page>();
-const tell = (page: Told<HostWindowPushes>, happened: 'show' | 'hide') => page.send('bwEvent', happened);
+const tell = (page: PushTarget<HostWindowPushes>, happened: 'show' | 'hide') =>
+  page.send('bwEvent', happened);
 
 function follow({ page, window }: MessageEvent): void {
   // The home window tells its own page by itself.

@@ -8,9 +8,9 @@ import { refuseHiddenNearby } from '../../network/nearby';
 import { decodePicture } from './pictures';
 
 export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
-const UPLOAD_TIME_LIMIT = 10_000;
+const UPLOAD_TIME_LIMIT_MS = 10_000;
 
-/** Answers the parsed response; fails when there is none. Pages send a finished text or the fields. */
+/** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
 export async function postForm(url: string, params: unknown): Promise<unknown> {
   const body = isObject(params) ? (params as Fields) : String(params ?? '');
   await refuseHiddenNearby(url);
@@ -27,7 +27,7 @@ export async function uploadFile(path: string, fileType: unknown): Promise<unkno
       filename: 'file',
       file: await openAsBlob(path),
     },
-    UPLOAD_TIME_LIMIT,
+    UPLOAD_TIME_LIMIT_MS,
   );
 }
 

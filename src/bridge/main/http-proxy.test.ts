@@ -8,7 +8,7 @@ vi.mock('../../base/http/net-request');
 const answer = (body: string) =>
   vi.mocked(netRequest).mockResolvedValue({ json: async () => JSON.parse(body) } as never);
 
-test('the page chooses method and fields, but not the form of the body', async () => {
+test('a page sets the method, the parameters and headers of its request, but not its content type', async () => {
   answer('{"errNo":7}');
   const headers = { 'Content-Type': 'text/plain', mine: '1' };
   const request = { url: '/a', type: 'put', params: { a: 1 }, headers };
@@ -23,7 +23,7 @@ test('the page chooses method and fields, but not the form of the body', async (
   expect(netRequest).toHaveBeenLastCalledWith('/a', expect.objectContaining({ query: { a: 1 } }));
 });
 
-test('every failure of a request is an answer', async () => {
+test('a failed request is answered with an error number instead of a rejection', async () => {
   answer('<html>');
   const arg = { url: '/a', params: '{"a":1}' };
   expect(await proxyForm('EV2HttpRequest', arg)).toMatchObject({

@@ -1,4 +1,4 @@
-/** Requests to the service that pages leave to the main process. Every failure is an answer. */
+/** Requests to the service that pages leave to the main process. A failure is returned as an answer, never thrown. */
 import { netRequest } from '../../base/http/net-request';
 import { IpcLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
@@ -8,14 +8,14 @@ import { refuseHiddenNearby } from '../../network/nearby';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
 import { FORM_TYPE, postForm } from './http-for-pages';
 
-const parsed = (value: unknown) => (typeof value === 'string' ? JSON.parse(value) : value);
+const parseIfText = (value: unknown) => (typeof value === 'string' ? JSON.parse(value) : value);
 
 /** `funcName` is the name by which the page has asked. */
 export async function proxyForm(funcName: string, arg: ProxiedForm) {
   const answered = { funcName, arg };
   try {
     IpcLog.info(funcName, arg.url);
-    const data = await postForm(arg.url, parsed(arg.params));
+    const data = await postForm(arg.url, parseIfText(arg.params));
     const { errNo } = data as { errNo?: unknown };
     return { ...answered, errNo: 0, errMsg: 'success', data: { errorTips: '', errNo, data } };
   } catch (error) {

@@ -21,7 +21,7 @@ import { fileDelete } from './file-primitives';
 import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { savePicture, saveScreenShot } from './pictures';
-import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs';
+import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-for-pages';
 import { shareData } from './stored-for-pages';
 
 const starting =
@@ -29,7 +29,7 @@ const starting =
   async call =>
     call.answer(answer, (await run(call.args[0])).status === 0);
 
-/** Known, but these pages use other ways for what the names promise. */
+/** For methods whose calls are only logged. Isolated pages use other channels for what these names promise. */
 const onlyLogged: PageMethod = () => {};
 
 export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {

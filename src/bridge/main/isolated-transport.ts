@@ -13,7 +13,7 @@ import { isolatedMethods } from './isolated-methods';
 import { type PageCall, type PageMethod, waitsForAnswer, withoutCallbackRecord } from './page-call';
 import { runMethod } from './run-method';
 
-/** Run also when the page waits for an answer on the same channel. */
+/** Methods that run even if the page passes a callback. The other methods then only send the page its arguments back. */
 const NEVER_ECHOED = new Set<string>([
   'OpenUrl',
   'IsGoclassRoom',

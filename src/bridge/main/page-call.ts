@@ -6,7 +6,7 @@ export interface PageCall {
   /** As the page gave them. */
   readonly args: readonly unknown[];
   readonly event: MessageEvent;
-  /** How the asking window is named; a number is its id. */
+  /** The asking window's id, or a part of its page's address. */
   readonly asker: number | string;
   /** The window that the call is about. Fails when there is none: such a call has no effect and no answer. */
   readonly window: Window;
@@ -16,7 +16,7 @@ export interface PageCall {
 /** A method answers through its call, or not at all. */
 export type PageMethod = (call: PageCall) => void | Promise<void>;
 
-/** A record, or the JSON text of one: pages send either. */
+/** A record, or the JSON text of one: pages send either. Throws for anything else. */
 export function readRecord(value: unknown): Record<string, unknown> {
   const record = typeof value === 'string' ? JSON.parse(value) : value;
   if (typeof record !== 'object' || record === null) throw new TypeError('a record was expected');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { cleanFolders } from './pictures';
 
-test('new folders lose what no folder may hold; folders that are there, and the file, keep their names', () => {
+test('special characters are removed from names of new folders, but not of existing folders and files', () => {
   const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
   const there = join(folder, 'j.doe');
   mkdirSync(there);

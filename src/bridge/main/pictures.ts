@@ -21,8 +21,8 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
 }
 
 /**
- * Older pages build folder names from lesson titles: what no new folder may hold is left out. Folders that are there
- * already keep their names, and so does the file.
+ * Removes characters that a folder's name can't contain, because older pages make folder names of lesson titles.
+ * Folders that exist already keep their names, and so does the file.
  */
 export function cleanFolders(path: string): string {
   const parts = path.replaceAll('\\', '/').split('/');

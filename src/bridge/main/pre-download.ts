@@ -1,4 +1,4 @@
-/** Courseware that pages have fetched ahead of class. The channels differ, the service behind them is one. */
+/** Lets pages start and stop downloads of courseware ahead of class. All channels lead to the same service. */
 import { type ComingLesson, comingLessons } from '../../courseware/coming-lessons';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';

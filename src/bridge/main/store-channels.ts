@@ -2,7 +2,7 @@ import { localData } from '../../base/store/local-data';
 import type { KeyValueStore } from '../../base/store/store-document';
 import { serve } from '../../network/serve-channels';
 import type { Messages, Page } from '../../shell/types';
-import type { Told } from '../../vocabulary/contracts/channel';
+import type { PushTarget } from '../../vocabulary/contracts/channel';
 import {
   type PageChange,
   type StorePushes,
@@ -17,7 +17,7 @@ export function serveStore(messages: Messages): void {
     'store-sync': (_event, request) => useStore(request, undefined),
     'store-async': (_event, request) => useStore(request, true),
     'store-follow': ({ page }) => {
-      // The question of a page that closes as it opens comes after its end.
+      // The request of a page that is closed while it opens may arrive after the page has gone.
       if (!followers.has(page) && !page.isDestroyed) {
         followers.add(page);
         page.once('destroyed', () => followers.delete(page));
@@ -31,7 +31,7 @@ export function serveStore(messages: Messages): void {
   });
 }
 
-const tell = (page: Told<StorePushes>, change: PageChange) => page.send('store-changed', change);
+const tell = (page: PushTarget<StorePushes>, change: PageChange) => page.send('store-changed', change);
 
 function useStore({ action, key, value }: StoreRequest, done: true | undefined): unknown {
   const store: KeyValueStore = localData;

@@ -5,11 +5,11 @@ import { LocalDataKey } from '../../vocabulary';
 import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 import { readRecord } from './page-call';
 
-/** A page file of such a name would take the place of settings. */
+/** False for the names of the client's own entries, which a page's file must not replace. */
 const isPageFile = (name: unknown): name is string =>
   typeof name === 'string' && name !== '' && !isClientsEntry(name);
 
-/** Files that are entries of the store. Answers what the page is told, or nothing. */
+/** Reads, writes or deletes a page's file, which is an entry of the store. Returns the answer for the page, if any. */
 export function usePageFile(argument: unknown): [DacetClientListenMethod, unknown] | undefined {
   const request = readRecord(argument);
   const { type, name } = request;

@@ -11,9 +11,9 @@ import { fileReader } from './file-primitives';
 import { pageData } from './stored-for-pages';
 
 interface Method {
-  /** Answers the data, or more of the response. */
+  /** Returns the response's data, or a whole `Response`. */
   run(params: Record<string, unknown>, event: MessageEvent): unknown;
-  /** What stands for the data after a failure; without it the page's request fails. */
+  /** The response's data after a failure. If it is left out, the page's request rejects instead. */
   onFailure?: unknown;
 }
 

@@ -27,7 +27,7 @@ export function readSize(
   return [Number(record.width) || defaults.width, Number(record.height) || defaults.height];
 }
 
-/** Leaves an error page: back to where the student came from, or out. A view leaves its window alone. */
+/** Leaves an error page: goes back if that is possible, otherwise closes the window. A view never closes its window. */
 export function goBackOrClose(page: Page, window: Window): void {
   const asking = page.kind === 'view' ? page : window.page;
   if (asking.canGoBack()) asking.goBack();

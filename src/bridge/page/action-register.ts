@@ -2,8 +2,8 @@
 export type PageAction = (...args: any[]) => void;
 
 /**
- * Functions of a page under the names of actions, for modules of one page that don't know each other. What a page hands
- * out as its `h5PluginAction` can be `callbackEmitter`.
+ * Registers functions of a page by the name of an action, so that modules of the page can call each other without an
+ * import. A page can hand out `callbackEmitter` as its `h5PluginAction`.
  */
 export const ActionRegister = {
   RegisterBody: new Map<string, PageAction[]>(),

@@ -1,4 +1,4 @@
-/** `BeforeClassBvManager`: the web pages that lie over the home page, as the home page and they themselves drive them. */
+/** `BeforeClassBvManager`: controls the web pages over the home page. The home page and these pages have it. */
 import type { PagePort } from '../../shell/page';
 import { BEFORE_CLASS_COCOS_ALIAS, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
@@ -20,7 +20,7 @@ export function createBeforeClassViews(port: PagePort) {
   const ask = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.invokeTo(MAIN, event, ...args);
   const tell = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.emitTo(MAIN, event, ...args);
 
-  /** By default only the newest function is kept. */
+  /** Listens to an event of the main process. With `isAlone`, the listener replaces all earlier ones. */
   const hearMain = (event: BEFORE_EVENT_NAME, listener: Listener, isAlone: boolean) => {
     if (isAlone) events.off(MAIN, event);
     events.on(MAIN, event, listener);
@@ -30,7 +30,7 @@ export function createBeforeClassViews(port: PagePort) {
     callbacks.removeCallback(id);
   };
 
-  // Pages may also hear the messages of the others as messages to their window.
+  // Other pages' messages are also posted to this page's own window, where it may listen for them.
   events.on(MAIN, BEFORE_EVENT_NAME.PASS_MESSAGE, message => postMessage(message, '*'));
 
   return {
@@ -74,7 +74,7 @@ export function createBeforeClassViews(port: PagePort) {
     },
     removeMessageListener: (id: string) => stopHearing(BEFORE_EVENT_NAME.PASS_MESSAGE, id),
 
-    /** Carries out plug-in actions of other pages, beside the home page. */
+    /** Lets this page carry out plug-in actions of other pages, as the home page does. */
     onTransferAction(actions: string[], handle: TransferHandler): string {
       mustBeFunction(handle);
       const hear = ({ action, params, cbKey, _sendFrom }: H5PluginActionMessage) => {

@@ -1,5 +1,5 @@
 import type { PagePort } from '../../shell/page';
-import type { Hears } from '../../vocabulary/contracts/channel';
+import type { PushSource } from '../../vocabulary/contracts/channel';
 import type { HostWindowPushes, hostWindowMessages } from '../../vocabulary/contracts/first-generation';
 import type { TypedPort } from './typed-port';
 
@@ -12,7 +12,7 @@ export interface HostWindow {
 
 type WindowPort = Pick<PagePort, 'windowId'> &
   Pick<TypedPort<typeof hostWindowMessages>, 'send'> &
-  Hears<HostWindowPushes>;
+  PushSource<HostWindowPushes>;
 
 export function createHostWindow(port: WindowPort): HostWindow {
   let isFollowing = false;

@@ -3,9 +3,9 @@ import type { PagePort } from '../../shell/page';
 import { BusEvent, TargetType } from '../../vocabulary/channels';
 import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow, type HostWindow } from './current-window';
-import { DownloadedLessons, type DownloadReply } from './downloaded-lessons';
 import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { createFileManager } from './file-manager';
+import { type DownloadReply, LessonDownloadRequests } from './lesson-download-requests';
 import { createMediaDevices } from './media/media-devices';
 import { type CallV3, createCallV3, createPageMethods, type PageMethods } from './page-methods';
 import { createPageStore, type PageStore } from './page-store';
@@ -85,7 +85,7 @@ export class DacetClient implements ClientIdentity {
     (this.methods[name] ?? this.methods.MethodNotFound)?.(...args);
   }
 
-  /** A function as last argument gets the first answer, for methods whose answer is named "Re" and the method. */
+  /** A function as last argument gets the first answer, if the answer's name is "Re" plus the method's name. */
   invokeMethodV2(name: string, ...args: unknown[]): void {
     const reply = typeof args.at(-1) === 'function' ? (args.pop() as Listener) : undefined;
     if (reply && this.methods[name]) this.once(`Re${name}`, reply);
@@ -116,7 +116,7 @@ export class DacetClient implements ClientIdentity {
 function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
   const channel = BusEvent.IpcLectureDownloadChannel;
   return class LectureDownloadManager {
-    private readonly downloads = new DownloadedLessons(
+    private readonly downloads = new LessonDownloadRequests(
       {
         send: (event, data) => bus.emit(channel, { event, data }, TO_MAIN_PROCESS),
         listen: listener => {

@@ -7,7 +7,7 @@ import type {
 } from '../../vocabulary/contracts/first-generation';
 import type { TypedPort } from './typed-port';
 
-/** Who sends, as the receivers are told. */
+/** Identifies the sender of an event to its receivers. */
 export interface ContainerIdentity {
   __container__: string;
   __containerId__: number | undefined;
@@ -18,8 +18,8 @@ export const TO_MAIN_PROCESS: EmitOptions = { targetType: TargetType.MAINPROCESS
 type EventListener = (data: unknown, extInfo: object) => void;
 
 /**
- * Hears an event from the client, and from other pages, which have a channel of their own: none can speak in the
- * client's place.
+ * Listens to an event from the client and from other pages. Events of pages come on a channel of their own, so that no
+ * page can pose as the client.
  */
 export function hearEvent(hear: (channel: string) => () => void, eventName: string): () => void {
   const stops = [eventName, eventOfPages(eventName)].map(hear);

@@ -39,7 +39,7 @@ export class PageEventsCenter extends EventsCenter {
       .catch(error => console.error(EVENTS_CENTER, String(eventName), error));
   }
 
-  /** One target and one event get the handler's result, more of either a list. */
+  /** Resolves to the handler's result, or to a list of results if there are several targets or events. */
   invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
     return this.port.request(EVENTS_CENTER, { type: 'RESPONSIVE', toName, eventName, payload });
   }

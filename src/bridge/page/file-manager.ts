@@ -17,7 +17,7 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
   const waiting = new Map<string, FileReply[]>();
   const keyOf = (event: unknown, options: FileRecord | undefined) => `${event}:${options?.type || ''}`;
 
-  // Only the first answer of a kind is awaited.
+  // An answer goes to all callers that wait for its kind. Later answers of that kind are ignored.
   bus.onClient(EVENT, pushed => {
     const answer = pushed as FileRecord;
     if (answer.name !== 'readFile' && answer.name !== 'listDir') {
@@ -36,12 +36,12 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
     console.log(`IpcFileManagerRender_start_{data: ${describe(request)}}`);
     bus.emit(EVENT, request, TO_MAIN_PROCESS);
   };
-  /** The page says with `type` which answer it waits for. */
+  /** An operation whose answer is recognised by the `type` that the page gives. */
   const byType =
     (event: FILE_METHOD): FileOperation =>
     (options, reply) =>
       ask(event, { ...options }, reply);
-  /** Every call waits for its own answer. */
+  /** An operation that gets a `type` of its own with every call, so that each call gets its own answer. */
   const byMoment =
     (event: FILE_METHOD): FileOperation =>
     (options, reply) =>

@@ -75,7 +75,7 @@ export function createGameAudio() {
     }
   }
 
-  /** A key that nobody has stops all sounds. */
+  /** Stops a sound, or all sounds if there is none with the given id or address. */
   async function closeAudio({ audioId, srcName = '' }: SoundParams): Promise<AudioRecord> {
     const key = audioId || srcName;
     const keys = playList.has(key) ? [key] : [...playList.keys()];

@@ -53,7 +53,7 @@ export function createGameClient(port: PagePort) {
   };
 }
 
-/** Everything that a game asks stands in its console, which the client keeps. A call that can't be sent is only logged. */
+/** Logs all calls of a game to its console, which the client records. A call that can't be sent is only logged. */
 function loggedPort(port: PagePort): PagePort {
   const logged =
     <Args extends [string, ...unknown[]], Answer>(operation: string, run: (...args: Args) => Answer) =>

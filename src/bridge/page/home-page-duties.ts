@@ -9,11 +9,11 @@ type Invoke = (method: string, ...args: unknown[]) => void;
 const ERROR_PAGE = 'chrome-error://chromewebdata/';
 const OFFLINE_HOME = 'new-front-win-client/';
 const USER_RECORD = 'win_student_userInfo';
-const GARBAGE_COLLECTION_INTERVAL = 2 * 60 * 1000;
+const GARBAGE_COLLECTION_INTERVAL_MS = 2 * 60 * 1000;
 
 /**
- * Where a page can't be loaded, the engine or the host shows an error page of its own; the client has a friendlier one.
- * In the window's own page the error page is kept out of sight until the client's page has come.
+ * Reports to the client that this page is an error page of the engine or the server, so that the client can show a
+ * friendlier one. In the window's own page the error page is hidden until the client's page has come.
  */
 export function reportFailedLoad(
   invoke: Invoke,
@@ -55,7 +55,7 @@ export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuesti
   }
 }
 
-/** Pictures of the online home page lie beside the offline one. */
+/** Makes the avatar's address a relative path, because the online home page's pictures also lie beside the offline one. */
 function withLocalAvatar(text: string): string {
   try {
     const user = JSON.parse(text);
@@ -66,9 +66,9 @@ function withLocalAvatar(text: string): string {
   }
 }
 
-export function collectGarbage(): void {
+export function collectGarbageRegularly(): void {
   const { gc } = globalThis as { gc?: () => void };
-  if (gc) setInterval(gc, GARBAGE_COLLECTION_INTERVAL);
+  if (gc) setInterval(gc, GARBAGE_COLLECTION_INTERVAL_MS);
 }
 
 /** The globals of a frame that a page and its frames have in common. */

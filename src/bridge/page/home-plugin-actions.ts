@@ -36,7 +36,7 @@ const { SEND, RETURN } = H5_PLUGIN_ACTION;
 export const ownViewName = ({ location }: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
   URL.canParse(location.href) ? (new URL(location.href).searchParams.get(BV_NAME) ?? undefined) : undefined;
 
-/** `isAnsweredOnce`: later answers to the same call are for nobody. */
+/** Asks the other pages to carry out an action. With `isAnsweredOnce`, `done` gets only the first answer. */
 export function sendPluginAction(
   events: Events,
   { pageId }: Pick<PagePort, 'pageId'>,
@@ -57,7 +57,7 @@ export function sendPluginAction(
   events.emitTo('*', SEND, { action, params, cbKey, ...(_sendFrom && { _sendFrom }) });
 }
 
-/** Each page plays its part: views forward, wherever their links have led them, and the home page answers. */
+/** Makes a view forward its plug-in actions, whatever page its links have led to, and the home page carry them out. */
 export function relayPluginActions(
   events: Events,
   port: Pick<PagePort, 'pageId' | 'windowId'>,
@@ -67,7 +67,7 @@ export function relayPluginActions(
   else forwardActions(events, port, page);
 }
 
-/** A view is a page of its own: its parent is itself, and it may have an entry already. */
+/** Adds `parent.h5PluginAction`. To a view's page, its parent is the page itself, which may have that function already. */
 function forwardActions(events: Events, port: Pick<PagePort, 'pageId'>, page: PluginPage): void {
   try {
     const parent = (page.parent ?? {}) as PluginPage;

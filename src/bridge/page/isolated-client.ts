@@ -12,8 +12,8 @@ import {
 } from '../../vocabulary/first-generation';
 import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow } from './current-window';
-import { DownloadedLessons, type DownloadReply } from './downloaded-lessons';
 import type { FileRecord, FileReply } from './file-manager';
+import { type DownloadReply, LessonDownloadRequests } from './lesson-download-requests';
 import { createMediaDevices } from './media/media-devices';
 import { createCallV3 } from './page-methods';
 import { createPageStore } from './page-store';
@@ -91,7 +91,7 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
         throw error;
       });
       if (!callback) return asked;
-      // What fails in the page's own function is told like any other error of the page.
+      // An error in the page's own function isn't caught, so that it is reported like any other error of the page.
       void asked.then(
         answer => reply(answer as FileRecord),
         () => {},
@@ -105,7 +105,7 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
 }
 
 function createIsolatedDownloads(port: Pick<PagePort, 'send' | 'on'>) {
-  const downloads = new DownloadedLessons(
+  const downloads = new LessonDownloadRequests(
     {
       send: (event, data) => port.send(encryptLectureMethod(event), { event, data }),
       listen: listener => {

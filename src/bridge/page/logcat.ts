@@ -1,4 +1,4 @@
-/** Courseware writes its log by this method: what a page's console says, the client keeps. */
+/** Writes a log record of courseware to the page's console, which the client records. */
 export function logcat(record: unknown): void {
   try {
     console.log(`【logcat action】 ${JSON.stringify(record)}`);

@@ -13,7 +13,7 @@ import type { TypedPort } from './typed-port';
 export type PageMethod = (...args: unknown[]) => void;
 export type PageMethods = Record<string, PageMethod>;
 
-/** What the page's console says before a call is sent; `bare` lines stand without the arguments. */
+/** Lines that are written to the page's console before a call is sent, with the call's arguments. */
 const CONSOLE_LINES: Partial<Record<DacetClientInvokeMethod, string>> = {
   IsNetWorkAlive: '在线离线',
   ReloadPage: 'ReloadPage重新加载页面',

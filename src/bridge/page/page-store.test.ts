@@ -3,7 +3,7 @@ import type { PagePort } from '../../shell/page';
 import type { StoreChange } from '../../vocabulary/contracts/store';
 import { createPageStore } from './page-store';
 
-test("a page's own write stays, also when another's earlier one arrives after it", () => {
+test("a page's own change is not overwritten by an earlier change of another page that arrives late", () => {
   const written: StoreChange[] = [];
   let tell = (_: StoreChange) => {};
   const port: Partial<PagePort> = {

@@ -4,7 +4,7 @@
  */
 import { type KeyValueStore, StoreDocument } from '../../base/store/store-document';
 import type { PagePort } from '../../shell/page';
-import type { Hears } from '../../vocabulary/contracts/channel';
+import type { PushSource } from '../../vocabulary/contracts/channel';
 import type {
   StoreChange,
   StorePushes,
@@ -20,7 +20,7 @@ export interface PageStore extends KeyValueStore {
   delAsync(key: string): Promise<unknown>;
 }
 
-type StorePort = Pick<PagePort, 'isRootFrame'> & TypedPort<typeof storeChannels> & Hears<StorePushes>;
+type StorePort = Pick<PagePort, 'isRootFrame'> & TypedPort<typeof storeChannels> & PushSource<StorePushes>;
 
 export function createPageStore(port: StorePort): PageStore {
   const { get, set, del } = port.isRootFrame ? mirror(port) : askedStore(port);
@@ -46,7 +46,8 @@ export function createPageStore(port: StorePort): PageStore {
 
 function mirror(port: StorePort): KeyValueStore {
   const copy = new StoreDocument(beginning(port));
-  // The main process has not met these yet: they come after every change that it announces meanwhile.
+  // Changes of this page that the main process hasn't confirmed. They are newer than any change that it announces
+  // meanwhile, so they are applied again after each of those.
   const underway = new Map<string, StoreChange>();
   let isReceiving = false;
 

@@ -1,10 +1,10 @@
-/** Plug-in actions that one page asks of another: what the home window and classrooms do alike. */
+/** Plug-in actions that one page asks of another: the part that the home window and classrooms have in common. */
 import { messageOf } from '../../base/tools/failures';
 
 export type Done = (result: unknown) => void;
 export type PluginAction = (action: string, params?: unknown, done?: Done) => unknown;
 
-/** Has the page do what another one asks for. An action may answer more than once. */
+/** Carries out an action for another page, by this page's own `h5PluginAction`. An action may answer more than once. */
 export function carryOut(
   page: { h5PluginAction?: PluginAction },
   { action, params }: { action: string; params: unknown },

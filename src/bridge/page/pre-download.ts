@@ -11,8 +11,8 @@ type Messages = typeof preDownloadMessages;
 type Table = { [Name in keyof Messages as `${BridgeVersion}_${Name}`]: Messages[Name] };
 
 /**
- * Courseware fetched ahead of class. Both generations of the host object have these methods, each on channels of its
- * own; methods that the table already has stay.
+ * Adds the methods that fetch courseware ahead of class, unless the table has them already. Both generations of the
+ * host object have them, each on channels of its own.
  */
 export function injectPreDownload(
   version: BridgeVersion,

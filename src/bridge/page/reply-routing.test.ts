@@ -18,7 +18,7 @@ function pageWithFrame({ windowId }: { windowId?: number } = {}) {
   return { top, child, on, push: (name: string, payload: unknown) => subscriptions.get(name)?.(payload) };
 }
 
-test('an answer goes to the frames that its asker stands for', () => {
+test('an answer reaches only the frames that its "fromid" names, by window id or by address', () => {
   const { top, child, push } = pageWithFrame({ windowId: 7 });
   const [inTop, inChild] = [vi.fn(), vi.fn()];
   top.add('RetMax', inTop);
@@ -32,7 +32,7 @@ test('an answer goes to the frames that its asker stands for', () => {
   expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
 });
 
-test('plain values carry no asker and reach everybody', () => {
+test('an answer that is a plain value reaches every listener', () => {
   const { top, push } = pageWithFrame();
   const listener = vi.fn();
   top.add('ReisPC', listener);
@@ -40,7 +40,7 @@ test('plain values carry no asker and reach everybody', () => {
   expect(listener).toHaveBeenCalledExactlyOnceWith(true);
 });
 
-test('a listener that fails keeps no other from its answer', () => {
+test('an answer still reaches the other listeners when one of them throws', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { top, child, push } = pageWithFrame({ windowId: 7 });
   child.add('RetMax', () => {
@@ -64,7 +64,7 @@ test('a listener that was added twice and removed once is called once; its name 
   expect(on).toHaveBeenCalledTimes(1);
 });
 
-test('a frame asks as its window, else as its host object says, else by its address', () => {
+test('a frame identifies itself by its window id, even if that is 0, and otherwise by its address', () => {
   const { top, child } = pageWithFrame({ windowId: 0 });
   expect(top.asker).toBe(0);
   expect(child.asker).toBe(CHILD);

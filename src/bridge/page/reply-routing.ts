@@ -8,7 +8,7 @@ import type { DacetClientListenMethod } from '../../vocabulary/first-generation'
 export type Listener = (payload: unknown) => void;
 type ListenerTable = Map<string, Listener[]>;
 
-/** The globals of a frame that take part. */
+/** The globals of a frame that the routing uses. */
 export interface FrameScope {
   location: { href: string };
   parent: unknown;
@@ -67,7 +67,7 @@ export class ReplyRouting {
     return this.scope.shell_frame_key;
   }
 
-  /** What a call carries so that its answer finds back. */
+  /** Identifies this frame in a call, so that the answer finds its way back. */
   get asker(): number | string {
     return this.scope.ele_winId ?? this.scope.DacetClient?.__browserWindowId__ ?? this.frameKey;
   }
@@ -116,7 +116,7 @@ export class ReplyRouting {
     return this.ofChildren.get(String(fromid))?.get(name);
   }
 
-  /** A frame of another site cannot reach its parent's globals and answers for itself. */
+  /** The parent frame's globals. Null for the top frame, and for a frame of another site, which can't reach them. */
   private parentScope(): FrameScope | null {
     if (this.port.isRootFrame) return null;
     const parent = this.scope.parent as FrameScope;

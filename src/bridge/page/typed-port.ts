@@ -1,22 +1,22 @@
 import type { PagePort } from '../../shell/page';
 import type { Unsubscribe } from '../../shell/types';
-import type { Channels, Given, Gotten, NamesOf } from '../../vocabulary/contracts/channel';
+import type { AnswerOf, ArgumentsOf, Channels, NamesOf } from '../../vocabulary/contracts/channel';
 
 /** The page's port, for the channels of one table. */
 export interface TypedPort<Table extends Channels> {
-  send<Name extends NamesOf<Table, 'message'>>(channel: Name, ...args: Given<Table[Name]>): void;
+  send<Name extends NamesOf<Table, 'message'>>(channel: Name, ...args: ArgumentsOf<Table[Name]>): void;
   request<Name extends NamesOf<Table, 'request'>>(
     channel: Name,
-    ...args: Given<Table[Name]>
-  ): Promise<Awaited<Gotten<Table[Name]>>>;
+    ...args: ArgumentsOf<Table[Name]>
+  ): Promise<Awaited<AnswerOf<Table[Name]>>>;
   requestSync<Name extends NamesOf<Table, 'question'>>(
     channel: Name,
-    ...args: Given<Table[Name]>
-  ): Gotten<Table[Name]>;
+    ...args: ArgumentsOf<Table[Name]>
+  ): AnswerOf<Table[Name]>;
   /** What the main process pushes back on a message's channel. */
   on<Name extends NamesOf<Table, 'message'>>(
     channel: Name,
-    listener: (value: Gotten<Table[Name]>) => void,
+    listener: (value: AnswerOf<Table[Name]>) => void,
   ): Unsubscribe;
 }
 

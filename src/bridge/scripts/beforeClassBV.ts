@@ -1,4 +1,4 @@
-/** A game over the home page. All it sees of this script is the one object. */
+/** A game over the home page. It is isolated, and sees only the object `EV2Client` of this script. */
 import { port } from '../../shell/page';
 import { createGameClient } from '../page/game-client';
 

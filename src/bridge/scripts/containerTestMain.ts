@@ -1,4 +1,4 @@
-/** Courseware under test: all it finds is the way to say that it has finished a step. */
+/** Courseware under test. It gets only `hookFinished`, to report that it has finished a hook. */
 import { port } from '../../shell/page';
 import type { containerMessages, HookReport } from '../../vocabulary/contracts/second-generation';
 import { typedPort } from '../page/typed-port';

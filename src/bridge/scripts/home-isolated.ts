@@ -1,4 +1,4 @@
-/** The home page and the views over it, when all they see of this script is the one object. */
+/** The home page and the views over it, if they are isolated: they see only the object `DacetClient` of this script. */
 import { port } from '../../shell/page';
 import { reportFailedLoad, restoreOfflineStorage } from '../page/home-page-duties';
 import { type PluginPage, relayPluginActions } from '../page/home-plugin-actions';

@@ -3,7 +3,7 @@ import { port } from '../../shell/page';
 import { DacetClient } from '../page/dacet-client';
 import {
   type CommonGlobals,
-  collectGarbage,
+  collectGarbageRegularly,
   readLocalStorage,
   reportFailedLoad,
   restoreOfflineStorage,
@@ -30,5 +30,5 @@ if (port.isRootFrame) {
   relayPluginActions(client.BeforeClassBvManager._event, port, page);
   reportFailedLoad(client.invokeMethod.bind(client), port);
   restoreOfflineStorage(port);
-  collectGarbage();
+  collectGarbageRegularly();
 }

@@ -39,7 +39,7 @@ function lessonOf(store: PageStore, query: URLSearchParams): Record<string, unkn
   const [uid, id] = [query.get('uid') ?? '', query.get('id') ?? ''];
   const lessons = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
   const lesson = lessons?.[uid]?.[id];
-  // The page says so itself, and has a way out of its window.
+  // The page itself tells the student that the lesson is missing, and has a button to leave.
   if (!lesson) return undefined;
   const switches = (store.get(LocalDataKey.OSKAL_CONFIG) ?? {}) as Record<string, unknown>;
   return {

@@ -1,4 +1,4 @@
-/** A view that another view has opened. Its pages may still call the older host object: which members, is noted. */
+/** A view that another view has opened. If its page still uses members of the older host object, they are reported. */
 import { port } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
 import { DacetClient } from '../page/dacet-client';

@@ -9,7 +9,7 @@ const heard = new Map<string, Map<Listener, Unsubscribe>>();
 function addEventListener(channel: string, listener: Listener): void {
   removeEventListener(channel, listener);
   const listeners = heard.get(channel) ?? new Map<Listener, Unsubscribe>();
-  // There is nothing to tell of the message itself, but pages expect it before the values.
+  // Pages expect an event object before the values, so they get an empty one.
   listeners.set(
     listener,
     port.on(channel, (...values) => listener({}, ...values)),

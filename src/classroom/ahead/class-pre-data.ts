@@ -31,7 +31,7 @@ export async function requestPreData(
   }
 }
 
-/** The service chooses courseware that the computer can carry. */
+/** The computer's processors and memory (GB). The service chooses courseware that it can run. */
 export function computer(): { sdk: number; ram: number } {
   const { cpus, ram } = (appState.getState(STATE.APP.APP_INFO) ?? {}) as { cpus?: number; ram?: number };
   const tenths = Math.round(((ram ?? 0) / 2 ** 30) * 10);

@@ -48,7 +48,7 @@ const goToClass = (urlArguments = LESSON) =>
   room._goClassRoomOnlyPreload({ enter: 'https://velmora-class.example' }, urlArguments);
 const pageAsksFor = (...items: ListedPackage[]) => room.actionDownload(page, { data: items, uuid: 1 });
 
-test('the page hears the rest of what began before it came', async () => {
+test('a page that asks for packages during their early download gets only its further events', async () => {
   await goToClass();
   transfers[0]!.tell('startDownload');
   pageAsksFor(A);
@@ -57,7 +57,7 @@ test('the page hears the rest of what began before it came', async () => {
   expect(transfers).toHaveLength(1);
 });
 
-test('what has just come is handed over at once, and what came long ago is looked at again', async () => {
+test('packages that arrived in the last 30 seconds are reported at once, older ones are checked again', async () => {
   vi.useFakeTimers();
   await goToClass();
   transfers[0]!.tell('finish');
@@ -71,10 +71,10 @@ test('what has just come is handed over at once, and what came long ago is looke
 });
 
 test.each<[string, () => unknown, ListedPackage[]]>([
-  ['needs a package more', () => {}, [A, B]],
+  ['needs one more package', () => {}, [A, B]],
   ['is in another lesson', () => appState.setState(STATE.ROOM.LESSON_ID, 9), [A]],
-  ['comes after a failure', () => transfers[0]!.tell('downloadError'), [A]],
-  ['comes without the switch', () => (state.isOn = false), [A]],
+  ['asks after the early download has failed', () => transfers[0]!.tell('downloadError'), [A]],
+  ['asks while the gray switch is off', () => (state.isOn = false), [A]],
 ])('a page that %s gets a download of its own', async (_what, happens, items) => {
   await goToClass();
   happens();
@@ -86,7 +86,7 @@ test.each<[string, () => unknown, ListedPackage[]]>([
   expect(heard()).toEqual(['finish']);
 });
 
-test("a page's own download is not replaced by data that comes late", async () => {
+test('no early download starts if the page has started its own before the package list arrives', async () => {
   let dataComes = (_: object) => {};
   state.request.mockReturnValue(new Promise(resolve => (dataComes = resolve)));
   const going = goToClass();
@@ -98,9 +98,9 @@ test("a page's own download is not replaced by data that comes late", async () =
 });
 
 test.each([
-  ['the same lesson', LESSON, 1],
-  ['another lesson', { lessonId: '9', courseId: '8' }, 2],
-])('on the way to class the student presses again, for %s', async (_what, second, requests) => {
+  ['the same lesson does not repeat the request', LESSON, 1],
+  ['another lesson sends a new request', { lessonId: '9', courseId: '8' }, 2],
+])('going to class a second time for %s', async (_what, second, requests) => {
   await goToClass();
   await goToClass(second);
   expect(state.request).toHaveBeenCalledTimes(requests);
@@ -108,10 +108,10 @@ test.each([
 
 test.each([
   ['refuses', async () => ({ json: async () => ({ errNo: 5 }) })],
-  ['talks nonsense', async () => ({ json: async () => JSON.parse('<html>') })],
-  ['is dead', async () => Promise.reject(new Error('net::ERR_CONNECTION_REFUSED'))],
+  ['answers with HTML', async () => ({ json: async () => JSON.parse('<html>') })],
+  ['cannot be reached', async () => Promise.reject(new Error('net::ERR_CONNECTION_REFUSED'))],
   ['lists nothing', async () => ({ json: async () => ({ errNo: 0, data: [] }) })],
-])('a service that %s costs only the head start', async (_what, answer) => {
+])('if the service %s, no early download starts, but the page can start one', async (_what, answer) => {
   state.request.mockImplementation(answer);
   await goToClass();
   expect(transfers).toHaveLength(0);

@@ -50,7 +50,7 @@ export class GoToRoom<Courseware = unknown> {
     } else this.ahead.expire();
   }
 
-  /** The class is left: its transfer ends with it. */
+  /** Forgets the download that began ahead, because its transfer ends when the class is left. */
   _exitClassRoom(): void {
     this.ahead.stopDownload();
   }
@@ -84,7 +84,7 @@ export class GoToRoom<Courseware = unknown> {
     }
   }
 
-  /** A transfer that began ahead would be handed to the next page that asks, whatever it needs. */
+  /** Also stops a transfer that began ahead. Otherwise the next page that asks would get it, whatever the page needs. */
   private stopAll(): void {
     classCourseware.stopDownload();
     this.ahead.stopDownload();

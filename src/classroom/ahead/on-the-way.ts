@@ -14,7 +14,7 @@ interface Run {
   isRunning: boolean;
   /** The packages that it brings. */
   sources: Set<string>;
-  /** Hears what the transfer still has to tell. */
+  /** Gets the rest of the transfer's messages. */
   page?: PageListener;
   /** The transfer's last word, when all went well. */
   result?: LectureDownloadEvent;
@@ -39,7 +39,8 @@ export class CoursewareOnTheWay {
     const run: Run = { lessonId, courseId, isRunning: true, sources: new Set(), finishedAt: 0 };
     this.run = run;
     const answer = await requestPreData(this.kind, options, urlArguments);
-    // The page has asked meanwhile, or the student goes to another lesson: that transfer must not be replaced.
+    // The run has ended if the page has asked for its courseware meanwhile, or the student has gone to another lesson.
+    // The transfer that was started for them must not be replaced.
     if (!run.isRunning) return;
     try {
       if (!answer || !this.kind.accepts(answer)) throw new Error(`前置请求异常 ${JSON.stringify(answer)}`);
@@ -56,7 +57,7 @@ export class CoursewareOnTheWay {
     this.kind.download(courseware, message => this.hear(run, message), true);
   }
 
-  /** The page hears the outcome before the run ends, and nothing of later ones. */
+  /** Hands a message to the page, and ends the run with its last one. Messages of runs that have ended are ignored. */
   private hear(run: Run, message: LectureDownloadEvent): void {
     if (!run.isRunning) return;
     run.page?.(message);
@@ -69,14 +70,14 @@ export class CoursewareOnTheWay {
     }
   }
 
-  /** The next request for this lesson's courseware starts from nothing. */
+  /** Forgets the run, so that the next request for this lesson's courseware starts a new download. */
   private fail(run: Run, reason: string): void {
     GoClassRoomLog.error(`[${this.kind.label}预下载]: 设置下载失败 lessonId=${run.lessonId} ${reason}`);
     run.isRunning = false;
     if (this.run === run) this.run = undefined;
   }
 
-  /** Forgets the run; its transfer is ended by whoever starts the next. */
+  /** Forgets the run. Its transfer is stopped when another one starts, or when the class is left. */
   stopDownload(): void {
     if (!this.run?.isRunning) return;
     this.log(`停止下载任务 lessonId=${this.run.lessonId} courseId=${this.run.courseId}`);
@@ -84,7 +85,7 @@ export class CoursewareOnTheWay {
     this.run = undefined;
   }
 
-  /** Makes the last run's result an old one: what it has brought may be gone when the page asks. */
+  /** Makes the last run's result count as outdated, because its packages may be gone when the page asks. */
   expire(): void {
     if (this.run) this.run.finishedAt = 0;
   }

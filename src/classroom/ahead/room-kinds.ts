@@ -1,4 +1,4 @@
-/** In what downloading ahead differs between a live class and an AI class. */
+/** The differences between a live class and an AI class when their courseware is downloaded ahead. */
 import { commonData } from '../../base/class-data/common-data';
 import { LCS_WEBSOCKET } from '../../base/class-data/common-store';
 import type { Fields } from '../../base/tools/urls';
@@ -18,12 +18,12 @@ type DownloadListener = (message: LectureDownloadEvent) => void;
 /** What the service knows of a lesson before it begins. */
 export interface ClassPreData {
   errNo: number | string;
-  // biome-ignore lint/suspicious/noExplicitAny: whoever reads it is ready for a failure
+  // biome-ignore lint/suspicious/noExplicitAny: its form isn't guaranteed, and its readers handle a failure
   data?: any;
 }
 
 export interface RoomKind<Courseware = unknown> {
-  /** How log lines begin: those of what is fetched ahead, and those about the page's request. */
+  /** Names in log lines: `label` for downloads ahead of the page's request, `requestLabel` for the request itself. */
   label: string;
   requestLabel: string;
   gray: string;
@@ -40,7 +40,7 @@ export interface RoomKind<Courseware = unknown> {
 /** Records travel in the query as JSON. */
 const asText = (value: unknown): string | undefined => JSON.stringify(value);
 
-/** The page's own way, behind the address of the room. */
+/** The address of the room's page without the "#/" of its router. */
 const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
 
 export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTypeList>[0]> = {

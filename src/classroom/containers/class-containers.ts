@@ -27,14 +27,14 @@ import {
   SP_EVENT,
 } from '../../vocabulary';
 import type { HookReport } from '../../vocabulary/contracts/second-generation';
-import type { ZozodAdHostWindowAdaptor } from './host-window';
+import type { ZozodAdHostWindowAdaptor } from './container-window';
 
 const ROOM = 'room';
 
 /** By source type: whether the container that stays for the whole class has started. */
 export type PermanentStatus = Record<string, boolean>;
 
-/** Has the package of a question downloaded before its signal goes on. */
+/** Holds a question's signal until the package of the question is downloaded. */
 export interface ResourceGate {
   /** Whether the signal may go on. */
   handleTid(signal: {
@@ -48,7 +48,7 @@ export interface ResourceGate {
 export interface ClassContainersNeeds {
   hostWindow: ZozodAdHostWindowAdaptor;
   gate: ResourceGate;
-  /** Whom pages have asked to be told what the containers are about to do, and have done. */
+  /** Tells listening pages before and after a container handles a signal. */
   periods: {
     beforeSignal(name: string, type: ContainerSignalType): void;
     afterSignal(name: string, type: ContainerSignalType): void;
@@ -68,9 +68,9 @@ export class ZozodAdContainerBiz {
   private readonly permanent = new Promise<PermanentStatus>(resolve => {
     this.tellPermanent = resolve;
   });
-  /** Signals whose packages didn't come, by these: the room's page may have that tried again. */
+  /** Functions that let held signals go on, by the `tid` of the missing package. The room's page may ask for it again. */
   private readonly refused = new Map<string, () => void>();
-  /** Numbers that no container has. Pages get such signals all the time: one line for each number says it. */
+  /** Signal numbers that no container has. Such signals come all the time, for pages, so each number is logged once. */
   private readonly foreign = new RecentKeys();
   private hasEnded = false;
 
@@ -140,7 +140,7 @@ export class ZozodAdContainerBiz {
   private readonly takeSignals = (signals: ClassSignal[], channel: string): void =>
     inBackground('container signals', this.dispatch(signals, channel));
 
-  /** A recorded lesson may play before its containers are there. */
+  /** Waits for the permanent containers first, because a recorded lesson may begin to play before they are there. */
   private async dispatch(signals: ClassSignal[], channel: string): Promise<void> {
     await this.permanent;
     const own = this.ownSignals(signals);
@@ -151,7 +151,7 @@ export class ZozodAdContainerBiz {
     await this.dispatcher._handleSignalDispatch(due, channel);
   }
 
-  /** Those that a container of this class answers to. What was sent before the student came has its data as text. */
+  /** The signals that a container of this class answers to. Those from before the student came have `data` as text. */
   private ownSignals(signals: ClassSignal[]): ClassSignal[] {
     const numbers = this.register._registerSignalNo;
     const isOwn = ({ sig_no }: ClassSignal) => numbers.includes(Number(sig_no));
@@ -193,7 +193,7 @@ export class ZozodAdContainerBiz {
 
   // --- what pages ask for
 
-  /** The AI classroom's page decides when a question opens and closes. */
+  /** Plays a signal for the AI classroom's page, which decides when a question opens and closes. */
   async play(signal: ClassSignal): Promise<void> {
     await this.permanent;
     await this.dispatcher._handleSignalDispatch(this.ownSignals([signal]));
@@ -204,14 +204,14 @@ export class ZozodAdContainerBiz {
     return this.register.queryContainerCloseSignal(Number(signal.sig_no));
   }
 
-  /** Has a package fetched again. When it comes, the signal that had to do without it goes on. */
+  /** Fetches a package again. If it comes, the signal that was held back for it goes on. */
   async retryPackage(tid: number | string): Promise<void> {
     if (!(await this.needs.gate.reTryTid(tid))) return;
     this.refused.get(String(tid))?.();
     this.refused.delete(String(tid));
   }
 
-  /** Fails with what the page that has asked is told. */
+  /** Resets or ends a container for a page. The message of a rejection is sent to that page. */
   async close(name: string, type: CloseType): Promise<void> {
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');

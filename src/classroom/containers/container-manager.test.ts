@@ -31,7 +31,7 @@ afterEach(() => lesson.end());
 const crash = (page: FakePage | undefined) => void page?.emit('process-gone', { reason: 'crashed' });
 const toldPages = () => host.told.map(line => line.replace(/\(.*/s, ''));
 
-test("the lesson's pages open with the class; a question opens, hears the teacher and closes by signal", async () => {
+test('the course container opens with the class, and signals open, update and close a question', async () => {
   expect(await lesson.begin()).toEqual({ 81: true });
   teacherSends(question(START, { interactId: 5 }), question(NORMAL), { sig_no: 99 }, question(CLOSE));
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'receiveSignal', 'DESTROY']));
@@ -40,7 +40,7 @@ test("the lesson's pages open with the class; a question opens, hears the teache
   expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
 
-test('a recorded question that comes before its container is there opens then', async () => {
+test('a question whose signal comes before its container is ready opens afterwards', async () => {
   const begun = lesson.begin();
   teacherSends(question(START, { interactId: 5 }));
   await begun;
@@ -48,7 +48,7 @@ test('a recorded question that comes before its container is there opens then', 
   expect(host.scripts[1]).toContain('"interactId":5');
 });
 
-test('a signal whose package does not come is held, and the next one goes on', async () => {
+test('a signal whose package does not arrive is held back, and the next one is handled', async () => {
   await lesson.begin();
   lesson.gate.mockResolvedValueOnce(false);
   teacherSends(question(START, { tid: 5 }), question(START, { tid: 6 }));
@@ -57,8 +57,8 @@ test('a signal whose package does not come is held, and the next one goes on', a
 });
 
 test.each([
-  ['comes', true],
-  ['fails, and comes at the second try', false],
+  ['arrives', true],
+  ['fails and arrives at the second attempt', false],
 ])('a question that was closed before its package %s does not open any more', async (_what, hasCome) => {
   await lesson.begin();
   let packageComes = (_: boolean) => {};
@@ -79,7 +79,7 @@ test.each([
   expect(host.scripts[1]).toContain('"tid":6');
 });
 
-test('a question whose package comes at the second try opens then', async () => {
+test('a question opens when its package arrives at the second attempt', async () => {
   await lesson.begin();
   lesson.gate.mockResolvedValueOnce(false);
   teacherSends(question(START, { tid: 5 }));
@@ -101,10 +101,10 @@ test('a container that fails for good is reported to the room page', async () =>
 });
 
 test.each([
-  ['reset', 'courseContainer', 0, '', ['BOOTSTRAP', 'RESET']],
-  ['destroy', 'courseContainer', 1, '', ['BOOTSTRAP', 'DESTROY']],
-  ['reset what is not there', 'nobody', 0, '目标容器不存在', ['BOOTSTRAP']],
-])('a page asks to %s', async (_what, name, type, errstr, expected) => {
+  ['reset a container', 'courseContainer', 0, '', ['BOOTSTRAP', 'RESET']],
+  ['destroy a container', 'courseContainer', 1, '', ['BOOTSTRAP', 'DESTROY']],
+  ['reset an unknown container', 'nobody', 0, '目标容器不存在', ['BOOTSTRAP']],
+])('a page that asks to %s gets an answer', async (_what, name, type, errstr, expected) => {
   await lesson.begin();
   await lesson.close(name, type as CloseType);
   const answer = { cbKey: 3, type: 'close', errno: errstr ? 1 : 0, errstr, data: '' };
@@ -112,7 +112,7 @@ test.each([
   expect(toldPages()).toEqual(expected);
 });
 
-test('a question whose page dies comes back once, and not again when it dies of that', async () => {
+test('a question is opened again when its page crashes, but only once', async () => {
   await lesson.begin();
   teacherSends(question(START, { interactId: 5 }));
   const opened = () => host.scripts.filter(script => script.includes('"interactId":5')).length;
@@ -137,7 +137,7 @@ test('a question that the room page has closed does not come back when its page 
   expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'RESET']);
 });
 
-test('in an AI class the player opens questions, and signals of the line open none', async () => {
+test('in an AI class the player opens questions, and signals of the connection do not', async () => {
   const ready = lesson.begin({ isAI: true });
   const played = lesson.manager._handleAIAction(question(START, { interactId: 5 }));
   await ready;
@@ -147,7 +147,7 @@ test('in an AI class the player opens questions, and signals of the line open no
   expect(host.scripts[1]).toContain('"interactId":5');
 });
 
-test('a class that has ended hears no signals any more, and leaves no page waiting', async () => {
+test('after a class has ended signals are ignored, and requests of pages are still answered', async () => {
   await lesson.begin();
   lesson.manager._stop();
   teacherSends(question(START));

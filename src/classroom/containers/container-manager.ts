@@ -19,7 +19,7 @@ import {
   type ResourceGate,
   ZozodAdContainerBiz,
 } from './class-containers';
-import { decidesD3D, ZozodAdHostWindowAdaptor } from './host-window';
+import { decidesD3D, ZozodAdHostWindowAdaptor } from './container-window';
 import { type ClassFacts, registrationsOf } from './registration';
 
 interface CloseRequest {
@@ -32,11 +32,11 @@ export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'perio
   storedD3DForAI(): unknown;
   updates: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
   makeGate(tellRoomPage: (status: unknown) => void): ResourceGate;
-  /** The AI classroom's player tells its page too. */
+  /** Tells the player of an AI class, which informs its own page as well. */
   containerFailed(error: ContainerTaskError): void;
 }
 
-/** The door to the containers of the running class, and to none outside a class. */
+/** Gives access to the containers of the running class. Outside a class its methods do nothing. */
 export class ZozodAdContainerManager {
   private running: ZozodAdContainerBiz | undefined;
   private gate: ResourceGate | undefined;
@@ -108,7 +108,10 @@ export class ZozodAdContainerManager {
     if (this.running) inBackground('permanent containers', this.running.start());
   }
 
-  /** Pages that are about to leave still ask, and wait for what they are told: their window is heard until the next class. */
+  /**
+   * Ends the class's containers. The listener on the window stays until the next class, because pages that are about to
+   * leave still ask to close containers, and wait for an answer.
+   */
   _stop(): void {
     if (!this.running) return;
     this.running.end();
@@ -121,7 +124,7 @@ export class ZozodAdContainerManager {
     this.running?.whenPermanentInitDone(callback);
   }
 
-  /** Any page may report; only what a container's own page says counts. */
+  /** Takes a hook report of any page. A container ignores reports of pages other than its own. */
   _callHookFinished(sender: Page, report: HookReport): void {
     this.running?.hookFinished(sender, report);
   }

@@ -21,7 +21,7 @@ vi.mock('../../monitoring/reports/reports', () => ({
   signInstance: { signLogUpload: async () => {} },
   countDispatchLog: () => ({ start() {}, afterDispatch() {}, stop() {} }),
 }));
-// The disk has a time of its own.
+// Disk access takes real time, which doesn't follow the fake timers.
 vi.mock('node:fs/promises', async original => ({ ...(await original<object>()), access: async () => {} }));
 
 interface Screen {
@@ -98,7 +98,7 @@ class Lesson {
     return this.class.host.views.get(name);
   }
 
-  /** Whether he sees in time what he should, and nothing else comes later. */
+  /** Expects the child to see the wanted screen within `limit` milliseconds, and no other one later. */
   async isRight(limit: number): Promise<void> {
     for (let waited = 0; waited < limit && !this.isAsWanted; waited += 50) await pass(50);
     expect(this.seen).toEqual(this.wanted);
@@ -120,7 +120,7 @@ class Lesson {
     if (this.batch) this.batch.push(signal);
     else teacherSends(signal);
   }
-  /** As after a break of the line. */
+  /** Sends the signals of several actions in one batch, as when the connection is back after a break. */
   atOnce(deeds: () => void): void {
     const batch: ClassSignal[] = [];
     this.batch = batch;
@@ -159,7 +159,7 @@ class Lesson {
     this.show();
     void this.class.close(QUESTION, type);
   }
-  /** The child says that he is stuck. */
+  /** The child reports that a question is stuck, so its view is removed. */
   forceEnd(name = QUESTION): void {
     if (name === QUESTION && this.viewOf(name)) this.show();
     void this.class.host.destroyBrowserView(name);
@@ -202,7 +202,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Each leaves a lesson in which something has gone wrong, and says in how many ms the child sees what he should. */
+/** Each causes a problem, and resolves to the milliseconds after which the child must see the right screen again. */
 const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] = [
   [
     'the room closes a question whose page does not get ready',
@@ -448,11 +448,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   ],
 ];
 
-test.each(troubles)('%s: he sees what he should', async (_what, happens) => {
+test.each(troubles)('the child sees the right screen when %s', async (_what, happens) => {
   await lesson.isRight(await happens(lesson));
 });
 
-/** All is well again, and the teacher asks a question: that one is open then, and nothing else. */
+/** Ends all problems, then asks a question and expects it to be the one that is open. */
 async function endsWell(lesson: Lesson, what: string): Promise<void> {
   lesson.slowness = 50;
   lesson.bringPackages();
@@ -463,7 +463,7 @@ async function endsWell(lesson: Lesson, what: string): Promise<void> {
   });
 }
 
-test('whichever two of these happen at once, the next question is right', async () => {
+test('the next question is shown correctly after any two of these problems at the same time', async () => {
   for (const [one, happens] of troubles) {
     for (const [other, alsoHappens] of troubles) {
       await Promise.all([happens(lesson), alsoHappens(lesson)]);
@@ -472,7 +472,7 @@ test('whichever two of these happen at once, the next question is right', async 
   }
 });
 
-test('whatever the teacher, the child and the pages do, the last question is the one that is open', async () => {
+test('the last question is the one that is open after any sequence of actions and problems', async () => {
   const { RESET, DESTROY } = CloseType;
   const deeds: [name: string, deed: () => void][] = [
     ['asks', () => lesson.ask()],
@@ -513,7 +513,7 @@ test('whatever the teacher, the child and the pages do, the last question is the
 });
 
 test.each([1, 2])(
-  'a question that is closed may say good-bye before the next one of %i comes',
+  'a closed question finishes its DESTROY hook before the next one opens, with %i asked meanwhile',
   async next => {
     lesson.ask();
     await pass(1000);
@@ -523,7 +523,7 @@ test.each([1, 2])(
     lesson.slowness = 500;
     lesson.close();
     for (let n = 0; n < next; n++) lesson.ask();
-    // By now its page has answered the change, and not yet its end.
+    // By now the question's page has finished the change, but not its DESTROY hook.
     await pass(400);
     expect(lesson.seen.question).toBe(2);
     await lesson.isRight(1800);
@@ -531,9 +531,13 @@ test.each([1, 2])(
 );
 
 test.each<[what: string, line: string, happens: () => void]>([
-  ['nobody knows', 'ZozodAdContainerBiz: no container has its number', () => teacherSends({ sig_no: 99 })],
   [
-    'gets no package',
+    'belongs to no container',
+    'ZozodAdContainerBiz: no container has its number',
+    () => teacherSends({ sig_no: 99 }),
+  ],
+  [
+    'does not get its package',
     'CODE_114: its package has not come',
     () => {
       lesson.ask(5);
@@ -550,7 +554,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     },
   ],
   [
-    'finds no way to its package',
+    'cannot look for its package',
     'CODE_114: the disk is gone',
     () => {
       lesson.class.gate.mockRejectedValueOnce(new Error('the disk is gone'));
@@ -558,7 +562,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     },
   ],
   [
-    'gets its solution while it says good-bye',
+    'gets its solution while it closes',
     'CODE_114: it was closed',
     () => {
       lesson.ask();
@@ -569,14 +573,14 @@ test.each<[what: string, line: string, happens: () => void]>([
     },
   ],
   [
-    'has a page that never gets ready',
+    'has a page that never becomes ready',
     'CODE_114: 容器任务超时',
     () => {
       lesson.slowness = NEVER;
       lesson.ask();
     },
   ],
-])('a question that %s leaves one line in the log, which says so', async (_what, line, happens) => {
+])('a question that %s leaves one line in the log, with the reason', async (_what, line, happens) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   happens();
   await pass(70_000);

@@ -14,7 +14,7 @@ export interface ClassFacts {
   appHost: string;
   /** Where the room page has its place for courseware. */
   place: { x: number; y: number };
-  /** What every start brings beside the package's own facts. */
+  /** Start parameters that all packages have in common. */
   common: Record<string, unknown>;
 }
 

@@ -76,13 +76,13 @@ function summaryOf(lists: LessonSourceLists): string {
 export class ClassCourseware {
   /** The main run or the idle run; runs for single questions go on beside it. */
   private current: PackageRun | undefined;
-  /** The live class's main run, whose news go to whoever has asked last. */
+  /** The main run of a live class. Its events go to the last caller of `runMIXRoomLectureDownload`. */
   private mixRun: PackageRun | undefined;
   private _cb: PackageRunReceiver | undefined;
   /** The main run was started on the way to class, and its page hasn't asked yet. */
   private startPredownloadRoom = false;
   private readonly _nowSingleDownloadMap = new Set<string | undefined>();
-  /** The lesson's questions are fetched apart. */
+  /** Whether the lesson's questions are fetched as separate packages. */
   private _enableResourceSplit = false;
   private _source = NOTHING;
 
@@ -125,7 +125,7 @@ export class ClassCourseware {
     this.start(new PackageRun(), list, config, cb);
   }
 
-  /** Answers once, when the rest of the lesson is there; never when it can't start or something urgent ends it. */
+  /** Fetches the rest of the lesson, then calls `cb` once. Doesn't call it if the run fails to start or is stopped. */
   runMIXRoomLectureIdleDownload(options: object, cb: (allDoneList: AllDoneItem[]) => void): void {
     const list = this._source.idleDownloadList.filter(
       ({ extData }) => !this._nowSingleDownloadMap.has(extData.digest),
@@ -141,7 +141,7 @@ export class ClassCourseware {
     });
   }
 
-  /** Fetches the package of a question whose signal waits: everything else stands back. */
+  /** Fetches the package of a question whose signal waits. Stops the main or the idle run for it. */
   runLectureSingleDownload(tid: number, cb: PackageRunReceiver): void {
     this.stopDownload();
     const item = this.queryTidSource(tid);
@@ -169,7 +169,7 @@ export class ClassCourseware {
     return isZipDone && isUnzipDone;
   }
 
-  /** The package of a question; false when the lesson has none for any. */
+  /** The package of a question, or false when the lesson has no packages for questions at all. */
   queryTidSource(tid: number): PlacedPackage | false | undefined {
     const { resourcePackageList } = this._source;
     return resourcePackageList.length > 0 && resourcePackageList.find(item => Number(item.tid) === tid);

@@ -1,7 +1,7 @@
 /** The courseware part of a class's data, as the service sends it, made into the record that downloads and pages take. */
 import { type ListedPackage, sourceNameNoMap } from '../../vocabulary';
 
-/** What pages get as the service has sent it. */
+/** Members that pages get exactly as the service has sent them. */
 interface PassedOn {
   totalResourceSize?: number;
   resourceSplitConfig?: unknown;
@@ -25,7 +25,7 @@ export interface PreloadingCourse extends PassedOn {
   /** Set when the lecture comes as several zips. */
   lectureSwitch?: unknown;
   lectureZips?: { url: string; md5: string; filename: string; resourceSize?: number }[];
-  /** The main one among them. */
+  /** The digest of the main one among `lectureZips`. */
   lectureZipMd5?: string;
   cocosSourceList?: ListedPackage[];
 }
@@ -64,11 +64,11 @@ export interface CoursewareResourceSet {
 }
 
 const ON = 1;
-/** An item whose program runs on the game engine. */
+/** The `appType` of a program that runs on the game engine. */
 const APP_FOR_ENGINE = 2;
 const { CODE: PROGRAM, H5SOURCE: LECTURE, UI_CONFIG, LBP_SIGNAL } = sourceNameNoMap;
 
-/** What the other record lacks stays away from the new one too. */
+/** The record's size, to be spread into a new record. Adds no member if the old record has none. */
 const sizeOf = <Key extends string>(record: Partial<Record<Key, number>>, key: Key) =>
   key in record ? ({ [key]: record[key] } as Partial<Record<Key, number>>) : {};
 
@@ -82,7 +82,7 @@ const addressOf = (item: ListedPackage): PackageAddress => ({
   ...sizeOf(item, 'resourceSize'),
 });
 
-/** Serves one formatting. */
+/** Formats the data of one class. Each call needs a new object, because the result is part of it. */
 export class courseWareData {
   private readonly set: CoursewareResourceSet = {
     dataComplated: false,

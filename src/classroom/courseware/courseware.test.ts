@@ -67,7 +67,7 @@ beforeEach(() => {
   );
 });
 
-test('a page that asks while its courseware is on the way joins, and hears the rest', () => {
+test('a page that asks for courseware during its early download joins it and gets its further events', () => {
   const [onTheWay, page] = [vi.fn(), vi.fn()];
   manager.runMIXRoomLectureDownload(lesson(1), onTheWay, true);
   expect(digests(runs[0])).toEqual(['d81', 'd22', 'd23']);
@@ -83,13 +83,13 @@ test('a page that asks while its courseware is on the way joins, and hears the r
 test.each([
   ['was stopped', () => manager.stopDownload()],
   [
-    'could not begin',
+    'could not start',
     () =>
       expect(() =>
         manager.runMIXRoomLectureDownload({ curResourceId: 1, resource: [] }, vi.fn(), true),
       ).toThrow(),
   ],
-])('after a run on the way to class that %s, the page has one of its own', (_, end) => {
+])('a page starts its own download if the early one %s', (_, end) => {
   manager.runMIXRoomLectureDownload(lesson(1), vi.fn(), true);
   end();
   const page = vi.fn();
@@ -98,7 +98,7 @@ test.each([
   expect(page).toHaveBeenCalledOnce();
 });
 
-test('the end of an earlier question’s package takes nothing from the next lesson', () => {
+test('the end of a package download of the last lesson does not affect the next lesson', () => {
   const page = vi.fn();
   manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
   manager.runLectureSingleDownload(4, vi.fn());
@@ -108,7 +108,7 @@ test('the end of an earlier question’s package takes nothing from the next les
   expect(page).toHaveBeenCalledOnce();
 });
 
-test('idle moments bring what is left but for what a signal is waiting for', () => {
+test('the idle download fetches all remaining packages except the one that a signal is waiting for', () => {
   const done = vi.fn();
   manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
   manager.runLectureSingleDownload(3, vi.fn());
@@ -120,7 +120,7 @@ test('idle moments bring what is left but for what a signal is waiting for', () 
   expect(done).toHaveBeenCalledExactlyOnceWith([]);
 });
 
-test('without the switch a lesson is fetched in one list, and nothing is left for idle moments', () => {
+test('without the gray switch a lesson is downloaded in one list, and nothing is left for idle times', () => {
   vi.mocked(grayControl.queryGrayConfig).mockReturnValue({ open: 0, cosCpy: 1 });
   const done = vi.fn();
   manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
@@ -135,13 +135,13 @@ test.each([
   [4, 4, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, -1, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, 100, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10], []],
-])('from question %i on, %i percent', (tid, volume, main, idle) => {
+])('from question %i on, %i percent: %j first, and %j in idle times', (tid, volume, main, idle) => {
   const items = Array.from({ length: 10 }, (_, at) => ({ tid: at + 1 }) as PlacedPackage);
   const { mainList, idleList } = dataSplitByTid(items, tid, volume);
   expect([mainList, idleList].map(list => list.map(one => one.tid))).toEqual([main, idle]);
 });
 
-test('the class’s data becomes one record a room, up to the first that can’t be read', () => {
+test('class data is converted to one record for each room, up to the first unreadable one', () => {
   const sourceList = [item(1), { ...item(2), resourceSize: 7 }, item(9), item(10)];
   const courses = [{ liveRoomIdList: [0], sourceList, coursewareUrl: 'online' }, { liveRoomIdList: [5] }];
   const set = new courseWareData().coursewareDataFormat(8, { courseWare: courses as never });
@@ -192,14 +192,14 @@ test.each([
 test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus>]>([
   ['arrives', 'finish', '', true, { status: 2, pageUrl: join('/choice/index.html') }],
   [
-    'finds no room',
+    'fails because the disk is full',
     'downloadError',
     '1003_2',
     false,
     { status: 3, errMsg: '存储空间不足，释放空间后重试吧～' },
   ],
   [
-    'finds no network',
+    'fails because of the network',
     'downloadError',
     '1004_2',
     false,
@@ -215,7 +215,7 @@ test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus
   expect(statuses()[0]).toEqual([2, 1]);
 });
 
-test('the page waits for the last question only, but each signal gets its answer', async () => {
+test('the page follows the package of the latest question only, but each signal gets its answer', async () => {
   const gate = gateOf();
   const first = gate.handleTid(signal(1));
   await vi.waitFor(() => expect(runs).toHaveLength(1));

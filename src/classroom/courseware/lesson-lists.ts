@@ -38,7 +38,7 @@ export function formatOriginResource({ resource, curResourceId }: LessonData): L
   };
 }
 
-/** Lessons whose record names its packages one by one. */
+/** The packages of a lesson whose record has no `sourceList`, but names them one by one. */
 function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ListedPackage[] {
   const items: ListedPackage[] = [];
   const add = (alias: string, place: PackageAddress) => {
@@ -60,8 +60,8 @@ function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareReso
 }
 
 /**
- * The questions' packages that are fetched before class: from the one that the class has come to, so many percent of
- * all. The rest has time; what lies before that question is fetched only when a signal asks for it.
+ * Chooses the questions' packages that are fetched before class: `volume` percent of all, starting with the question
+ * `tid` that the class has come to. Later ones are fetched in idle moments, earlier ones only when a signal needs them.
  */
 export function dataSplitByTid(
   items: readonly PlacedPackage[],

@@ -83,7 +83,7 @@ export class TidResourceDownload {
     return this.start(tid, held);
   }
 
-  /** The student wants it tried again. */
+  /** Fetches the package of a question again, because the student has asked for that. */
   async reTryTid(tid: Tid): Promise<boolean> {
     const held = this.tidMap.get(tid);
     return held ? this.handleTid(held) : true;
@@ -97,6 +97,7 @@ export class TidResourceDownload {
       const end = (status: ISignalResourceInterceptStatus, failure?: Partial<ResourceStatus>) => {
         this.send(tid, held.container, status, failure);
         held.hasDone = true;
+        // Cleared even if another question waits by now. The page is told how that one ends, but not if it is replaced.
         this.nowTid = undefined;
         resolve(status === PASS);
       };

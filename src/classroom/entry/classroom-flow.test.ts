@@ -8,7 +8,7 @@ test.each([
   ['nowhere', '', 'first page'],
   ['group', '', 'first page'],
   ['init', 'download', 'first page'],
-])('from step "%s" to "%s" comes the %s', async (from, to, url) => {
+])('switching from the step "%s" to "%s" loads the %s', async (from, to, url) => {
   classroomV2._regEnterRoomIngPageRouter(['init', 'group', 'download']);
   classroomV2._regEnterRoomIngPageConfig({ init: 'first page', group: 'group page' });
   const loadURL = vi.fn(async () => true);
@@ -16,7 +16,7 @@ test.each([
   expect(loadURL.mock.calls).toEqual([[url]]);
 });
 
-test('a jump that leads nowhere is told as a failure', async () => {
+test('_jumpUrl resolves to false if the page does not load or the address is missing', async () => {
   const lost = { loadURL: async () => false };
   expect(await classroomV2._jumpUrl('https://velmora-class.example', undefined, lost)).toBe(false);
   expect(await classroomV2._jumpUrl('', undefined, { loadURL: async () => true })).toBe(false);
@@ -30,7 +30,7 @@ test.each([
     { enter: 'a', sanLive: false, url: 'a', switchRoom: false },
   ],
   ['toString', { url: 'a' }, undefined],
-])('at the stage %s another room is asked for', (stage, options, request) => {
+])('the stage %s with the options %j asks for the room %j', (stage, options, request) => {
   const entryHandle = vi.spyOn(appManager, 'entryHandle').mockResolvedValue();
   entryHandle.mockClear();
   classroomV2._pcStageSwitch(stage, options);

@@ -16,7 +16,7 @@ interface PageLooks {
   backgroundColor?: string;
 }
 
-/** The pages of a classroom lead the student from one to the next, and from one class to another. */
+/** Leads the student to the next page on his way into class, or to the next class, when a classroom's page asks for it. */
 export class ClassroomV2 {
   _regEnterRoomIngPageRouter(flow: readonly string[]): void {
     PCStageLog.debug('_regEnterRoomIngPageRouter', flow);

@@ -19,7 +19,7 @@ const HOME_LIMIT = 1000;
 
 type Handler = (options: never, stages: Stages) => unknown;
 
-/** Every way out of a room passes here. Most of them close its window, and its closing comes here as one more. */
+/** Every way out of a room passes here. Most close its window, which then passes here again, as `fromWindowClose`. */
 export class ExitRoomEntry {
   private readonly handlers: Record<ExitRoomType, Handler> = {
     fromActionV1: (list: unknown[], stages) => this.leaveOlderRoom(list, stages),
@@ -50,49 +50,49 @@ export class ExitRoomEntry {
     const asking = findWindow(list[0]);
     const isHome = asking === windowAdapter.beforeClassMainWindow();
     if (openRoom.isOpen) {
-      // What the hidden home page asks for is no business of the class.
+      // A request of the hidden home page doesn't end the class.
       return isHome ? GoClassRoomLog.info('教室仍在进行') : this.leaveByPage(list);
     }
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isHome) asking?.close();
     showHome();
-    atHome(list);
+    tellHome(list);
     stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
   }
 
-  private async leaveByPage(wish: unknown): Promise<void> {
-    GoClassRoomLog.info('退出教室传参', JSON.stringify(wish));
+  private async leaveByPage(exitArguments: unknown): Promise<void> {
+    GoClassRoomLog.info('退出教室传参', JSON.stringify(exitArguments));
     const room = openRoom.current;
     if (!room) return GoClassRoomLog.info('mainWindow不存在');
-    // The next room has covered the asking one.
+    // The student is already being led on to the next room, which covers this one.
     if (room.isLedOn) return;
-    room.wish = wish;
+    room.exitArguments = exitArguments;
     showHome();
-    // The room falls apart out of sight.
+    // Wait until the home page covers the room, so that the student doesn't see the room's pages disappear one by one.
     await within(windowAdapter.beforeClassMainWindow()?.whenShown() ?? Promise.resolve(), HOME_LIMIT);
     await room.leave();
   }
 
   /** The room's window closes, whoever closes it. */
-  private closing({ window, isLedOn, wish }: Room, stages: Stages): void {
+  private closing({ window, isLedOn, exitArguments }: Room, stages: Stages): void {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isLedOn) showHome();
     window.once('closed', () => {
       appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, 0);
       performanceInstance.closeDetection();
       doubleCloud.removeCourseRules();
-      if (!isLedOn) atHome(wish);
+      if (!isLedOn) tellHome(exitArguments);
       stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
     });
   }
 }
 
-/** The home page looks for what has changed meanwhile, and the log of the class goes to the service. */
-function atHome(wish: unknown = {}): void {
+/** Tells the home page that the student is back, so that it updates what it shows, and uploads the log of the class. */
+function tellHome(exitArguments: unknown = {}): void {
   const home = windowAdapter.beforeClassMainWindow();
   const name = 'OnExitVideoShow';
   const channel = windowAdapter.bwManager ? `invoke_${name}` : name;
-  home?.page.send(channel, { name, arg: wish, fromid: home.id });
+  home?.page.send(channel, { name, arg: exitArguments, fromid: home.id });
   uploadClassLog();
 }
 

@@ -38,22 +38,22 @@ import type { Stages } from './stage-machine';
 
 /** No service keeps a student waiting before his class for longer. Milliseconds. */
 const PATIENCE = 5000;
-/** As performance reports tell it. */
+/** The older classroom's generation in performance reports. */
 const OLDER_GENERATION = 10;
 
 /** Every request to enter a room passes here: what is open is left, the request is checked, the room is opened. */
 export class GoClassRoomEntry {
   /** The room that the student has asked for last and is on his way to. */
   private awaited: string | undefined;
-  /** The way to a class that an update stood in the way of: whoever skips the update needs no second click. */
-  private goOn: (() => Promise<void>) | undefined;
+  /** Enters the class before which an update was offered. Called if the student skips it: he needs no second click. */
+  private enterWithoutUpdate: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
 
   constructor() {
     globalEventHub.on(IAppGlobalEventEnumV2.APP_UPDATE, ({ type }) => {
-      if (type !== IUpdateStatus.IGNORE || !this.goOn) return;
+      if (type !== IUpdateStatus.IGNORE || !this.enterWithoutUpdate) return;
       this.hasSkippedUpdate = true;
-      inBackground('class after an update', this.goOn());
+      inBackground('class after an update', this.enterWithoutUpdate());
     });
   }
 
@@ -61,14 +61,14 @@ export class GoClassRoomEntry {
     return this.awaited !== undefined;
   }
 
-  /** Answers at once whether something was asked for. */
+  /** Returns at once, with false if the request is empty. */
   execute(list: unknown, stages: Stages): boolean {
     if (!Array.isArray(list) || list.length === 0) {
       GoClassRoomLog.error('goClassroomAction args empty!!!');
       return false;
     }
     GoClassRoomLog.info('goClassroomAction', list);
-    this.goOn = undefined;
+    this.enterWithoutUpdate = undefined;
     inBackground('going to class', this.dispatchClassRoom(list, stages));
     return true;
   }
@@ -98,7 +98,7 @@ export class GoClassRoomEntry {
     const { awaited } = this;
     // The student has chosen another room meanwhile, or ends the client.
     const isOvertaken = () => this.awaited !== awaited || application.isQuitting;
-    // Until the student is back at home.
+    // No modules are fetched ahead until the student is back at home.
     localLoadManager._stop();
     const road = chooseRoad(request);
     await this.makePlace(request, road);
@@ -107,7 +107,7 @@ export class GoClassRoomEntry {
     if (isOvertaken()) return;
     if (refusal) {
       if (refusal === 'update') {
-        this.goOn = () => stages.entryHandle(IEntryEnum.GoClassRoomEntry, list, true);
+        this.enterWithoutUpdate = () => stages.entryHandle(IEntryEnum.GoClassRoomEntry, list, true);
       }
       await EV2AppInit.giveUp();
       return refuse(refusal);
@@ -125,24 +125,27 @@ export class GoClassRoomEntry {
     stages.stage(IAPPStageEnum.APP_ENTER_ROOM, context);
   }
 
-  /** The student is in one room at a time. */
+  /** Leaves the open room, because the student can be in one only, and prepares the next classroom's window. */
   private async makePlace({ options }: RoomRequest, { leadsTo, isChecked }: Road): Promise<void> {
     const isClassroom = leadsTo === 'classroom' && typeof options !== 'string';
-    // A window that was prepared for another room may lack what this one calls, or be one too many.
+    // A window that was prepared for another room may have the wrong host object, or not be needed at all.
     await EV2AppInit.giveUp();
     if (!openRoom.isOpen) {
       if (isClassroom && isChecked) EV2AppInit.prepare(options);
       return;
     }
-    // What the next room needs to know of the lesson stays.
+    // With this set, the end of the old class keeps the state that the next room needs.
     appState.setState(STATE.ROOM.IS_SWITCH, true);
     await (isClassroom ? EV2AppInit.switchRoom(options) : openRoom.leave());
     appState.setState(STATE.ROOM.IS_SWITCH, false);
-    // Since the last time the end of a class has been announced.
+    // Announced again, because the old class has ended only after the first announcement.
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER);
   }
 
-  /** Rules of the course's addresses, updates, then the lesson's switches. Only the first must not fail. */
+  /**
+   * Fetches the course's request-domain rules, checks for an update, then fetches the lesson's gray switches. Resolves
+   * to the reason if the student can't enter. Of the three requests only the first must succeed.
+   */
   private async beforeCheck(list: GoClassRoomArgs, request: RoomRequest): Promise<Refusal | undefined> {
     if (!leadsSomewhere(request)) return 'request';
     const { urlArguments } = request;
@@ -167,7 +170,7 @@ export class GoClassRoomEntry {
   }
 
   private open({ options, urlArguments }: RoomRequest, { leadsTo, preDownload }: Road): void {
-    // The way back to the home page ends it, also for a room that does not open.
+    // The detection ends on the way back home, also when the room does not open.
     performanceInstance.startDetection();
     if (typeof options === 'string') {
       GoClassRoomLog.info('go2RoomV1');

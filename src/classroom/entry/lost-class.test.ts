@@ -15,10 +15,10 @@ afterEach(() => {
 });
 
 test.each([
-  ['the same student, a moment later', 7, 1, ROOM],
-  ['the same student, after his lunch', 7, 40, undefined],
-  ['another student', 8, 1, undefined],
-])('a class that was lost with the browser: %s', (_who, uid, minutes, expected) => {
+  ['the same student gets his class back a moment later', 7, 1, ROOM],
+  ['the same student does not get his class back 40 minutes later', 7, 40, undefined],
+  ['another student does not get the class', 8, 1, undefined],
+])('after a crash of the browser %s', (_who, uid, minutes, expected) => {
   const store = new Map<string, unknown>();
   vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
   vi.spyOn(localData, 'set').mockImplementation((key, value) => void store.set(key, value));
@@ -28,16 +28,16 @@ test.each([
   lostClass.remember(ROOM);
   vi.advanceTimersByTime(minutes * MINUTE);
   appState.setState(STATE.USER.UID, uid);
-  // Whatever ends the client on the way back, the next one leads there again.
+  // Read twice: if the client ends on the way back, its next start must find the class again.
   expect([lostClass.read(), lostClass.read()]).toEqual([expected, expected]);
   lostClass.forget();
   expect(lostClass.read()).toBeUndefined();
 });
 
 test.each([
-  ['goes as usual', 500, true],
-  ['is a room that the student has entered', 60_000, false],
-])('the way back to a lost class begins at home alone: the other window %s', async (_what, time, isAlone) => {
+  ['counts as alone when the other window closes soon', 500, true],
+  ['does not count as alone while a classroom stays open', 60_000, false],
+])('the home window %s', async (_what, time, isAlone) => {
   vi.useFakeTimers();
   resetFakeShell();
   const other = new FakeWindow();

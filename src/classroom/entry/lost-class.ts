@@ -1,4 +1,4 @@
-/** The class that a dying browser has taken along: the client starts again and leads its student back into it. */
+/** Remembers the class that was open when the browser died, so that the restarted client can lead the student back. */
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
@@ -7,9 +7,9 @@ import { studentsWindows } from '../../windows/tool-windows';
 
 /** A lost class is forgotten after this: the student has done something else meanwhile. Milliseconds. */
 const WORTH_RETURNING = 5 * 60_000;
-/** The way back waits so long for the launch window to go, which it does when the home page is there. Milliseconds. */
+/** Milliseconds to wait for the launch window to close, which it does when the home page is there. */
 const HOME_LIMIT = 15_000;
-const LOOK_AGAIN = 100;
+const LOOK_AGAIN_MS = 100;
 
 interface LostClass {
   request: unknown[];
@@ -31,15 +31,15 @@ export const lostClass = {
     return isRecent && lost.uid === currentUid() ? lost.request : undefined;
   },
 
-  /** The student is in class again: until then the client may die once more. */
+  /** To be called only when the student is in class again: the client may die once more on the way. */
   forget(): void {
     if (localData.get(LocalDataKey.LOST_CLASS)) localData.del(LocalDataKey.LOST_CLASS);
   },
 };
 
-/** False when the student is already on his way to something else. */
+/** Resolves to true when only the home window is open, to false when the student is on his way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
   const end = performance.now() + HOME_LIMIT;
-  while (studentsWindows().length > 1 && performance.now() < end) await sleep(LOOK_AGAIN);
+  while (studentsWindows().length > 1 && performance.now() < end) await sleep(LOOK_AGAIN_MS);
   return studentsWindows().length === 1;
 }

@@ -31,19 +31,19 @@ afterEach(() => {
 });
 
 test.each([
-  ['at the same moment', 0, 1],
-  ['exactly 5000 ms later', 5000, 1],
-  ['5001 ms later', 5001, 2],
-  ['after the clock was set back two hours', -7_200_000, 2],
-  ['after the clock was set forward two hours', 7_200_000, 2],
-])('a second request to go to class, %s', async (_when, elapsed, entered) => {
+  ['at the same moment is ignored', 0, 1],
+  ['exactly 5000 ms later is ignored', 5000, 1],
+  ['5001 ms later is carried out', 5001, 2],
+  ['after the clock was set back two hours is carried out', -7_200_000, 2],
+  ['after the clock was set forward two hours is carried out', 7_200_000, 2],
+])('a second request to go to class %s', async (_when, elapsed, entered) => {
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
   vi.setSystemTime(START + elapsed);
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
   expect(went).toHaveBeenCalledTimes(entered);
 });
 
-test('two requests in one turn are decided in their order', async () => {
+test('of two requests to go to class in the same turn only the first is carried out', async () => {
   const both = [ROOM, ['other']].map(args => manager.entryHandle(IEntryEnum.GoClassRoomEntry, args));
   await Promise.all(both);
   expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM]);

@@ -39,14 +39,14 @@ export interface ExitRoomRequest {
   options?: unknown;
 }
 
-/** What an entry tells the stage machine. */
+/** The part of the stage machine that entries call. */
 export interface Stages {
   entryHandle(type: IEntryEnum, args: unknown, ignoreCheck?: boolean): Promise<void>;
   stage(stage: IAPPStageEnum, context?: Partial<StageContext>): void;
   enterAgain(): Promise<void>;
 }
 
-/** Runs a request that has passed the door; it checks and dispatches the room in the background. */
+/** Carries out an accepted request to enter or leave a room. The work goes on in the background. */
 export interface Entry<Args> {
   execute(args: Args, stages: Stages): unknown;
 }
@@ -70,7 +70,7 @@ const TIMED_EVENTS = [
   Event.APP_READY,
 ] as const;
 
-/** Keeps the stage that the client is at, and the one door through which a class is entered and left. */
+/** Keeps the stage that the client is at. Every request to enter or leave a class passes through it. */
 export class AppBusinessManager implements Stages {
   contextData: StageContext = {
     timer: {},
@@ -90,7 +90,7 @@ export class AppBusinessManager implements Stages {
     const leave = (from: ExitRoomType, options = {}) =>
       inBackground('leaving class', this.leaveClass({ from, options }));
     openRoom.on('closing', room => {
-      // Not every room tells that it has been entered.
+      // Forgotten here as well, because not every room reports that it has been entered.
       lostClass.forget();
       clearTimeout(this.early);
       leave(ExitRoomType.fromWindowClose, room);
@@ -119,7 +119,7 @@ export class AppBusinessManager implements Stages {
     }
   }
 
-  /** The caller learns nothing: an accepted and a refused request end alike. */
+  /** Resolves alike for accepted and refused requests, so the caller doesn't learn which it was. */
   async entryHandle(type: IEntryEnum, args: unknown, ignoreCheck = false): Promise<void> {
     if (type === IEntryEnum.GoClassRoomEntry) {
       const list = args as unknown[];
@@ -141,11 +141,11 @@ export class AppBusinessManager implements Stages {
     return true;
   }
 
-  /** Whoever has just come home and clicks on a class has no reason to click again; a room asks only once to be left. */
+  /** Keeps a request that came too soon until it is time: neither the student nor a room would make it again. */
   private goWhenItIsTime(args: unknown[]): void {
-    // Only rooms ask without a window.
+    // The home page's requests name a window, those of rooms don't.
     const isAtHome = args.length > 1;
-    // The second half of a double click.
+    // The room is open already, so a request from home is the second half of a double click.
     const hasCome = openRoom.current?.isLeft === false;
     const isInVain = this.needs.goClassRoom.isUnderway || (isAtHome && hasCome);
     if (isInVain || application.isQuitting) return;
@@ -178,7 +178,7 @@ export class AppBusinessManager implements Stages {
     this.contextData = { ...this.contextData, ...data };
   }
 
-  /** After a crash: the same class once more. One that dies as soon as it opens would do so for ever. */
+  /** After a crash: the same class once more, unless it has died right after it was opened. */
   async enterAgain(): Promise<void> {
     const request = this.contextData.goClassRoomOpt;
     globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
@@ -196,8 +196,9 @@ export class AppBusinessManager implements Stages {
   }
 
   /**
-   * Remembers the class for the next start of the client, when the browser takes it along. The display tells whether there
-   * is one: a dying browser loses the room's pages first, and the room is being left by then to be entered again.
+   * Remembers the open class for the next start of the client, because the browser is dying. `displayAwake` tells
+   * whether there is one. `openRoom` can't: a dying browser loses the room's pages first, so the room is being left by
+   * then, to be entered again.
    */
   rememberClass(): void {
     if (displayAwake.isHeld) lostClass.remember(this.contextData.goClassRoomOpt);

@@ -56,7 +56,7 @@ afterEach(() => removeFolder(folder));
 
 const play = (action: string, data: object) => ask('AISignalPlayerPlayAction', { action, data });
 
-test('a question opens with its recorded signal and what the page adds; a close ends what was opened last', async () => {
+test('a question opens with its recorded signal and the page’s data, and "close" closes the latest one', async () => {
   expect(await play('send', { interactId: '5', extData: { isOpen: 1 } })).toEqual({ status: 0, data: {} });
   await play('send', { interactId: 5, extData: { tries: 2 } });
   await play('close', { interactId: 5, extData: { x: 1 } });
@@ -76,7 +76,7 @@ test.each([
   ['a question that was not recorded', 'send', 7],
   ['a question for which no courseware came', 'send', 6],
   ['a close before anything was opened', 'close', 5],
-])('%s is answered too: the page waits for it', async (_what, action, interactId) => {
+])('%s is answered with an error, since the page waits for it', async (_what, action, interactId) => {
   expect(await play(action, { interactId })).toEqual({ status: 1, errmsg: expect.any(String) });
   expect(played).not.toHaveBeenCalled();
 });
@@ -87,9 +87,9 @@ test('thumbnails come with the address of their folder', async () => {
 });
 
 test.each([
-  ['a question that fails', 114, 1],
-  ['the game engine, which the room page restarts itself,', 85, 0],
-])('%s is reported %i', async (_what, sourceType, times) => {
+  ['a failed question', 114, 1],
+  ['a failed game engine, which the room page restarts itself,', 85, 0],
+])('%s is reported to the page %i times', async (_what, sourceType, times) => {
   await play('send', { interactId: 5 });
   answered.mockClear();
   const config = { containerName: 'one', sourceType } as ConstructorParameters<typeof ContainerTaskError>[0];

@@ -19,7 +19,7 @@ import {
 import type { ZozodAdContainerManager } from '../containers/container-manager';
 import type { MainWindow } from '../rooms/main-window';
 
-/** The page's wish: a question opens, or the one that was opened last closes. */
+/** What the page asks for: a question opens, or the one that was opened last closes. */
 export interface AIPlayAction {
   action: IAISignalAction;
   data: { interactId: number | string; extData?: Record<string, unknown>; retry?: boolean };
@@ -38,14 +38,14 @@ export interface AISignalPlayerNeeds {
 
 type PlayResult = { status: 0; data: Record<string, never> } | { status: 1; errmsg: string };
 
-/** What one class needs; nothing of it is known to the next. */
+/** The state of one class. The next class gets a new one. */
 interface Lesson {
   window: MainWindow;
   signals: SignalStore | undefined;
   thumbnails: Promise<AIThumbnailConfig | undefined>;
   /** The signal that closes what was opened last. */
   closing?: ClassSignal;
-  /** The view that hears of containers that fail; every view, as long as none has asked for anything. */
+  /** The view that is told when a container fails: the last one that has played a question. 0 stands for all views. */
   viewId: number;
 }
 
@@ -92,7 +92,7 @@ export class AISignalPlayer {
       case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
         return answer(this.needs.roomContainers());
       case AISignalPlayerIpcEvent.AI_GET_MENU_LIST:
-        // Lessons bring no menu; a page that asks for one goes on.
+        // AI lessons have no menu, but a page that asks for one waits for an answer.
         return answer([]);
       case AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL:
         return answer((await lesson.thumbnails) ?? {});
@@ -119,7 +119,7 @@ export class AISignalPlayer {
     }
   }
 
-  /** The question's recorded signal with what the page adds, also for later times. */
+  /** Adds the page's data to the question's recorded signal. The data stays there when the question is opened again. */
   private async opening(
     lesson: Lesson,
     { data: { interactId, extData } }: AIPlayAction,
@@ -133,7 +133,7 @@ export class AISignalPlayer {
     return signal;
   }
 
-  /** The failure of a container, after the room page has heard of it. */
+  /** Tells the playing page that a container has failed. The room page has been told before. */
   _handleErrorSignalHandle({ timeout, name, sourceType, task, message }: ContainerTaskError): void {
     if (!this.lesson) return;
     const text = `ContainerError ${sourceType}_${task}_${message}`;

@@ -64,7 +64,7 @@ afterEach(() => {
 
 const leaveClass = () => globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
 
-test('a live class connects when its lasting containers are open, and ends with everything stopped', async () => {
+test('a live class connects when its permanent containers are open, and its end stops all services', async () => {
   const entered = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_CLASSENTER, entered);
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
@@ -90,7 +90,7 @@ test('an AI class has a player and connects at once', () => {
   expect(told).toEqual(['socket+', 'signals+', 'updates+', 'player+', 'containers+', 'socket!']);
 });
 
-test('a page that begins again in its window starts nothing twice; another window starts anew', () => {
+test('a second start from the same window is ignored, and one from another window starts the services', () => {
   const window = windowOf('first');
   expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);
   expect(manager._lectureBootstrap({ ...OPTIONS, lessonId: 8 }, window)).toBeUndefined();
@@ -100,7 +100,7 @@ test('a page that begins again in its window starts nothing twice; another windo
   expect(told.filter(line => line === 'socket+')).toHaveLength(2);
 });
 
-test('a live class that its page ends and begins again is a live class', () => {
+test('a live class that its page closes and starts again does not become an AI class', () => {
   const window = windowOf('class');
   for (const _ of [1, 2]) {
     manager._lectureBootstrap(OPTIONS, window);
@@ -110,14 +110,14 @@ test('a live class that its page ends and begins again is a live class', () => {
   expect(told).not.toContain('player+');
 });
 
-test('a class that is left at once opens no container any more', async () => {
+test('a class that is left right after its start opens no containers', async () => {
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
   leaveClass();
   await vi.advanceTimersByTimeAsync(1000);
   expect(told).not.toContain('containers!');
 });
 
-test('a switch of rooms keeps what is known of the next room', () => {
+test('a switch of rooms stops the services, but keeps the room type of the next room', () => {
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
   appState.setState(STATE.ROOM.IS_SWITCH, true);
   leaveClass();
@@ -146,7 +146,7 @@ test.each([
     { teacher_streamconf: { type: 0 }, container_conf: { type: 1 } },
     [false, true, false, 0],
   ],
-])('the course says that it is %s', (_what, courseConfig, expected) => {
+])('the course configuration identifies %s', (_what, courseConfig, expected) => {
   const { isLBP, isLIVE, isREPLAY, isPlayBack } = mixRoomConfig({ courseConfig }, NO_SOURCES);
   expect([isLBP, isLIVE, isREPLAY, isPlayBack]).toEqual(expected);
 });

@@ -31,12 +31,14 @@ export interface LectureNeeds {
 /** Starts and stops what runs inside a class: as the room page asks, and at the latest when the class is left. */
 export class LectureManager {
   private running: { lecture: RoomLecture; window: MainWindow } | undefined;
-  /** A class stays of its kind when its page ends it and begins again: by then the room's type is forgotten. */
+  /**
+   * The kind of class in each window. When a page ends its class and begins it again, the room's type is already reset.
+   */
   private readonly lectures = new WeakMap<MainWindow, RoomLecture>();
 
   constructor(private readonly needs: LectureNeeds) {}
 
-  /** True when the services run, nothing when they ran already. A failure of theirs is the caller's. */
+  /** Returns true when it has started the services, undefined when they were running. Throws if one can't be started. */
   _lectureBootstrap(options: LectureOptions, window: MainWindow): true | undefined {
     if (this.running?.window === window) {
       GoClassRoomLog.info('LECTURE => RESTART');
@@ -89,7 +91,7 @@ export class LectureManager {
     appState.reset(STATE_OF_A_ROOM, true);
   };
 
-  /** Hears how the containers that stay for the whole class have started, at once when they have. */
+  /** Calls `handler` when the containers that stay for the whole class have started, or at once if they have. */
   onLecturePermanentInitDone(handler: (status: PermanentStatus) => void): void {
     this.needs.whenPermanentInitDone(handler);
   }

@@ -10,7 +10,7 @@ export interface LectureOptions {
   [more: string]: unknown;
 }
 
-/** Where the packages of a lesson lie. Never up to the page. */
+/** The folders of a lesson's packages. They override the page's options, because a page must not choose folders. */
 export interface LessonSources {
   sourceConfig?: Record<string, PackageFolder>;
   containerConfig: ContainerPackage[];

@@ -44,7 +44,10 @@ export class RoomLecture {
     this.containerStart = setTimeout(() => containers._start(), CONTAINER_START_DELAY);
   }
 
-  /** A live class takes signals only when the containers that stay open can; the AI class drives them itself. */
+  /**
+   * Opens the class's connection. A live class waits until its permanent containers can take signals. An AI class
+   * doesn't, because it drives its containers itself.
+   */
   _start(): void {
     const { socket, containers } = this.services;
     const connect = () => inBackground(`${this.name} _start`, socket._start());

@@ -18,7 +18,7 @@ import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { lectureActionBus } from './update-channel';
 
-/** The old class is left without the next one's window after this time. Milliseconds. */
+/** Milliseconds to wait for the next class's window. After that the old class is left anyway. */
 const NEXT_ROOM_LIMIT = 3000;
 
 /** The pages without which a class can't go on. */
@@ -55,7 +55,10 @@ class ClassroomController {
     roomControllerEvent.emit('GoClassRoom');
   }
 
-  /** The browser takes its time over a window: out of sight it can begin before it is certain that there is a class. */
+  /**
+   * Opens the class's window out of sight, before it is certain that the student may enter. That saves time, because
+   * the browser is slow to open a window.
+   */
   prepare({ sanLive }: RoomOptions): Window | null | undefined {
     if (!this.prepared || this.prepared.currentWindow?.isDestroyed) {
       this.prepared = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
@@ -104,9 +107,9 @@ class ClassroomController {
       if (!VITAL_PAGES.includes(page.name)) {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
-      // The student is on his way to the next one.
+      // The student is already being led on to the next class.
       if (openRoom.current?.isLedOn) return;
-      // Pages die in company: the class is entered again once.
+      // Several pages may die at once, but the class must be entered again only once.
       stopWatching();
       openRoom.emit('lost');
     };
@@ -114,7 +117,7 @@ class ClassroomController {
     roomControllerEvent.on('render-process-gone', onPageGone);
   }
 
-  /** The next class covers the open room before that is left: the student sees that he is led on, and not his desktop. */
+  /** Shows the next class's window over the open room before it leaves the room. The student never sees his desktop. */
   async switchRoom(options: RoomOptions): Promise<void> {
     const { current } = openRoom;
     const next = this.prepare(options);
@@ -126,7 +129,7 @@ class ClassroomController {
     await current?.leave();
   }
 
-  /** A page's own small connection to a class, before or without the lecture's. */
+  /** Lets pages start and stop a small connection of their own, before the class's connection or without one. */
   private realTimeClientSetup(): void {
     IPCEvent.on('realTimeClient', ({ type, data }: { type: string; data: Record<string, unknown> }) => {
       EV2AppInitLog.info(`realTimeClient ${type}`);

@@ -3,21 +3,30 @@ import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import { CLOSE_WANTED } from '../../vocabulary';
 
-/** A busy page asks late. One that takes longer than this hangs, and keeps nobody: the room closes. Milliseconds. */
+/**
+ * Milliseconds that a page has to answer whether its room may close. A busy page answers late. One that takes longer
+ * than this hangs, so the room closes.
+ */
 const ANSWER_LIMIT = 10_000;
-/** The same for a page that is still on its way, with which no class is lost. Milliseconds. */
+/** The same for a page that is still loading. It is shorter, because the student has no class to lose yet. */
 const ARRIVAL_LIMIT = 1000;
-/** Further wishes so soon after the page's answer are the same one: a double click, or Alt+F4 held down. Milliseconds. */
+/**
+ * Milliseconds after the page's answer in which attempts to close are ignored, as from a double click or a held Alt+F4.
+ */
 const READING_TIME = 1000;
-/** A page that says no so often within this time has lost its question, and would keep him for good. Milliseconds. */
+/**
+ * A page that refuses so often within so many milliseconds can't be showing its question any more. The room then
+ * closes, otherwise the student could never leave.
+ */
 const INSISTENCE = { refusals: 5, within: 6000 };
 
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
 /**
- * A class that ends by a slip of the hand is lost: when the student closes the window, its page may ask first. The page
- * decides: it alone knows whether he has chosen to stay since the last time, or closes the window with the question before
- * him and means it. Only who presses without a pause to read is let go whatever it says.
+ * Lets a room's page ask the student before he closes its window, because he may do so by mistake and lose the class.
+ * The page decides whether the window closes: only the page knows whether he has chosen to stay since the last time, or
+ * closes the window a second time while the question is open. If he tries again and again without a pause, the window
+ * closes whatever the page says.
  */
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   let isAsking = false;
@@ -35,7 +44,7 @@ export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   };
   window.on('close-wanted', question => {
     question.prevent();
-    // Whoever waits for a busy page presses again, and has read nothing yet.
+    // Pressed again before he could read the question: that is no answer to it.
     if (isAsking || performance.now() - answeredAt < READING_TIME) return;
     inBackground('question before a room closes', ask());
   });

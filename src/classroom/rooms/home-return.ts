@@ -9,7 +9,7 @@ import type { Window } from '../../shell/types';
 import { displayAwake } from './display-awake';
 import { openRoom } from './open-room';
 
-/** Leaving full screen is an animation on macOS. Milliseconds. */
+/** Milliseconds to wait on macOS, where a window leaves full screen with an animation. */
 const FULL_SCREEN_ENDS = 1000;
 
 function hideHome(): void {

@@ -3,7 +3,7 @@ import { ROOM_COLOR, renderProtocol, studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
 
-export const SPLASH_LIMIT = 5000;
+export const SPLASH_LIMIT_MS = 5000;
 /** The business type with a splash of its own. As a number it selects the usual one. */
 const FENMAR = '3';
 
@@ -27,7 +27,7 @@ export class RoomLaunchBW {
     this.room = remoteWin;
     const { width, height } = remoteWin.getContentSize();
     splash.setBounds({ x: 0, y: 0, width, height });
-    // The room takes the size of the screen as it comes into sight: a picture that follows later would jump.
+    // The room's window takes the size of the screen when it is shown. The picture must grow with it, or it would jump.
     splash.fillWindow();
     splash.setBackgroundColor(ROOM_COLOR);
     remoteWin.addView(splash);
@@ -36,12 +36,12 @@ export class RoomLaunchBW {
     remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
     const address =
       bizType === FENMAR ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
-    // The room is often there before its picture.
+    // Fails when the room's page is there first, which ends the splash. That happens often.
     splash.page.loadURL(address).catch(() => {});
-    this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT);
+    this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT_MS);
   }
 
-  /** A page that is there before the student sees the window needs no splash: it would be over in a moment. */
+  /** Ends the splash if the page is there before the student sees the window: the splash would be over in a moment. */
   private giveWay(room: Window): void {
     let isSeen = false;
     const see = async () => {

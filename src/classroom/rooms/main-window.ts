@@ -32,15 +32,15 @@ import {
   VERSION,
 } from '../../vocabulary';
 import type { EmitExtInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
-import { _isTips_, loadLocalPage } from '../../windows/address';
 import { bridgeScript, pageOptions } from '../../windows/bridge-scripts';
 import { closeMode, openMode } from '../../windows/eye-protection';
+import { _isTips_, loadLocalPage } from '../../windows/loadable-address';
 import { setMenu } from '../../windows/mac';
 import type { BrowserViewOptions, EyeMode } from '../../windows/room/browser-view-create';
 import { BrowserViewManager } from '../../windows/room/browser-view-manager';
 import { toggleWholeScreen } from '../../windows/whole-screen';
 
-/** The page that sends, and what an answer to it is marked with. */
+/** Names the page that has sent a message. */
 export type MessageSource = EmitExtInfo;
 export type BusListener = (eventName: string, data: Transferable, source: MessageSource) => unknown;
 /** A view's name, or a record; an empty record means every view. */
@@ -50,15 +50,15 @@ export type BusTarget = string | { targetId?: number; targetName?: string };
 const LAST_WORK_LIMIT = 500;
 export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
 
-/** One classroom window with its views, and the post between its pages and the services of the class. */
+/** One classroom window with its views, and the messages between its pages and the services of the class. */
 export class MainWindow {
   currentWindow: Window | null = null;
   browserViewManager: BrowserViewManager | null = null;
-  /** Hears of the view that the classroom is in, as soon as it is made. */
+  /** Called with the page of the view that shows the classroom, as soon as the view is made. */
   onRoomView: (page: Page) => void = () => {};
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
-  /** All that its pages were told since it opened: several ask, and the window grows between question and answer. */
+  /** All window sizes that pages have been given. They may be outdated, because the window may have grown since. */
   private readonly toldSizes = new Set<string>();
 
   /** Answers the new window, or nothing when it can't be made. */
@@ -157,7 +157,7 @@ export class MainWindow {
     report(FlowHookId.DESTORY);
     BwmLog.info('退出直播教室_开始');
     page.send('closeClassWindow');
-    // Others who hear that the window closes tell its pages first.
+    // Let the other listeners of the 'close' event send their messages to the pages first.
     await Promise.resolve();
     const pages = Object.values(this.browserViews).map(({ bv }) => bv.page);
     await Promise.all(
@@ -179,7 +179,7 @@ export class MainWindow {
     }
   }
 
-  /** Ends the window at once, and without the questions of closing. */
+  /** Destroys the window, without asking the student or the page whether it may close. */
   async destory(): Promise<void> {
     try {
       this.listeners = [];
@@ -215,7 +215,7 @@ export class MainWindow {
     return size && [size.width, size.height];
   }
 
-  // --- post
+  // --- messages
 
   onMainMessage(listener: BusListener): Unsubscribe {
     this.listeners = [...this.listeners, listener];
@@ -232,7 +232,7 @@ export class MainWindow {
     }
   }
 
-  /** Sends to the views. An answer finds the window's own page too, when that has asked. */
+  /** Sends to the views, or to the window's own page if `target` has its id, as in an answer to that page. */
   send2RenderProcess(eventName: string, data: Transferable, target: BusTarget = {}): void {
     const { targetId, targetName } = typeof target === 'string' ? { targetName: target } : target;
     const one = targetId ? { targetId } : { targetName };
@@ -272,7 +272,10 @@ export class MainWindow {
     return created;
   }
 
-  /** A slow computer makes the window fill the screen only after a page has asked how large a view of the whole is. */
+  /**
+   * Corrects the bounds of a view that is to cover the whole window. On a slow computer the window fills the screen
+   * only after the page has asked for its size.
+   */
   private upToDate(bounding?: Rectangle): Rectangle | undefined {
     const { toldSizes, currentWindow: window } = this;
     const isWhole = bounding?.x === 0 && bounding.y === 0 && toldSizes.has(textOf(bounding));

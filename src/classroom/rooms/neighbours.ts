@@ -1,9 +1,9 @@
-/** What the classroom is given by those above it. `app` hands it over when it joins the parts. */
+/** Functions of higher layers that the classroom calls. `app` passes them in when it joins the parts. */
 import type { UpdateAnswer, UpdateEvent } from '../../vocabulary';
 import type { MainWindow } from './main-window';
 
 export interface ClassroomNeighbours {
-  /** The calls of the classroom's pages. Their end does nothing once another room is served. */
+  /** Answers the calls of the classroom's pages. `_destroy` does nothing when another room is served by then. */
   pageChannels: {
     _bootstrap(): void;
     _setMainWindow(room: MainWindow): void;
@@ -11,7 +11,7 @@ export interface ClassroomNeighbours {
   };
   /** The calls of the older host object, which some pages of a class have; served from the first class on. */
   serveOlderPages(): void;
-  /** Before a class: answers 1 when an update has to come first, whose window is then open. */
+  /** Asked before a class. `IS_UPDATE` is 1 when an update has to come first; its window is open then. */
   checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
 }
 

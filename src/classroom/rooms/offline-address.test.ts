@@ -24,7 +24,7 @@ test.each([
     'https://velmora-class.example/live',
     'https://velmora-class.example/live?offinep=/elearning/course/local_videoplayer',
   ],
-])('%s is played from the disk', (address, expected) => {
+])('%s is loaded as %s to play a lesson from the disk', (address, expected) => {
   runtimeConfig.offlineSanliveRoom = '/pages';
   expect(interceptOfflineURL(address)).toBe(expected);
 });

@@ -2,12 +2,12 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { runtimeConfig, STATIC_PATH } from '../../config';
 
-/** The legacy playback pages know by it that they read from the disk. */
+/** An argument in the address that tells the legacy playback pages to read from the disk. */
 const READS_LOCALLY = 'offinep=/elearning/course/local_videoplayer';
 
 const OWN_PLAYER = 'vedozeroz://static/elearning/course/';
 
-/** The service is out of reach, or its home page: then the client's own pages ask for lessons. */
+/** Whether a lesson needs a page that ships with the client: the service, or only its home page, can't be reached. */
 export const needsShippedPage = (address: string, isOffline: boolean): boolean =>
   isOffline || address.startsWith(OWN_PLAYER);
 

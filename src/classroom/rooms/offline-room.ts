@@ -12,10 +12,10 @@ import { openRoom } from './open-room';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
 import { openPage, showWithPage } from './room-reveal';
-import { layOut, openRoomWindow } from './room-window';
+import { openRoomWindow, showRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
-/** The splash goes so long after the page has loaded, which has painted by then. Milliseconds. */
+/** Milliseconds from the page's load until the splash goes. The page has been painted by then. */
 const SPLASH_AFTER_LOAD = 1000;
 
 /** The room in which a downloaded lesson is played again. */
@@ -43,9 +43,10 @@ export class RoomManager {
       roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
       replaceHome(window);
     };
-    // Before the window is shown: one that is seen already gets no splash.
-    showWithPage(window, { cover, show: () => layOut(window) });
-    // The page is measured once, when it begins. Systems that can't hide a window give it its size only when it is seen.
+    // Must come before the window is shown, because a window that is already visible gets no splash.
+    showWithPage(window, { cover, show: () => showRoomWindow(window) });
+    // Load the page only when the window is shown. The page measures itself once, when it begins, and on systems that
+    // can't hide a window the window gets its size only then.
     window.show();
     const load = () => window.whenShown().then(() => room.loadURL(address));
     inBackground('offline room', openPage({ window, load }));
@@ -53,12 +54,12 @@ export class RoomManager {
 
   private watch(window: Window): void {
     window.page.once('did-finish-load', () => setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD));
-    // Nothing of the lesson is lost with it, and an empty room has no way out.
+    // Close the room when its page has died. The empty window has no button to leave, and no progress is lost.
     window.page.on('process-gone', () => window.close());
   }
 }
 
-/** Of the lesson's layout. The window has it until the page is drawn, so that nothing flashes in between. */
+/** The background colour in the lesson's layout. The window has it until the page is drawn, so that nothing flashes. */
 function roomColourOf(uid: string, id: string): string | undefined {
   const { uiConfig } = getOfflineDataFromLocalData(uid)[id]?.extInfo ?? {};
   const { room } = (uiConfig ?? {}) as { room?: { background?: { type?: string; value?: string } } };

@@ -5,11 +5,11 @@ export const DRAG_STYLE = `.lesson-name { -webkit-app-region: drag; }
 .win-header, .header-bg, header .left, .win-header .operate-item, .win-header .left,
 #playerToolTopbar .lesson-name { -webkit-app-region: no-drag; }`;
 
-/** One kind of room stacks its elements so that the lesson's controls end below the others. */
+/** For one kind of room, in which other elements would cover the lesson's controls. */
 export const FLAT_STYLE = '* { z-index: 0; }';
 export const hasFlatStyle = (address: string) => address.indexOf('xq-live/live-room') > 0;
 
-/** The page's own buttons fill the screen; the window follows. */
+/** Makes the page's own buttons switch its document to full screen and back. The window follows. */
 export const FULL_SCREEN_SCRIPT = `(() => {
   const toggle = () =>
     document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen();

@@ -11,8 +11,8 @@ import { HttpServer, keepFresh } from '../../network';
 import { network } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
 import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
-import { _isTips_ } from '../../windows/address';
 import { endLaunchWindow } from '../../windows/launch-window';
+import { _isTips_ } from '../../windows/loadable-address';
 import { SuperWindow } from '../../windows/super-window';
 import { studentsWindows } from '../../windows/tool-windows';
 import { bizTypeOf } from './biz-line';
@@ -25,9 +25,9 @@ import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { openRoom } from './open-room';
 import { refuse } from './refusals';
-import { followLoads, groundOf, offerWayOut, showWithPage } from './room-reveal';
+import { backgroundOf, followLoads, offerWayOut, showWithPage } from './room-reveal';
 
-/** The engine leaves full screen so long after it has told so. Milliseconds. */
+/** Milliseconds from the engine's event until it has really left full screen. */
 const FULL_SCREEN_ENDS = 50;
 /** A room's page that dies twice within this time isn't loaded a third time. Milliseconds. */
 const LOST_AGAIN = 60_000;
@@ -75,7 +75,7 @@ export function goClassRoomV1(address: string): void {
 
 function showRoom(window: Window, url: string): void {
   keepFresh(window.page);
-  showFilm(getUrlparams(url, 'lessonVideo'));
+  allowFilm(getUrlparams(url, 'lessonVideo'));
   followLoads({ window, load: () => load(window, url) });
   watchWindow(window);
   watchPage(window, url);
@@ -99,8 +99,8 @@ function showRoom(window: Window, url: string): void {
   displayAwake.start();
 }
 
-/** The playback pages find a downloaded lesson by its path. */
-function showFilm(path: string | null): void {
+/** The playback page reads a downloaded lesson by its path, which stands in the page's address. */
+function allowFilm(path: string | null): void {
   if (path && isFilm(path)) network.allowFiles(dirname(path));
 }
 
@@ -147,7 +147,7 @@ function watchPage(window: Window, url: string): void {
     window.setTitle(runtimeConfig.appTitle);
   });
   page.on('did-finish-load', () => {
-    inBackground('ground of the older classroom', layGround(window));
+    inBackground('ground of the older classroom', copyBackground(window));
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
     const styles = hasFlatStyle(url) ? [FLAT_STYLE, DRAG_STYLE] : [DRAG_STYLE];
     for (const style of styles) inBackground('style of the older classroom', page.insertCSS(style));
@@ -164,9 +164,12 @@ function watchPage(window: Window, url: string): void {
   });
 }
 
-/** The window's ground is seen while it grows. Pages that paint none of their own expect a white one. */
-async function layGround(window: Window): Promise<void> {
-  const color = await groundOf(window.page);
+/**
+ * Gives the window the background colour of its page, because the window's own is seen while it grows. Pages without a
+ * background expect a white one.
+ */
+async function copyBackground(window: Window): Promise<void> {
+  const color = await backgroundOf(window.page);
   if (!window.isDestroyed) window.setBackgroundColor(color ?? 'white');
 }
 

@@ -3,16 +3,16 @@ import { Events } from '../../vocabulary/emitter';
 import { askBeforeClosing } from './close-question';
 
 /**
- * A room from its opening until its window has gone. Whoever begins to leave it holds on to it: by the time he goes on,
- * another one may be open.
+ * A room, from its opening until its window has gone. Code that leaves a room keeps a reference to it, because after an
+ * `await` another room may be open.
  */
 export class Room {
   /** Another room takes its place: the home page stays out of sight. */
   isLedOn = false;
   /** The student is somewhere else already; the window may still end its pages. */
   isLeft = false;
-  /** What the room's page gave when it asked to leave: the home page gets it back. */
-  wish: unknown;
+  /** The arguments with which the room's page has asked to leave. They are handed to the home page. */
+  exitArguments: unknown;
 
   constructor(
     readonly window: Window,
@@ -37,8 +37,8 @@ interface RoomNews {
 }
 
 /**
- * The one room that the student is in: a class, an older class, a downloaded lesson. A room of any kind joins by
- * telling `enter` its window. Leaving a room is closing its window: the room ends with it what it has begun.
+ * The one room that the student is in: a class, an older class or a downloaded lesson. Each kind of room passes its
+ * window to `enter`. A room is left by closing its window, and then ends whatever it has started.
  */
 class OpenRoom extends Events<RoomNews> {
   current: Room | undefined;
@@ -60,12 +60,12 @@ class OpenRoom extends Events<RoomNews> {
     });
   }
 
-  /** Every way into a room waits for this. Settles at once for a student who is at home. */
+  /** Leaves the open room, if there is one. Every way into another room waits for this. */
   async leave(): Promise<void> {
     await this.current?.leave();
   }
 
-  /** A room that the student has left neither comes up again nor takes the home page away. */
+  /** Whether the student has left the room in this window. It must not be shown again then, nor hide the home page. */
   hasLeft(window: Window): boolean {
     const { current } = this;
     return window.isDestroyed || (current?.window === window && current.isLeft);

@@ -5,7 +5,7 @@ import { desktop } from '../../shell';
 import { toast } from '../../windows/overlays/toast';
 import { showHome } from './home-return';
 
-const READING_TIME = 4000;
+const READING_TIME_MS = 4000;
 
 /** Why a class can't be entered, for the log and for the student. */
 const REASONS = {
@@ -18,7 +18,7 @@ const REASONS = {
 } as const;
 export type Refusal = keyof typeof REASONS;
 
-/** Whatever was on the screen before, the student is in front of the home page and reads why. */
+/** Shows the home page, whatever was on the screen before, and tells the student why he can't enter. */
 export function refuse(reason: Refusal): void {
   const { log, sentence } = REASONS[reason];
   GoClassRoomLog.error('goClassRoom error: ', log);
@@ -26,7 +26,7 @@ export function refuse(reason: Refusal): void {
   if (sentence) tellAtHome(sentence);
 }
 
-/** The request itself is no good, which is not the student's fault. */
+/** Shows the home page and an error box. For requests that are invalid, which is not the student's fault. */
 export function showBrokenRequest(text: string): void {
   GoClassRoomLog.error('进教室异常', text);
   showHome();
@@ -37,7 +37,7 @@ export function showBrokenRequest(text: string): void {
 /** Tells a student who clicked too soon that he is let in after so many milliseconds. */
 export const sayWait = (duration: number): void => tellAtHome('正在进入教室，请稍等', duration);
 
-function tellAtHome(msg: string, duration = READING_TIME): void {
+function tellAtHome(msg: string, duration = READING_TIME_MS): void {
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
   const told = toast.create({ page: home.page, window: home }, { msg, duration });

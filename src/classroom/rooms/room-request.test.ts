@@ -12,7 +12,14 @@ test.each<
   [what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChecked: boolean, ahead?: string]
 >([
   ['a live lesson', [7, room('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
-  ['its JSON text', [JSON.stringify(room('lessonId=1'))], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
+  [
+    'the JSON text of a live lesson',
+    [JSON.stringify(room('lessonId=1'))],
+    'classroom',
+    MIX_ROOM_LIVE,
+    true,
+    'mix',
+  ],
   ['an AI lesson, whatever "ai" says', [7, room('ai=0')], 'classroom', AI, true, 'ai'],
   ['a teacher in an AI lesson', [7, room('ai=1&isTeacher=1')], 'classroom', AI, false],
   ['an empty "ai"', [7, room('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],

@@ -32,7 +32,7 @@ const URL_ARGUMENTS = [
   'liveStage',
   'liveRoomId',
 ] as const;
-/** As the address has them. One of them is set when it isn't empty: `ai=0` is an AI lesson. */
+/** Arguments in the room's address, as text. Each counts as set unless it is empty: `ai=0` is an AI lesson. */
 export type RoomUrlArguments = Partial<Record<(typeof URL_ARGUMENTS)[number], string>>;
 
 export type PreDownloadKind = 'mix' | 'ai';
@@ -92,8 +92,8 @@ export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
 }
 
 /**
- * A request that names no page costs nobody the room that he is in. A stranger's page could do nothing there, not even
- * leave.
+ * Whether the request names a downloaded lesson or a page of the service. Other requests must not end the open room. A
+ * stranger's page has no rights in a room: it couldn't even leave it.
  */
 export function leadsSomewhere({ options, isOffline }: RoomRequest): boolean {
   if (isOffline) return URL.canParse((typeof options === 'string' ? options : options.url) ?? '');

@@ -1,18 +1,18 @@
 import { expect, test, vi } from 'vitest';
 import { FakeView, FakeWindow } from '../../../test/support/fake-shell';
+import { askStudent } from './ask-student';
 import type { MainWindow } from './main-window';
-import { ask } from './question';
 import { followLoads, openPage, reveal } from './room-reveal';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-vi.mock('./question', () => ({ ask: vi.fn(async () => false) }));
+vi.mock('./ask-student', () => ({ askStudent: vi.fn(async () => false) }));
 
 test.each([
-  ['ends without a document leaves the student in his class', true, 0],
-  ['never ends asks him what to do', false, 1],
-])('a load of the classroom that %s', async (_what, ends, questions) => {
+  ['stops loading without a new document does not ask the student anything', true, 0],
+  ['never stops loading asks the student what to do', false, 1],
+])('a classroom that %s', async (_what, ends, questions) => {
   vi.useFakeTimers();
-  vi.mocked(ask).mockClear();
+  vi.mocked(askStudent).mockClear();
   const window = new FakeWindow();
   const { page } = window;
   // It shows something, and is no error page.
@@ -21,13 +21,13 @@ test.each([
   if (ends) page.emit('did-stop-loading');
   await vi.advanceTimersByTimeAsync(60_000);
   await opened;
-  expect(ask).toHaveBeenCalledTimes(questions);
+  expect(askStudent).toHaveBeenCalledTimes(questions);
   vi.useRealTimers();
 });
 
-test('a classroom that loads anew as soon as it is there, and fails, asks the student what to do', async () => {
+test('a classroom that reloads right after it appeared, and fails, asks the student what to do', async () => {
   vi.useFakeTimers();
-  vi.mocked(ask).mockClear();
+  vi.mocked(askStudent).mockClear();
   const room = { loadURL: async () => true } as unknown as MainWindow;
   const [window, view] = [new FakeWindow(), new FakeView()];
   const { page } = view;
@@ -39,18 +39,18 @@ test('a classroom that loads anew as soon as it is there, and fails, asks the st
   page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(1000);
   page.emit('did-start-loading');
-  // Until its host is given up, the document before can be seen.
+  // The old document stays visible until the load has failed.
   await vi.advanceTimersByTimeAsync(5000);
   hasFailed = true;
   page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(5000);
-  expect(ask).toHaveBeenCalledOnce();
+  expect(askStudent).toHaveBeenCalledOnce();
   vi.useRealTimers();
 });
 
-test('a page on the way to class that loads anew without a network asks him what to do', async () => {
+test('a page on the way to class that fails to reload asks the student what to do', async () => {
   vi.useFakeTimers();
-  vi.mocked(ask).mockClear();
+  vi.mocked(askStudent).mockClear();
   const window = new FakeWindow();
   const { page } = window;
   let isError = false;
@@ -59,22 +59,22 @@ test('a page on the way to class that loads anew without a network asks him what
   );
   followLoads({ window, load: async () => true });
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(ask).not.toHaveBeenCalled();
+  expect(askStudent).not.toHaveBeenCalled();
   isError = true;
   page.emit('did-start-loading');
   page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(askStudent).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
 });
 
-test('a classroom that hangs as it loads anew asks him too: its next document never comes', async () => {
+test('a classroom that hangs while it reloads asks the student what to do', async () => {
   vi.useFakeTimers();
-  vi.mocked(ask).mockClear();
+  vi.mocked(askStudent).mockClear();
   const window = new FakeWindow();
   vi.spyOn(window.page, 'executeJavaScript').mockReturnValue(new Promise(() => {}));
   followLoads({ window, load: async () => true });
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(askStudent).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
 });

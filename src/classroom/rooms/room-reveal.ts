@@ -5,30 +5,30 @@ import { sleep } from '../../base/tools/tasks';
 import { DRAWING_LIMIT_MS, showsSomething } from '../../home/page-arrival';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
-import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
+import { askStudent } from './ask-student';
+import { roomLaunch, SPLASH_LIMIT_MS } from './launch-splash';
 import { isReplaced, type MainWindow } from './main-window';
 import { openRoom, type Room } from './open-room';
-import { ask } from './question';
-import { layOut } from './room-window';
+import { showRoomWindow } from './room-window';
 
 /** A room that takes longer than this is covered by the splash. Milliseconds. */
 const SOON = 700;
 /** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
-const PATIENCE = SOON + SPLASH_LIMIT;
+const PATIENCE = SOON + SPLASH_LIMIT_MS;
 
-/** A page that has said nothing by then hangs. Milliseconds. */
+/** A page that hasn't answered a script after this time hangs. Milliseconds. */
 const SILENCE = 20_000;
 
-/** The next room doesn't wait longer for a page that is busy. Milliseconds. */
-const GROUND_LIMIT = 200;
+/** Milliseconds that the next room waits for the background colour of the last one, whose page may be busy. */
+const BACKGROUND_LIMIT = 200;
 /** A student who is led on sees an empty window for no longer than this. Milliseconds. */
 const SLOW_SERVICE = 2500;
 
-/** The host's, or the engine's own for a host that it couldn't reach. */
+/** True in an error page: one that the server has sent, or the engine's own for a server that it couldn't reach. */
 const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400 ||
   location.protocol === 'chrome-error:'`;
 
-/** A child can't read "Bad Gateway", and asked what to do needs no more than the question. */
+/** Hides the text of an error page. A child can't understand "Bad Gateway", and the question over it is enough. */
 const WITHOUT_ERROR_TEXT = `if (${IS_ERROR_PAGE}) document.documentElement.style.display = 'none'`;
 
 const NOT_OPENED = {
@@ -40,9 +40,11 @@ const NOT_OPENED = {
 
 const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新进入教室吗？' };
 
-/** A room comes into sight with its page. Where that takes its time, the student sees that the room is on its way. */
+/**
+ * Calls `show` when the room's page is there. If that takes long, calls `cover` first, to show that the room is coming.
+ */
 export function showWithPage(window: Window, { cover, show }: { cover(): void; show(): void }): void {
-  // One that already covers the room before is given more time.
+  // A window that covers the last room is in sight already; `leadOn` covers it later.
   if (!window.isVisible()) coverLater(window, cover);
   window.page.once('dom-ready', show);
 }
@@ -55,7 +57,7 @@ function coverLater(window: Window, cover: () => void, after = SOON): void {
 /** Brings a room into sight with its page, and offers a way out of one that doesn't come or hangs. */
 export function reveal(room: MainWindow, window: Window, url: string): void {
   const show = () => {
-    layOut(window);
+    showRoomWindow(window);
     roomLaunch.destroy();
     logArrival();
   };
@@ -76,7 +78,10 @@ const ownLoad = (window: Window, page: Page): Arrival => ({
   load: () => page.loadURL(page.url).then(() => true, isReplaced),
 });
 
-/** Loads a room's page. One that loads anew, in the middle of its lesson or on the way there, can fail as it can at first. */
+/**
+ * Loads a room's page, and asks the student what to do if that fails. Does the same whenever the page reloads, during
+ * the lesson or on the way there.
+ */
 export function followLoads(first: Arrival): void {
   const { window, page = window.page } = first;
   let isOpening = false;
@@ -85,13 +90,13 @@ export function followLoads(first: Arrival): void {
     isOpening = true;
     const opened = openPage(arrival).finally(() => {
       isOpening = false;
-      // A load that began meanwhile may still fail: what was looked at is the document before.
+      // Another load has begun meanwhile and may fail. So far only the document before it has been checked.
       if (isOnItsWay) followNext();
     });
     inBackground('page of the room', opened);
   };
   const followNext = () => {
-    // Nobody sees what lies below the classroom.
+    // The window's own page can't be seen while the classroom's view covers it, so its failures don't matter.
     const isCovered = page === window.page && window.views.length > 0;
     if (!isOpening && !isCovered && !page.isDestroyed) follow(ownLoad(window, page));
   };
@@ -107,13 +112,16 @@ export function followLoads(first: Arrival): void {
   follow(first);
 }
 
-/** The buttons of a page that hangs do nothing, the way out among them. The question goes when it answers again. */
+/**
+ * Asks the student whether to enter again when a room's page hangs: none of its buttons work then, not even the one to
+ * leave. The question disappears when the page answers again.
+ */
 export function offerWayOut(window: Window, page = window.page): void {
   const answers = () => page.executeJavaScript('true').then(Boolean, () => true);
   const offer = async () => {
-    const goesOn = await ask(window, page, HANGS, answers);
+    const goesOn = await askStudent(window, page, HANGS, answers);
     if (goesOn === false) window.close();
-    // Its process is ended for that, and the room comes back as after any loss.
+    // This ends the process that hangs, so the room comes back as after a crash.
     else if (goesOn) await page.loadURL(page.url);
   };
   page.on('unresponsive', () => {
@@ -125,10 +133,10 @@ export function offerWayOut(window: Window, page = window.page): void {
 /** Shows that a room is on its way. */
 function coverUntilThere(window: Window): void {
   roomLaunch.launch({ remoteWin: window });
-  layOut(window);
+  showRoomWindow(window);
 }
 
-const GROUND = `(() => {
+const READ_BACKGROUND = `(() => {
   for (let one = document.elementFromPoint(innerWidth / 2, 1); one; one = one.parentElement) {
     const { backgroundColor } = getComputedStyle(one);
     if (backgroundColor.startsWith('rgb(')) return backgroundColor;
@@ -136,18 +144,18 @@ const GROUND = `(() => {
 })()`;
 
 /** The colour that lies behind all that a page shows. */
-export const groundOf = (page: Page): Promise<string | undefined> =>
-  page.executeJavaScript<string | undefined>(GROUND).catch(() => undefined);
+export const backgroundOf = (page: Page): Promise<string | undefined> =>
+  page.executeJavaScript<string | undefined>(READ_BACKGROUND).catch(() => undefined);
 
 /**
- * The next room's window lies over the one that is being left, in its colour: between two dark rooms anything bright would
- * be a flash, also the splash. So that comes only when the service is slow to let him in.
+ * Shows the next room's window over the room that is being left, with the same background colour: between two dark
+ * rooms anything bright would flash. So would the splash, which is therefore shown only when the service is slow.
  */
 export async function leadOn({ page }: Room, next: Window): Promise<void> {
-  const color = await within(groundOf(page()), GROUND_LIMIT);
+  const color = await within(backgroundOf(page()), BACKGROUND_LIMIT);
   if (next.isDestroyed) return;
   if (color) next.setBackgroundColor(color);
-  layOut(next);
+  showRoomWindow(next);
   coverLater(next, () => coverUntilThere(next), SLOW_SERVICE);
 }
 
@@ -175,23 +183,23 @@ export async function openPage({
   load,
 }: Arrival): Promise<void> {
   let hasCome = await arrives(page, isUnderway ? undefined : load);
-  // Whoever has left meanwhile is at home and misses nothing.
+  // A student who has left the room meanwhile is at home, and isn't asked anything.
   const isWanted = () => !page.isDestroyed && !openRoom.hasLeft(window);
   const isMissing = async () => isWanted() && !(hasCome && (await isRoom(window, page))) && isWanted();
   while (await isMissing()) {
     roomLaunch.destroy();
-    layOut(window);
+    showRoomWindow(window);
     inBackground('text of an error page', page.executeJavaScript(WITHOUT_ERROR_TEXT));
     // A weak computer may take long to draw a room whose document is there.
     const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
-    const goesOn = await ask(window, page, NOT_OPENED, isDrawn);
+    const goesOn = await askStudent(window, page, NOT_OPENED, isDrawn);
     if (goesOn === false) return window.close();
     // The question goes away by itself when a page comes after all.
     hasCome = goesOn === undefined || (await arrives(page, load));
   }
 }
 
-/** False for a failure, and for a page of which nothing has come in all that time. */
+/** Resolves to whether a document has come. It is false if the load fails, or takes longer than `PATIENCE`. */
 function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
   return new Promise(resolve => {
     const timer = setTimeout(() => resolve(false), PATIENCE);
@@ -201,12 +209,13 @@ function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
     };
     page.once('dom-ready', () => settle(true));
     if (load) inBackground('room page', load().then(settle));
-    // A load of the page's own may bring no document, as a download does: what is shown then decides.
+    // A load that the page has begun itself may end without a document, as a download does. The caller then checks the
+    // document that is shown.
     else page.once('did-stop-loading', () => queueMicrotask(() => page.isLoading || settle(true)));
   });
 }
 
-/** A host that has trouble may send an error page, or half of the room's. */
+/** Whether the page shows a room. A server in trouble may send an error page, or only half of the room's page. */
 async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
   await sleep(DRAWING_LIMIT_MS);
@@ -217,8 +226,8 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
 }
 
 /**
- * A page that loads anew at this moment is asked again: it answers when its next document is there. One that hangs never
- * makes room for that, and is no room either.
+ * Whether the page shows an error page. If the page reloads at this moment, the script fails and is run once more, in
+ * the next document. A page that hangs never answers, and counts as an error page.
  */
 async function isErrorPage(page: Page): Promise<boolean> {
   const look = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);

@@ -33,7 +33,7 @@ export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undef
     bridge,
   );
   if (!window) return undefined;
-  // Its page lays out its views before it is seen.
+  // The window needs its final size now, because its page lays out the views before the window is shown.
   if (!isMac) window.maximize();
   window.page.on('console-message', ({ text }) => feLogger('【ROOM BW】', text));
   room.onMainMessage((name, data) => {
@@ -49,7 +49,7 @@ function hasTaskBar(): boolean {
 }
 
 /** Shows a room over the whole screen, in place of the home page. */
-export function layOut(window: Window): void {
+export function showRoomWindow(window: Window): void {
   window.setResizable(false);
   window.setMovable(false);
   if (isMac) window.setFullScreen(true);

@@ -7,7 +7,7 @@ import { LocalDataKey, RoomType } from '../../vocabulary';
 import type { MainWindow } from './main-window';
 import { neighbours } from './neighbours';
 
-/** Pages are served so long after their window has gone: what they save while they are left comes late. Milliseconds. */
+/** Milliseconds that pages are served after their window has gone, because what they save as they close comes late. */
 const LAST_WORDS_LIMIT = 1000;
 
 /** What the pages of every room of the second generation rely on, live or offline. */

@@ -97,7 +97,7 @@ const stored = (id: string) =>
   ]!;
 const segmentsAsked = () => service.requests.filter(({ path }) => path.endsWith('.ts')).length;
 
-test('a lesson comes whole and can be played; what is there is not fetched again', async () => {
+test('a downloaded lesson is complete and can be played, and only its missing segments are fetched again', async () => {
   const { downloads, reports, told } = manager();
   await downloads.startDownload(lesson('a'));
   expect(await told('a')).toMatchObject({ code: 200, errmsg: '下载完成' });
@@ -124,12 +124,12 @@ test('a lesson comes whole and can be played; what is there is not fetched again
 });
 
 test.each([
-  ['a segment that is not there', { 'seg-3.ts': { status: 404 } }, 203],
-  ['a network that breaks off', { 'seg-5.ts': { cutAfter: 1000 } }, 203],
-  ["a hotel's sign-in page in the place of a segment", { 'seg-4.ts': { notZip: true } }, 203],
-  ['an error in the place of a segment', { 'seg-1.ts': { error: true } }, 203],
-  ['a piece of a segment', { 'seg-2.ts': { piece: 1000 } }, 203],
-])('%s ends in an error, and the next start brings the rest', async (_name, faults, code) => {
+  ['a missing segment', { 'seg-3.ts': { status: 404 } }, 203],
+  ['a connection that breaks off', { 'seg-5.ts': { cutAfter: 1000 } }, 203],
+  ['a sign-in page in place of a segment', { 'seg-4.ts': { notZip: true } }, 203],
+  ['an error message in place of a segment', { 'seg-1.ts': { error: true } }, 203],
+  ['a truncated segment', { 'seg-2.ts': { piece: 1000 } }, 203],
+])("%s makes a lesson's download fail, and the next start completes it", async (_name, faults, code) => {
   const { downloads, told } = manager();
   const id = `lost${Object.keys(faults)[0]!.replace('.ts', '')}`;
   setFaults(faults);
@@ -142,7 +142,7 @@ test.each([
   await vi.waitFor(() => expect(stored(id).status).toBe(6), 15_000);
 });
 
-test('of a lesson that was held in several rooms each recording comes, and can be played', async () => {
+test('all recordings of a lesson that was held in several rooms are downloaded and can be played', async () => {
   const { downloads, told } = manager();
   const room = (lessonId: number) => ({
     liveRoomId: lessonId,
@@ -161,7 +161,7 @@ test('of a lesson that was held in several rooms each recording comes, and can b
   expect(new Set(paths).size).toBe(2);
 });
 
-test('segments whose addresses end in the same name all come, and are played in their order', async () => {
+test('segments with the same file name are all downloaded, and played in their order', async () => {
   const { downloads, told } = manager();
   const film = (name: string) => readFileSync(join(folderOf('a'), name));
   const names = ['seg-0.ts', 'seg-1.ts', 'seg-2.ts'];
@@ -186,14 +186,14 @@ test('segments whose addresses end in the same name all come, and are played in 
   expect(readFileSync(played[3]!).equals(film(names[1]!))).toBe(true);
 });
 
-test('a playlist without a film is no lesson', async () => {
+test('a playlist without segments is reported as an error', async () => {
   const { downloads, told } = manager();
   const { path } = addPackageFile('empty.m3u8', Buffer.from('#EXTM3U\n#EXT-X-ENDLIST\n'));
   await downloads.startDownload(lesson('empty', { url: service.origin + path }));
   expect(await told('empty')).toMatchObject({ code: 202, errmsg: '解密m3u8文件出错!' });
 });
 
-test('a paused lesson ends quietly, and the next one in the queue has its turn', async () => {
+test('pausing a lesson reports the pause but no end, and the next lesson in the queue starts', async () => {
   const { downloads, messages, told } = manager();
   setFaults({ '*': { speed: 20_000 } });
   await downloads.startDownload(lesson('paused'));
@@ -211,7 +211,7 @@ test('a paused lesson ends quietly, and the next one in the queue has its turn',
   expect(done).toEqual([]);
 });
 
-test('a lesson that is paused in the queue and continued is fetched once, and pages read what it does', async () => {
+test('a lesson that is paused and continued in the queue is downloaded once, and its status is stored', async () => {
   const { downloads, told } = manager();
   setFaults({ '*': { speed: 100_000 } });
   await downloads.startDownload(lesson('first'));
@@ -226,7 +226,7 @@ test('a lesson that is paused in the queue and continued is fetched once, and pa
   expect(service.requests.filter(({ path }) => path.endsWith('.m3u8'))).toHaveLength(3);
 });
 
-test('a lesson that the page tells nothing of hears of a full disk, and the next one has its turn', async () => {
+test('a lesson without extInfo reports a full disk, and the next lesson is still downloaded', async () => {
   const { downloads, told } = manager();
   const bare = { ...lesson('bare'), extInfo: undefined } as unknown as OfflineLectureRequest;
   freeMegabytes.mockResolvedValueOnce(0);
@@ -236,7 +236,7 @@ test('a lesson that the page tells nothing of hears of a full disk, and the next
   expect(await told('after')).toMatchObject({ code: 200 });
 });
 
-test('a full disk is told as such, and room that the student makes counts at once', async () => {
+test('a full disk is reported as such, and the download works as soon as there is space', async () => {
   const { downloads, told } = manager();
   freeMegabytes.mockResolvedValueOnce(0);
   await downloads.startDownload(lesson('large'));
@@ -258,7 +258,7 @@ test('a lesson that is deleted right after its pause stays deleted', async () =>
   expect(stored('unwanted')).toBeUndefined();
 });
 
-test('lessons that are deleted while they come or wait stay deleted', async () => {
+test('lessons that are deleted while they are downloaded or queued stay deleted', async () => {
   const { downloads, told } = manager();
   setFaults({ '*': { speed: 20_000 } });
   for (const id of ['coming', 'queued', 'kept']) await downloads.startDownload(lesson(id));
@@ -270,7 +270,7 @@ test('lessons that are deleted while they come or wait stay deleted', async () =
   expect([folderOf('coming'), folderOf('queued')].filter(folder => existsSync(folder))).toEqual([]);
 });
 
-test('nothing of a deleted lesson makes the next download of it look whole', async () => {
+test('the next download of a deleted lesson starts from the beginning', async () => {
   const { downloads, told } = manager();
   await downloads.startDownload(lesson('again'));
   await told('again');
@@ -280,7 +280,7 @@ test('nothing of a deleted lesson makes the next download of it look whole', asy
   await vi.waitFor(() => expect(stored('again')).toMatchObject({ status: 4, current: 0 }), 15_000);
 });
 
-test('a lesson is still there when the student has chosen another folder since, and goes when he deletes it', async () => {
+test('a lesson stays in the list when the student chooses another folder, and can still be deleted', async () => {
   const former = join(root, 'former/video/7_moved');
   mkdirSync(former, { recursive: true });
   writeFileSync(join(former, '1.m3u8'), 'film');
@@ -292,7 +292,7 @@ test('a lesson is still there when the student has chosen another folder since, 
   expect(existsSync(former)).toBe(false);
 });
 
-test('half a lesson goes along into the folder that the student chooses next', async () => {
+test('a half-downloaded lesson moves into the newly chosen folder, and only the rest is downloaded', async () => {
   const { downloads, told } = manager();
   setFaults({ '*': { speed: 60_000 } });
   await downloads.startDownload(lesson('half'));
@@ -314,7 +314,7 @@ test('half a lesson goes along into the folder that the student chooses next', a
   expect([segmentsAsked(), existsSync(former)]).toEqual([missing, false]);
 });
 
-test.each(['deleted', 'whole'])('half a lesson on another drive goes when the lesson is %s', async end => {
+test.each(['deleted', 'whole'])('parts left on another drive are removed when a lesson is %s', async end => {
   const { downloads, messages, told } = manager();
   const begun = async () => {
     messages.length = 0;
@@ -327,7 +327,7 @@ test.each(['deleted', 'whole'])('half a lesson on another drive goes when the le
   await begun();
   const former = folderOf(end);
   const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
-  // It can't be renamed over that, as it can't to another drive.
+  // A folder that isn't empty can't be replaced by a rename. So the rename fails, as it would to another drive.
   mkdirSync(join(folderOf(end), 'begun'), { recursive: true });
   await begun();
   setFaults({});
@@ -338,7 +338,7 @@ test.each(['deleted', 'whole'])('half a lesson on another drive goes when the le
   next.mockReturnValue(root);
 });
 
-test('what came of a lesson before it failed goes with it from a folder that is no longer the chosen one', async () => {
+test('deleting a failed lesson removes its files also from a folder that was chosen before', async () => {
   const { downloads, told } = manager();
   setFaults({ '*': { status: 404 } });
   await downloads.startDownload(lesson('never'));
@@ -350,7 +350,7 @@ test('what came of a lesson before it failed goes with it from a folder that is 
   expect(existsSync(former)).toBe(false);
 });
 
-test('a brother pauses the same lesson: hers goes on, and he hears nothing of it', async () => {
+test('a second student who pauses the same lesson does not stop the download of the first', async () => {
   const { downloads, messages, told } = manager();
   setFaults({ '*': { speed: 100_000 } });
   await downloads.startDownload(lesson('shared'));
@@ -365,7 +365,7 @@ test('a brother pauses the same lesson: hers goes on, and he hears nothing of it
   expect(messages.filter(({ data }) => data.data.code === 200)).toEqual([]);
 });
 
-test('a lesson whose names lead elsewhere is refused, and nothing outside is touched', async () => {
+test('a lesson id that leads out of the folder is refused, and nothing outside is touched', async () => {
   const { downloads, told } = manager();
   await downloads.startDownload(lesson('../../outside'));
   expect(await told('../../outside')).toMatchObject({ code: 202 });
@@ -374,7 +374,7 @@ test('a lesson whose names lead elsewhere is refused, and nothing outside is tou
   expect(existsSync(folderOf('a'))).toBe(false);
 });
 
-test('notes go into the folder that the student picks, one at a time', async () => {
+test('notes are saved in the folder that the student picks, and only one download runs at a time', async () => {
   const showErrorBox = vi.fn(async () => {});
   const showOpenDialog = vi.fn(async () => ({ canceled: false, filePaths: [root] }));
   const [has, showItemInFolder] = [vi.fn(() => true), vi.fn()];
@@ -403,7 +403,7 @@ test('notes go into the folder that the student picks, one at a time', async () 
   await vi.waitFor(() => expect(showItemInFolder).toHaveBeenCalledWith(known));
 });
 
-test('where the service has https, the installer that a page fetches comes over nothing less', async () => {
+test('an installer that a page requests over http is refused if the service uses https', async () => {
   vi.spyOn(runtimeConfig, 'appHost', 'get').mockReturnValueOnce('https://service');
   const { downloads, told } = manager();
   const url = service.origin + addPackageFile('setup.exe', Buffer.alloc(1000)).path;
@@ -411,7 +411,7 @@ test('where the service has https, the installer that a page fetches comes over 
   expect(await told('setup')).toMatchObject({ code: 203 });
 });
 
-test('lessons that are gone from the disk are forgotten, and none is still coming after a start', async () => {
+test('a start removes lessons whose files are missing, and marks interrupted downloads as stopped', async () => {
   const record = (id: string, status: number) => ({ [id]: { ...lesson(id), status } });
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
@@ -436,7 +436,7 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
   expect(Object.keys(left['7']!)).toEqual(['away', 'pausedAway', 'broken', 'queued', 'pausedInQueue']);
 });
 
-test('while the drive with the lessons is pulled out none is coming, and none is forgotten', async () => {
+test('while their drive is missing lessons are kept, and interrupted downloads are marked as stopped', async () => {
   const record = (id: string, status: number) => ({ [id]: { ...lesson(id), status } });
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { ...record('broken', 1), ...record('paused', 5) } });
   vi.spyOn(offlinePaths, 'getOfflineVideoPath').mockReturnValueOnce(join(root, 'drive/video'));
@@ -465,13 +465,14 @@ test('lessons of the older client move once; what cannot be read stays', async (
     leftWhenKnown = readdirSync(join(old, '11'));
   });
   await compatibleSanLiveFiles(old);
-  // A client that is killed before that would have the lesson in neither place.
+  // The store was saved before the old files went. A client that is killed in between has the lesson in one place at
+  // least.
   expect([save.mock.calls.length, leftWhenKnown]).toEqual([1, ['prop', 'props', 'x.m3u8']]);
   expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
   expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
   expect(readdirSync(old)).toEqual(['12']);
 
-  // Something is in its way, as a full disk would be: it is asked for again at the next start.
+  // A file in the place of the new folder makes the move fail, as a full disk would. The next start tries again.
   write('13', `current=9\r\ntotal=9\r\nAllParams=${parameters}`);
   writeFileSync(folderOf('13'), '');
   await expect(compatibleSanLiveFiles(old)).rejects.toThrow('13');

@@ -6,7 +6,7 @@ import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
-import { Turns } from '../../base/tools/keyed-queue';
+import { KeyedQueue } from '../../base/tools/keyed-queue';
 import { throttle } from '../../base/tools/throttle';
 import {
   ILectureDownloadCodeNo,
@@ -24,7 +24,7 @@ import {
 } from './lesson-download';
 import {
   addLesson,
-  bringAlong,
+  moveToChosenFolder,
   noteLesson,
   removeOffLineLectureFiles,
   scanLocalOffLineFile,
@@ -35,54 +35,57 @@ import { PageNews, type PageNewsNeeds } from './page-news';
 import { type NotesRequest, SingleFiles } from './single-files';
 
 export interface DownloadedLessonsNeeds extends PageNewsNeeds {
-  /** Folders that an older client had chosen are known. */
+  /** Settles when the folders that an older client had chosen are known. */
   foldersAreKnown(): Promise<void>;
   /** Takes the figures of a finished lesson, and adds those of the computer. */
   report(figures: Record<string, unknown>): Promise<void>;
 }
 
 /**
- * A student's wish for a lesson. Who asks once more has a new one, and the one before has no turn any more. The lesson
- * itself is in the store alone.
+ * A student's request to download a lesson. Another request for the same lesson makes a new entry, and the queue skips
+ * the older one. The lesson itself is only in the store.
  *
  *     PENDING → ING → FINISH, or ERROR
  *     PENDING, ING, ERROR → USERPAUSE by the student, STOP when the client quits
  */
-interface Wish {
+interface QueueEntry {
   readonly request: OfflineLectureRequest;
   status: ILectureDownloadListStatus;
 }
 
 const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListStatus;
-const STORE_INTERVAL = 2000;
+const STORE_INTERVAL_MS = 2000;
 const MEGABYTE = 1024 * 1024;
 
 const signedIn = () => appState.getState(STATE.USER.UID);
-/** Brothers and sisters may have the same lesson. */
+/** The key has the student's id, because brothers and sisters may download the same lesson. */
 const keyOf = ({ id, extInfo }: Pick<OfflineLectureRequest, 'id' | 'extInfo'>) => `${extInfo.uid}_${id}`;
-/** The home page knows a lesson by its id alone: that of a student who has signed out would count as the next one's. */
+/**
+ * Whether the home page is told about a lesson. It knows lessons by their id alone, so it would take the lesson of a
+ * student who has signed out for one of the next student.
+ */
 function isHeard({ extInfo }: OfflineLectureRequest): boolean {
   const uid = Number(signedIn());
   return !uid || !extInfo.uid || Number(extInfo.uid) === uid;
 }
 
 export class DownloadedLessons {
-  /** Every request waits for it. */
+  /** Settles when requests can be served. Each of them waits for it. */
   private ready: Promise<unknown>;
-  /** Students whose lessons are as the disk has them. */
+  /** Students whose stored lessons have been compared with the disk. */
   private readonly scanned = new Set<string>();
-  private readonly queue = new Turns();
-  /** The last one for each lesson of each student. */
-  private readonly wishes = new Map<string, Wish>();
-  /** What the queue is at. */
+  private readonly queue = new KeyedQueue();
+  /** The latest entry for each lesson of each student. */
+  private readonly entries = new Map<string, QueueEntry>();
+  /** The download that the queue is working on. */
   private running: { key: string; download: LectureDownloader } | undefined;
   private readonly page: PageNews;
   private readonly files: SingleFiles;
   private readonly storeProgress = throttle(
-    STORE_INTERVAL,
-    ({ wish, news }: { wish: Wish; news: object }) => {
-      // The lesson may have ended since, or be another one's by now.
-      if (wish.status === ING) noteLesson(wish.request, news);
+    STORE_INTERVAL_MS,
+    ({ entry, news }: { entry: QueueEntry; news: object }) => {
+      // The download may have ended or been paused since this progress was reported.
+      if (entry.status === ING) noteLesson(entry.request, news);
     },
   );
 
@@ -92,7 +95,7 @@ export class DownloadedLessons {
     this.ready = this.init();
   }
 
-  /** A student may not have been the last one whom this computer knew. */
+  /** Checks the lessons of the student who has signed in, unless that was done at the start. */
   studentSignedIn(): void {
     this.ready = this.ready.then(() => this.scan());
   }
@@ -101,26 +104,26 @@ export class DownloadedLessons {
     await this.ready;
     if (asked.type === LectureDownloadType.NORMAL) return this.files.save(asked);
     OfflineLog.info('Starting download ', asked.id);
-    // A page that tells nothing of the lesson means one of the student who is signed in.
+    // If the page sends no `extInfo`, the lesson is for the student who is signed in.
     const request = { ...asked, extInfo: asked.extInfo ?? { uid: signedIn() } };
-    const wish = { request, status: PENDING };
-    this.wishes.set(keyOf(request), wish);
+    const entry = { request, status: PENDING };
+    this.entries.set(keyOf(request), entry);
     addLesson(request, PENDING);
     inBackground(
       'lesson',
-      this.queue.take('lessons', () => this.fulfil(wish)),
+      this.queue.run('lessons', () => this.processEntry(entry)),
     );
   }
 
   async stopDownload({ id }: { id: string }): Promise<void> {
     await this.ready;
-    const all = [...this.wishes.values()].filter(({ request }) => String(request.id) === String(id));
-    const own = this.wishes.get(keyOf({ id, extInfo: { uid: signedIn() } }));
-    const wish = own ?? all.at(-1);
-    if (wish) this.pause(wish, USERPAUSE);
+    const all = [...this.entries.values()].filter(({ request }) => String(request.id) === String(id));
+    const own = this.entries.get(keyOf({ id, extInfo: { uid: signedIn() } }));
+    const entry = own ?? all.at(-1);
+    if (entry) this.pause(entry, USERPAUSE);
   }
 
-  /** Answers the ids of the lessons that are gone now. One that is asked for again at once waits until then. */
+  /** Deletes lessons, and answers the ids of those that are gone. New requests wait until this is done. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
     const removal = this.ready.then(async () => {
       for (const id of ids) await this.giveUp(keyOf({ id: String(id), extInfo: { uid } }));
@@ -135,10 +138,10 @@ export class DownloadedLessons {
     await this.files.saveNotes(request);
   }
 
-  /** When the client quits, or a page needs the line. */
+  /** Stops all downloads, because the client quits or a page needs the whole bandwidth. */
   setAllStop(): void {
-    for (const wish of this.wishes.values()) {
-      if (wish.status === PENDING || wish.status === ING) this.pause(wish, STOP);
+    for (const entry of this.entries.values()) {
+      if (entry.status === PENDING || entry.status === ING) this.pause(entry, STOP);
     }
     this.files.stop();
   }
@@ -158,7 +161,10 @@ export class DownloadedLessons {
     inBackground('older lessons', takeOverOldLessons());
   }
 
-  /** Once for each student, before anything is on its way: what a killed run was fetching is not coming any more. */
+  /**
+   * Compares a student's stored lessons with the disk, once and before the first download. Lessons that a killed run
+   * was downloading are marked as stopped.
+   */
   private async scan(): Promise<void> {
     const uid = String(signedIn());
     if (this.scanned.has(uid)) return;
@@ -168,30 +174,30 @@ export class DownloadedLessons {
     );
   }
 
-  /** The lesson's turn in the queue, which ends with it. */
-  private async fulfil(wish: Wish): Promise<void> {
-    const { request } = wish;
+  /** Downloads a lesson when its turn in the queue has come. The turn lasts until the download has ended. */
+  private async processEntry(entry: QueueEntry): Promise<void> {
+    const { request } = entry;
     // The student may have made room since the last lesson. A drive that has been pulled out isn't full.
     const free = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
-    const leftBehind = await bringAlong(request);
-    if (this.wishes.get(keyOf(request)) !== wish || wish.status === STOP) return;
+    const leftBehind = await moveToChosenFolder(request);
+    if (this.entries.get(keyOf(request)) !== entry || entry.status === STOP) return;
     OfflineLog.info(`start queue: ${request.id}`);
-    if (wish.status === USERPAUSE) {
+    if (entry.status === USERPAUSE) {
       const failure = { code: ILectureDownloadCodeNo.UserPause, errmsg: '用户主动停止下载' };
       return this.tellFailure(request, { ...request, ...failure });
     }
-    if (free < DISK_MIN_SIZE) return this.fail(wish, noRoomFor(request));
+    if (free < DISK_MIN_SIZE) return this.fail(entry, noRoomFor(request));
 
     const startedAt = Date.now();
-    const result = await this.run(wish, leftBehind);
+    const result = await this.run(entry, leftBehind);
     switch (result.is) {
       case 'whole':
-        this.complete(wish, result.file);
+        this.complete(entry, result.file);
         inBackground('lesson figures', this.report(request, result.file, Date.now() - startedAt));
         if (leftBehind) inBackground('lesson in its former folder', removeFolder(leftBehind));
         break;
       case 'failed':
-        this.fail(wish, result.failure);
+        this.fail(entry, result.failure);
         break;
       case 'stopped':
         OfflineLog.info('download stop ', request.id);
@@ -199,37 +205,38 @@ export class DownloadedLessons {
     }
   }
 
-  private async run(wish: Wish, leftBehind: string | undefined) {
-    const { request } = wish;
+  private async run(entry: QueueEntry, leftBehind: string | undefined) {
+    const { request } = entry;
     const download = new LectureDownloader(request, {
-      progress: progress => this.tellProgress(wish, progress),
+      progress: progress => this.tellProgress(entry, progress),
       info: extInfo => noteLesson(request, { extInfo }),
     });
-    // What is left behind in another folder is found by the stored path, until the lesson is whole or deleted.
-    this.change(wish, ING, leftBehind ? request : { ...request, path: download.path });
+    // If half of the lesson is left behind in a former folder, the store keeps that path: it is needed to delete that
+    // half.
+    this.change(entry, ING, leftBehind ? request : { ...request, path: download.path });
     this.running = { key: keyOf(request), download };
     const result = await download.start();
     this.running = undefined;
     return result;
   }
 
-  private tellProgress(wish: Wish, progress: LessonProgress): void {
-    const { request } = wish;
+  private tellProgress(entry: QueueEntry, progress: LessonProgress): void {
+    const { request } = entry;
     if (isHeard(request)) this.page.progress({ id: request.id, ...progress });
     const { total, current } = progress;
-    this.storeProgress({ wish, news: { total, current } });
+    this.storeProgress({ entry, news: { total, current } });
   }
 
-  private complete(wish: Wish, file: LessonFile): void {
-    const { request } = wish;
+  private complete(entry: QueueEntry, file: LessonFile): void {
+    const { request } = entry;
     OfflineLog.info('end downloading', request.id);
-    this.change(wish, FINISH, file);
+    this.change(entry, FINISH, file);
     if (isHeard(request)) this.page.done({ id: request.id, errmsg: '下载完成', ...file });
   }
 
-  private fail(wish: Wish, failure: LessonFailure): void {
-    this.change(wish, ERROR, failure);
-    this.tellFailure(wish.request, failure);
+  private fail(entry: QueueEntry, failure: LessonFailure): void {
+    this.change(entry, ERROR, failure);
+    this.tellFailure(entry.request, failure);
   }
 
   private tellFailure(request: OfflineLectureRequest, failure: LessonFailure): void {
@@ -237,28 +244,28 @@ export class DownloadedLessons {
     if (isHeard(request)) this.page.done({ ...failure, id: request.id });
   }
 
-  private pause(wish: Wish, status: typeof USERPAUSE | typeof STOP): void {
-    const { request } = wish;
+  private pause(entry: QueueEntry, status: typeof USERPAUSE | typeof STOP): void {
+    const { request } = entry;
     OfflineLog.info('pause', request.id, status);
-    // It may also be coming for an earlier wish.
+    // The running download may belong to an earlier entry for the same lesson.
     if (this.running?.key === keyOf(request)) void this.running.download.stop();
-    else if (wish.status === ERROR) this.page.stopped(request.id);
-    if (wish.status !== FINISH) this.change(wish, status);
+    else if (entry.status === ERROR) this.page.stopped(request.id);
+    if (entry.status !== FINISH) this.change(entry, status);
   }
 
-  /** Nothing writes to its folder afterwards. */
+  /** Ends the download of a lesson. When this settles, nothing writes to the lesson's folder any more. */
   private async giveUp(key: string): Promise<void> {
-    const wish = this.wishes.get(key);
-    this.wishes.delete(key);
+    const entry = this.entries.get(key);
+    this.entries.delete(key);
     // A lesson whose folder can't be deleted stays in the list, as paused.
-    if (wish?.status === PENDING || wish?.status === ING) this.pause(wish, USERPAUSE);
+    if (entry?.status === PENDING || entry?.status === ING) this.pause(entry, USERPAUSE);
     if (this.running?.key === key) await this.running.download.stop();
   }
 
-  /** Pages that are loaded anew read in the store what goes on. */
-  private change(wish: Wish, status: ILectureDownloadListStatus, news: object = {}): void {
-    wish.status = status;
-    noteLesson(wish.request, { ...news, status });
+  /** Changes the status in the store too, where pages that are loaded later read it. */
+  private change(entry: QueueEntry, status: ILectureDownloadListStatus, news: object = {}): void {
+    entry.status = status;
+    noteLesson(entry.request, { ...news, status });
   }
 
   private async report(

@@ -42,7 +42,7 @@ function storedLesson(): OfflineLectureRecord | undefined {
   return store && JSON.parse(readFileSync(join(root, store), 'utf8')).OFFLINE_CACHE_DATA?.['7']?.lesson;
 }
 
-test('a killed client leaves no lesson that counts as downloaded and is not whole', {
+test('a lesson that is stored as downloaded is complete, whenever the client was killed', {
   timeout: (20_000 + ROUNDS * 5000) * PATIENCE,
 }, async () => {
   setFaults({ '*': { speed: 400_000 } });

@@ -41,16 +41,16 @@ export type LessonResult =
   { is: 'whole'; file: LessonFile } | { is: 'failed'; failure: LessonFailure } | { is: 'stopped' };
 export interface LessonListener {
   progress(progress: LessonProgress): void;
-  /** A package beside the film has arrived, or can't be had; or the films of all rooms have. */
+  /** Called when a package beside the film has arrived or failed, and when the films of all rooms have arrived. */
   info(info: Pick<LessonInfo, 'uiConfig' | 'themeConfig' | 'files'>): void;
 }
 
 const { SUCCESS, ProgramError, Failed, DISKError } = ILectureDownloadCodeNo;
-const PLAYLIST_SILENCE = 10_000;
-const STOP_TIME = 2000;
-const PROGRESS_INTERVAL = 1000;
+const PLAYLIST_SILENCE_MS = 10_000;
+const STOP_TIME_MS = 2000;
+const PROGRESS_INTERVAL_MS = 1000;
 const HIGHEST_FIRST_SPEED = 1500;
-/** Segments on their way at once. */
+/** Number of segments that are downloaded at the same time. */
 export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
 
 export const noRoomFor = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
@@ -90,9 +90,9 @@ export class LectureDownloader {
   private writing: Promise<unknown> = Promise.resolve();
   /** It was told to stop, or has ended: nothing more is fetched or told. */
   private isOver = false;
-  /** Answers whoever has started it. */
+  /** Resolves the promise that `start` has returned. */
   private end: (result: LessonResult) => void = () => {};
-  /** Bytes that are there: of earlier runs, then of this one as well. */
+  /** Bytes that earlier runs have left (`found`), and all bytes that are there now. */
   private found = 0;
   private bytes = 0;
   private firstSegmentAt = 0;
@@ -106,21 +106,21 @@ export class LectureDownloader {
     this.film = { url, folder: this.folder, playlist: nameOf(url) };
     this.path = join(this.folder, this.film.playlist);
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
-    this.progress = throttle(PROGRESS_INTERVAL, progress => this.isOver || listener.progress(progress));
+    this.progress = throttle(PROGRESS_INTERVAL_MS, progress => this.isOver || listener.progress(progress));
   }
 
-  /** Answers how it has ended. Files that are whole stay for the next start. */
+  /** Downloads the lesson, and answers how that has ended. Complete files stay for the next start. */
   start(): Promise<LessonResult> {
     return new Promise(resolve => {
       this.end = resolve;
-      void this.bring();
+      void this.downloadLesson();
     });
   }
 
-  private async bring(): Promise<void> {
+  private async downloadLesson(): Promise<void> {
     try {
-      const sides = this.bringSides();
-      const film = this.bringFilms();
+      const sides = this.downloadSidePackages();
+      const film = this.downloadFilms();
       this.writing = film.catch(() => {});
       const path = await film;
       await sides;
@@ -132,7 +132,7 @@ export class LectureDownloader {
     }
   }
 
-  /** Told a moment later. Settles as soon as the lesson's folder can be deleted. */
+  /** Settles as soon as the lesson's folder can be deleted. The promise of `start` resolves a moment later. */
   async stop(): Promise<void> {
     this.giveUp();
     await this.writing;
@@ -143,7 +143,7 @@ export class LectureDownloader {
     this.isOver = true;
     this.progress.cancel();
     this.transfer?.stop();
-    setTimeout(() => this.end({ is: 'stopped' }), STOP_TIME);
+    setTimeout(() => this.end({ is: 'stopped' }), STOP_TIME_MS);
   }
 
   private failureOf(error: unknown): LessonFailure {
@@ -176,8 +176,8 @@ export class LectureDownloader {
     }
   }
 
-  /** Never fails: a lesson can be seen without them. */
-  private async bringSides(): Promise<void> {
+  /** Downloads the packages beside the film. Never fails, because a lesson can be seen without them. */
+  private async downloadSidePackages(): Promise<void> {
     const { uiConfigData, themeConfigData } = this.request.extInfo;
     const isGiven = (side?: object) => side && Object.keys(side).length > 0;
     await Promise.all([
@@ -188,11 +188,14 @@ export class LectureDownloader {
     ]);
   }
 
-  /** Beside the stored one, which stays playable until the lesson is whole again. Empty when it was stopped. */
-  private async bringPlaylist({ url, folder, playlist }: Film): Promise<string> {
+  /**
+   * Downloads the playlist and answers its text, which is empty when the download was stopped. The stored playlist
+   * stays, and so stays playable, until the lesson is complete again.
+   */
+  private async downloadPlaylist({ url, folder, playlist }: Film): Promise<string> {
     if (this.isOver) return '';
     const fileName = `${playlist}.new`;
-    const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE };
+    const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE_MS };
     const transfer = new Downloader(url, folder, settings);
     this.transfer = transfer;
     const file = await transfer.start();
@@ -206,34 +209,34 @@ export class LectureDownloader {
     throw unreadable();
   }
 
-  /** Each room is told where its film is; the answer is where the lesson's own is, which comes last. */
-  private async bringFilms(): Promise<string> {
+  /** Downloads the film of each room, and the lesson's own one last. Answers the path of that one's playlist. */
+  private async downloadFilms(): Promise<string> {
     const { film, rooms } = this;
     for (const room of rooms) {
       const url = String(room.url);
       const name = String(room.liveRoomId);
       if (url === film.url) room.path = join(film.folder, film.playlist);
       else if (isPlainName(name)) {
-        room.path = await this.bringFilm({ url, folder: join(film.folder, name), playlist: nameOf(url) });
+        room.path = await this.downloadFilm({ url, folder: join(film.folder, name), playlist: nameOf(url) });
       }
     }
-    const path = await this.bringFilm(film);
+    const path = await this.downloadFilm(film);
     if (rooms.length > 0) this.tell({ files: this.request.extInfo.files });
     return path;
   }
 
-  /** Answers where its playlist is. */
-  private async bringFilm(film: Film): Promise<string> {
+  /** Downloads a film, and answers the path of its playlist. */
+  private async downloadFilm(film: Film): Promise<string> {
     const path = await this.makeFolder(film);
-    const playlist = await this.bringPlaylist(film);
+    const playlist = await this.downloadPlaylist(film);
     if (this.isOver) return path;
     const files = filesOf(playlist);
-    await this.bringSegments(film, files);
+    await this.downloadSegments(film, files);
     await this.storePlaylist(path, playlist, files);
     return path;
   }
 
-  private async bringSegments({ folder }: Film, files: Map<string, string>): Promise<void> {
+  private async downloadSegments({ folder }: Film, files: Map<string, string>): Promise<void> {
     const entries = [...files].map(([line, fileName]) => ({
       url: line.trim(),
       fileName,
@@ -256,7 +259,10 @@ export class LectureDownloader {
     }
   }
 
-  /** Bytes of a segment that is there. Hotels answer their sign-in page in its place, services an error: that is text. */
+  /**
+   * Size of a segment that is on the disk, else 0. A file of text counts as missing: the network of a hotel may have
+   * sent its sign-in page in place of the segment, or a server an error.
+   */
   private async sizeOfFilm({ fileName, targetPath }: BatchEntry): Promise<number> {
     const file = await open(join(targetPath, fileName)).catch(() => undefined);
     if (!file) return 0;
@@ -285,7 +291,7 @@ export class LectureDownloader {
     if (failure) throw failure;
   }
 
-  /** Progress goes by whole segments. */
+  /** Reports the progress after each complete segment. */
   private count(downloaded: number): void {
     const now = Date.now();
     const isFirst = this.firstSegmentAt === 0;
@@ -299,7 +305,7 @@ export class LectureDownloader {
         this.request.extInfo.fileSize ??
         this.rooms.reduce((sum, room) => sum + (Number(room.fileSize) || 0), 0),
       current: this.bytes,
-      // There is nothing to measure yet, and a download that begins at 0 looks stuck.
+      // The first speed is random: there is nothing to measure yet, and a download that begins at 0 looks stuck.
       speed: isFirst
         ? randomInt(HIGHEST_FIRST_SPEED + 1)
         : Math.round(fetched / Math.max(now - this.firstSegmentAt, 1)),
@@ -321,14 +327,17 @@ export class LectureDownloader {
   }
 }
 
-/** By their lines. Without any, the lesson would count as whole, and show nothing. */
+/**
+ * The segments' file names, by their lines in the playlist. Fails when there are none: the lesson would count as
+ * complete and show nothing.
+ */
 function filesOf(playlist: string): Map<string, string> {
   const files = segmentFiles(playlist);
   if (!files?.size || ![...files.keys()].every(line => URL.canParse(line.trim()))) throw unreadable();
   return files;
 }
 
-/** A film's bytes, encrypted or not, don't spell letters. */
+/** Whether a file begins with text. The bytes of a film, encrypted or not, are never valid text. */
 function isText(beginning: Uint8Array): boolean {
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(beginning, { stream: true });

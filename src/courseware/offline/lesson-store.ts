@@ -43,7 +43,7 @@ export function parseVideoPath(name: string): { uid?: string; id?: string } {
   return uid && id && more.length === 0 ? { uid, id } : {};
 }
 
-/** Whether a student's lesson has its film there. */
+/** Whether this is the path of a downloaded lesson's playlist. */
 export const isFilm = (path: string): boolean =>
   Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
 
@@ -54,14 +54,14 @@ function known({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): OfflineLectureR
   return Object.hasOwn(lessons, id) ? lessons[id] : undefined;
 }
 
-/** A lesson is asked for. What is known of it counts, but for its state. */
+/** Stores a lesson that is requested. What the store has of it already is kept, except for its status. */
 export function addLesson(request: OfflineLectureRequest, status: ILectureDownloadListStatus): void {
   const before = known(request);
   const extInfo = { ...request.extInfo, ...before?.extInfo };
   cacheOfflineData2LocalData({ current: 0, total: 0, ...request, ...before, extInfo, status });
 }
 
-/** News of a lesson that is kept: one that was deleted meanwhile would be back. */
+/** Stores changes of a lesson, unless it was deleted meanwhile: then they would bring it back. */
 export function noteLesson(lesson: OfflineLectureRequest, news: News): void {
   const before = known(lesson);
   if (!before) return;
@@ -69,7 +69,7 @@ export function noteLesson(lesson: OfflineLectureRequest, news: News): void {
   cacheOfflineData2LocalData({ ...news, id: lesson.id, extInfo });
 }
 
-/** Lays the record over what is known of the lesson. `extInfo` is replaced whole. */
+/** Merges the record into the lesson's stored one. `extInfo` is replaced as a whole. */
 export function cacheOfflineData2LocalData(record: Change): void {
   if (record.type === LectureDownloadType.NORMAL) return;
   try {
@@ -82,17 +82,17 @@ export function cacheOfflineData2LocalData(record: Change): void {
 }
 
 /**
- * Lessons that the last run was fetching, or was about to, are not on their way any more; those whose files are gone are
- * forgotten.
+ * Compares a student's stored lessons with the disk. Lessons that the last run was downloading, or had in its queue,
+ * are marked as stopped. Lessons whose files are gone are removed from the store.
  */
 export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const onDisk = await lessonsOnDisk(String(uid));
   const lessons = readLessons(uid);
   const isStale = ({ id, status, path }: OfflineLectureRecord) => {
     if (status !== FINISH && status !== USERPAUSE) return false;
-    // A finished lesson has its playlist, which comes last, and a paused one its folder, wherever the student wanted them.
+    // At the stored path, a finished lesson must have its playlist, which is written last, and a paused one its folder.
     if (path) return isGone(status === FINISH ? path : dirname(path), path);
-    // A paused one may have waited for its turn still.
+    // A paused lesson without a path was still waiting in the queue, so it has no files yet.
     return status === FINISH && onDisk?.has(String(id)) === false;
   };
   const stale = Object.values(lessons).filter(isStale);
@@ -111,7 +111,7 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   return true;
 }
 
-/** A drive that is pulled out comes back: only what is missing from a folder that is there has been deleted. */
+/** Whether a lesson was deleted. When its parent folder is missing too, its drive was pulled out, and may come back. */
 const isGone = (part: string, playlist: string) =>
   !existenceKind(part) && existenceKind(dirname(dirname(playlist))) === 'dir';
 
@@ -149,7 +149,9 @@ export async function folderSize(folder: string): Promise<number> {
   return size;
 }
 
-/** Where the lesson is: in a video folder still, but in an earlier one if the student has chosen another since. */
+/**
+ * The folder where the lesson is. It may be in an earlier video folder, if the student has chosen another one since.
+ */
 function folderOf(uid: unknown, id: unknown): string {
   const folder = makeVideoPathByData(uid, id);
   const former = dirname(readLessons(uid)[String(id)]?.path ?? '');
@@ -158,10 +160,10 @@ function folderOf(uid: unknown, id: unknown): string {
 }
 
 /**
- * Half a lesson goes along when the student has chosen another folder since. To another drive it doesn't: the answer is
- * the folder that is left behind then, of no use once the lesson is whole.
+ * Moves half a lesson into the video folder that the student has chosen since. That isn't possible to another drive.
+ * Then the answer is the folder that is left behind, which can be deleted when the lesson is complete.
  */
-export async function bringAlong(lesson: OfflineLectureRequest): Promise<string | undefined> {
+export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise<string | undefined> {
   const { uid } = lesson.extInfo;
   const [former, folder] = [folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
   if (former === folder) return undefined;
@@ -175,7 +177,7 @@ export async function bringAlong(lesson: OfflineLectureRequest): Promise<string 
   }
 }
 
-/** Answers the ids of the lessons that are gone now. */
+/** Deletes lessons, and answers the ids of those that are gone. */
 export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Promise<unknown[]> {
   OfflineLog.info('removeOffLineLectureFiles ', uid, ids);
   if (Object.keys(readLessons(uid)).length === 0) return [];

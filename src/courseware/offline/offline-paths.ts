@@ -22,6 +22,9 @@ export const offlinePaths = {
   getOfflineVideoPath: below('video'),
   getOfflineNotesPath: below('notes'),
   getOfflineNormalPath: below('normal'),
-  /** For the one playlist that is being played. Nobody else who uses the computer can put a link in its place there. */
+  /**
+   * Folder of the one playlist that is being played. It belongs to this user, so that no other user of the computer can
+   * put a link in the place of the file.
+   */
   getOfflinePlayM3U8FilePath: () => join(APP_USER_LOCAL_OFFLINE_PATH, 'played'),
 };

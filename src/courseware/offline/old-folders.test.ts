@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { userSettingManager } from '../../base/files/user-settings';
 import { localData } from '../../base/store/local-data';
 import { StoreDocument } from '../../base/store/store-document';
-import { BaseRegedit } from '../../base/tools/registry';
+import { BaseRegedit } from '../../base/tools/registry-settings';
 import { FILE_DIR } from '../../vocabulary';
 import { transferOldPath } from './old-folders';
 
@@ -12,7 +12,7 @@ vi.mock('../../base/tools/environment', async original => ({
 }));
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
-test("the older client's folders are taken over, and don't come back when the student has chosen others", async () => {
+test("the older client's folder is taken over, but does not replace one that the student has chosen since", async () => {
   const store = new StoreDocument({});
   vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
   vi.spyOn(localData, 'set').mockImplementation((key, value) => store.set(key, value));

@@ -2,7 +2,7 @@ import { userSettingManager } from '../../base/files/user-settings';
 import { FileManagerLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { isWindows } from '../../base/tools/environment';
-import { BaseRegedit, VodeZoruduvSetting } from '../../base/tools/registry';
+import { BaseRegedit, VodeZoruduvSetting } from '../../base/tools/registry-settings';
 import { FILE_DIR, LocalDataKey } from '../../vocabulary';
 
 /** Where the client's first version kept the student's choice of folders. */

@@ -29,7 +29,9 @@ const isOfflineTransferDone = (): boolean =>
 const setOfflineTransferDone = (isDone: boolean): void =>
   localData.set(LocalDataKey.OFFLINE_TRANSFER_DONE, Number(isDone));
 
-/** The flag stands when all have moved: a client that is killed meanwhile goes on at its next start. */
+/**
+ * Sets the flag only when all lessons have moved, so that a client that is killed meanwhile goes on at its next start.
+ */
 export async function takeOverOldLessons(): Promise<void> {
   if (isOfflineTransferDone()) return;
   OfflineLog.info('迁移旧数据');
@@ -42,7 +44,7 @@ export async function takeOverOldLessons(): Promise<void> {
   }
 }
 
-/** What can't be read stays where it is. Fails when a lesson is left that could move at another time. */
+/** Moves all lessons but those that can't be read. Fails when one could not be moved, but may be at the next start. */
 export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {
   if (existenceKind(root) !== 'dir') return;
   const names = (await readdir(root)).sort((a, b) => a.localeCompare(b));
@@ -86,12 +88,12 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
 }
 
 /**
- * File by file: there may be no room for a second lesson. A client that dies meanwhile goes on at its next start, by the
- * playlist, which stays until the lesson is known in its new place.
+ * Moves a lesson file by file, because there may be no room for a copy. Its old playlist stays until the store has the
+ * lesson's new place: by the playlist, a client that was killed meanwhile finds the lesson and goes on.
  */
 async function move(from: string, { record, files }: OldLesson): Promise<boolean> {
   const to = makeVideoPathByData(record.extInfo.uid, record.id);
-  // It never will have a place.
+  // The ids make no valid folder name, and never will.
   if (!to) return true;
   try {
     await mkdir(to, { recursive: true });

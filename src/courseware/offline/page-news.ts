@@ -1,8 +1,8 @@
-/** What the home page hears of its downloads. */
+/** Messages to the home page about its downloads. */
 import { BusEvent, IInnerDownloadChannel, ILectureDownloadCodeNo } from '../../vocabulary';
 
 export interface PageNewsNeeds {
-  /** To the home page; nobody hears when it isn't there. */
+  /** Sends a message to the home page, if there is one. */
   send(channel: string, message: unknown): void;
   /** Whether the page tries a failed lesson again by itself. */
   retriesFailed(): unknown;
@@ -18,7 +18,7 @@ export class PageNews {
     this.tell('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
   }
 
-  /** Also of one that has failed. */
+  /** Reports that a download has ended. With another code than `SUCCESS` it has failed. */
   done(fields: Fields): void {
     this.tell('JSAPI_SUB_DONE_RECALL', { code: SUCCESS, ...fields, type: 'done' });
   }

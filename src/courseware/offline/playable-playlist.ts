@@ -16,13 +16,13 @@ import {
 } from './playlists';
 
 const PLAYED = 'qeloffline.m3u8';
-/** Without those that look like another. */
+/** Without letters and digits that look alike. */
 const LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz123456789';
 
 export const randomString = (): string =>
   Array.from({ length: 4 }, () => LETTERS[randomInt(LETTERS.length)]).join('');
 
-/** Answers where it stands; an empty text when the lesson can't be played. */
+/** Writes a playlist with full paths, and answers its own path. That is empty when the lesson can't be played. */
 export async function createTempM3U8File(path: string): Promise<string> {
   if (!path?.includes('.m3u8')) return '';
   try {
@@ -46,7 +46,7 @@ async function readPlaylist(path: string): Promise<string> {
   return content;
 }
 
-/** A lesson that was whole may have lost files since, or lie on a drive that was pulled out. */
+/** Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. */
 export async function isComplete(path = ''): Promise<boolean> {
   try {
     const segments = getTsList(await readPlaylist(path)).map(segmentName);
@@ -57,7 +57,7 @@ export async function isComplete(path = ''): Promise<boolean> {
   }
 }
 
-/** A player may still hold the last one. */
+/** Writes the playlist. If a player still has the last one locked, the new one gets another name. */
 async function write(text: string): Promise<string> {
   const folder = offlinePaths.getOfflinePlayM3U8FilePath();
   await mkdir(folder, { recursive: true });

@@ -14,7 +14,7 @@ interface Playlist {
   filename: string;
 }
 
-/** As the service delivers it, or as this client has stored it. Empty when it is neither. */
+/** Text of a playlist, as the service delivers it or as this client has stored it. Empty when it is neither. */
 export function decodeM3u8(playlist: Playlist): string {
   if (playlist.content.trimStart().startsWith(PLAIN)) return playlist.content;
   try {
@@ -42,7 +42,7 @@ export function getM3U8FileNameFromURL(url: string): string {
   return start < 0 ? '' : plain(`${path!.slice(start + 1)}${ENDING}`);
 }
 
-/** A path of this computer is no address: a "%" in it is just that. */
+/** File name of a playlist on this computer. A "%" in its path is an ordinary character, unlike in an address. */
 export const playlistNameOfPath = (path: string): string =>
   path.includes(ENDING) ? basename(path.replaceAll('\\', '/')) : '';
 
@@ -71,7 +71,7 @@ export function segmentFiles(text: string): Map<string, string> | undefined {
     if (files.has(line)) continue;
     let name = segmentName(line);
     if (!name) return undefined;
-    // Most disks don't tell capitals from small letters.
+    // Compared without regard to case, as on most disks.
     while (taken.has(name.toLowerCase())) name = `${place}-${name}`;
     taken.add(name.toLowerCase());
     files.set(line, name);

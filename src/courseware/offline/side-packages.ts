@@ -27,24 +27,24 @@ interface Place {
 
 /** The parsed `pc.json`; an empty record when it can't be read, null when the package can't be had. */
 export const justDownloadUIConfig = (side: Partial<SidePackage>): Promise<object | null> =>
-  inTime(uiConfigOf(side), LIMITS[UI_CONFIG], null);
+  withFallback(uiConfigOf(side), LIMITS[UI_CONFIG], null);
 
 async function uiConfigOf(side: Partial<SidePackage>): Promise<object> {
   const place = placeOf(side, UI_CONFIG);
-  const read = () => readRecord(join(place.folder, 'pc.json'));
+  const read = () => readJsonRecord(join(place.folder, 'pc.json'));
   const known = await read();
   if (known) return known;
-  await bring(place);
+  await unpackOrDownload(place);
   return (await read()) ?? {};
 }
 
 /** The folder of the unpacked theme; empty when it can't be had. */
 export const justDownloadUITheme = (side: Partial<SidePackage>): Promise<{ path: string }> =>
-  inTime(themeOf(side), LIMITS[THEME_ROOM], { path: '' });
+  withFallback(themeOf(side), LIMITS[THEME_ROOM], { path: '' });
 
 async function themeOf(side: Partial<SidePackage>): Promise<{ path: string }> {
   const place = placeOf(side, THEME_ROOM);
-  if (existenceKind(place.folder) !== 'dir') await bring(place);
+  if (existenceKind(place.folder) !== 'dir') await unpackOrDownload(place);
   return { path: place.folder };
 }
 
@@ -61,8 +61,11 @@ function placeOf({ sourceType, digest, url, cdnUrlList }: Partial<SidePackage>, 
   };
 }
 
-/** From the cache where it is good, else from the service. A zip that doesn't unpack is not kept. */
-async function bring({ url, zip, folder, digest }: Place): Promise<void> {
+/**
+ * Unpacks the zip that is in the cache or, if there is no good one, downloads it. A zip that can't be unpacked is
+ * deleted.
+ */
+async function unpackOrDownload({ url, zip, folder, digest }: Place): Promise<void> {
   await withPackage(zip, async () => {
     const targetFolder = join(zip, '..');
     await mkdir(targetFolder, { recursive: true });
@@ -88,13 +91,17 @@ async function unpacked(zip: string, folder: string): Promise<boolean> {
   }
 }
 
-async function readRecord(file: string): Promise<object | undefined> {
+async function readJsonRecord(file: string): Promise<object | undefined> {
   const value = parsed<unknown>(await readFile(file, 'utf8').catch(() => ''), undefined);
   return typeof value === 'object' && value !== null ? value : undefined;
 }
 
-/** What arrives too late is there the next time. */
-async function inTime<Answer>(work: Promise<Answer>, limit: number, otherwise: Answer): Promise<Answer> {
+/** Waits for a package until the limit. One that arrives later is in the cache the next time. */
+async function withFallback<Answer>(
+  work: Promise<Answer>,
+  limit: number,
+  otherwise: Answer,
+): Promise<Answer> {
   const found = work.catch(error => {
     OfflineLog.error('download uiconfig failed ', messageOf(error));
     return null;

@@ -35,7 +35,7 @@ export interface NotesRequest {
 
 export class SingleFiles {
   private readonly files = new Set<Downloader>();
-  /** One lesson's at a time. */
+  /** Notes that are being saved, of one lesson at a time. */
   private notes: Downloader | undefined;
 
   constructor(private readonly page: PageNews) {}
@@ -44,7 +44,7 @@ export class SingleFiles {
     const file = saveFile(
       { url, ...placeOf(path) },
       {
-        // Pages show this one in kilobytes a second, that of notes in bytes.
+        // Pages expect this speed in kilobytes a second, but the speed of notes in bytes.
         progress: stats => this.page.progress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
         end: ({ filePath, totalSize }) => {
           this.files.delete(file);
@@ -59,7 +59,7 @@ export class SingleFiles {
     this.files.add(file);
   }
 
-  /** Into a folder that the student picks. */
+  /** Saves a lesson's notes in a folder that the student picks. */
   async saveNotes({ url, name, _nid }: NotesRequest): Promise<void> {
     if (this.notes) return tell('当前正在下载课件中，请稍后再试');
     const canChoose = desktop.has('open-dialog');
@@ -73,7 +73,7 @@ export class SingleFiles {
         end: file => {
           this.notes = undefined;
           this.page.done({ _nid, ...file });
-          // Nobody has told the student where they are.
+          // The student didn't choose the folder, so he has to be shown where the notes are.
           if (!canChoose) desktop.showItemInFolder(file.filePath);
         },
         error: () => {
@@ -91,7 +91,7 @@ export class SingleFiles {
   }
 }
 
-/** Begins at once; the answer can stop it. */
+/** Starts a download, and answers it so that it can be stopped. */
 function saveFile(
   { url, folder, fileName, onlyHttps }: FilePlace & { url: string },
   listener: FileListener,
@@ -108,7 +108,9 @@ function saveFile(
   return file;
 }
 
-/** A page names a folder; the file itself only where the client has told it to put an installer. */
+/**
+ * Where a file goes. A page names a folder; a file's path counts only if the client has given it out for an installer.
+ */
 function placeOf(path = ''): FilePlace {
   if (path && path === storedInstaller()) {
     return { folder: dirname(path), fileName: basename(path), onlyHttps: installerNeedsHttps() };

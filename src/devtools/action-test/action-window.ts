@@ -7,7 +7,9 @@ import { WindowController } from '../../windows/window-controller';
 
 /** Calls any method of the first host object by hand. */
 export class ActionWindow extends WindowController {
-  /** `serveCalls` has the main process answer pages of this kind; with the older windows nobody else needs that. */
+  /**
+   * `serveCalls` makes the main process answer isolated pages. With the older window manager only this page needs that.
+   */
   constructor(private readonly serveCalls: () => void) {
     super('actionWindow');
   }
@@ -21,7 +23,7 @@ export class ActionWindow extends WindowController {
       { isolation: true, bridge: bridgeScript('home-isolated') },
     );
     markAsTool(window);
-    // The methods for views answer pages that have a name there.
+    // The methods for views only answer pages that are registered there by a name.
     beforeClassBvManager.events.addPageContents(this.bwName, window.page);
     this._loadURL(renderProtocol.actionDebug);
   }

@@ -35,7 +35,7 @@ beforeEach(() => {
   stop = new DebugAction(() => target, openActionTest).serve(debug);
 });
 
-test('the page learns which window and views there are, on the channel that it names', async () => {
+test('the debug page gets the current window and its views on the callback channel that it names', async () => {
   expect(await ask('getCurrentBw', { __callback__: 'a' })).toMatchObject([
     'a',
     { id: target!.id, url: target!.page.url },
@@ -46,7 +46,7 @@ test('the page learns which window and views there are, on the channel that it n
   expect(await ask('getCurrentBv', { __callback__: 'b' })).toEqual(['b', []]);
 });
 
-test('a view that was taken out can be put back, but not into another window, nor when it has ended', async () => {
+test('a removed view can be added again, but not to another window or after it was destroyed', async () => {
   await ask('removeBv', { id: view.id });
   expect(target!.views).toEqual([]);
   await ask('addBv', { id: view.id });
@@ -62,7 +62,7 @@ test('a view that was taken out can be put back, but not into another window, no
   expect(target!.views).toEqual([]);
 });
 
-test("no other of the client's pages can use the tools, and nobody once the window has closed", async () => {
+test('only the page of the debug window can use the debug actions, and only until stop() is called', async () => {
   const other = new FakeWindow();
   other.page.url = PAGE;
   await ask('openPath', 'actionDebug', other.page);

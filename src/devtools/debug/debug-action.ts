@@ -49,7 +49,7 @@ export class DebugAction {
     };
   }
 
-  /** For the debug window; the function returned ends it. */
+  /** Answers the page of the debug window, until the returned function is called. */
   serve(window: Window): Unsubscribe {
     const stop = servePage(window, debugMessages, {
       'debug:getCurrentBw': () => this.describeWindow(),
@@ -57,7 +57,7 @@ export class DebugAction {
       'debug:toggleBwDevTool': () => toggleDevTools(this.target()?.page),
       'debug:toggleBvDevTool': ({ id }) => toggleDevTools(this.view(id)?.page),
       'debug:setTop': ({ id }) => this.withView(id, (view, target) => target.raiseView(view)),
-      // Typed by hand: what is left out stays.
+      // Testers type the bounds by hand. Numbers that they leave out stay as they are.
       'debug:setBounds': ({ id, bounds }) =>
         this.withView(id, view => view.setBounds({ ...view.getBounds(), ...bounds })),
       'debug:removeBv': ({ id }) =>
@@ -106,7 +106,7 @@ function toggleDevTools(page?: Page): void {
   else page?.openDevTools();
 }
 
-/** Answers nothing: it may take as long as the application that opens. */
+/** Doesn't wait for the end, which may come only when the application that opens the file is closed. */
 function open(path: string): void {
   const opened = desktop.openPath(path).then(error => {
     if (error) throw new Error(error);

@@ -10,7 +10,7 @@ import { DebugAction } from './debug-action';
 
 const SIZE = { width: 400, height: 600, minWidth: 400, minHeight: 600 };
 
-/** A look into the running client: it lies beside the window that had the keyboard, and is about that one. */
+/** A window with debug tools for the running client. They act on the window that had the focus when it was opened. */
 export class DebugWindow extends WindowController {
   private focusBw: Window | null = null;
   private isOpening = false;
@@ -22,7 +22,7 @@ export class DebugWindow extends WindowController {
     this.debugAction = new DebugAction(() => this.target, openActionTest);
   }
 
-  /** Takes its key in every build: the page is locked where families use it. */
+  /** Registers the shortcut in every build. In the builds for families, the page asks for a code. */
   bootstrap(): void {
     this.shortcut ??= desktop.registerShortcut('CommandOrControl+Shift+Z', () =>
       inBackground('debug window', this.instance()),
@@ -54,7 +54,7 @@ export class DebugWindow extends WindowController {
     this._loadURL(renderProtocol.debug);
   }
 
-  /** When that window has gone, the tools are about the next one that has the keyboard. */
+  /** The window that the tools act on. When it has closed, the one that has the focus takes its place. */
   private get target(): Window | null {
     if (this.focusBw && !this.focusBw.isDestroyed) return this.focusBw;
     const focused = this._getFocusedWindow();

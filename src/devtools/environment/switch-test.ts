@@ -6,7 +6,7 @@ import { readRuntimeConfig } from '../../config/runtime';
 import { desktop } from '../../shell';
 import type { Window } from '../../shell/types';
 import { IEntryEnum } from '../../vocabulary';
-import type { Told } from '../../vocabulary/contracts/channel';
+import type { PushTarget } from '../../vocabulary/contracts/channel';
 import {
   type EnvironmentPushes,
   environmentMessages,
@@ -18,11 +18,11 @@ import { SuperWindow } from '../../windows/super-window';
 import { markAsTool } from '../../windows/tool-windows';
 import { servePage } from '../serve-page';
 
-/** Testers point the client at another environment, from its next start on, and enter test rooms. */
+/** A window in which testers choose another environment for the client's next start, and enter test rooms. */
 export class SwitchTest {
   private switchWindow: Window | undefined;
 
-  /** Takes the key that opens it. Families' clients have none. */
+  /** Registers the shortcut that opens the window. The builds for families have none. */
   init(): void {
     if (runtimeConfig.envType === 'Release') return;
     console.log('[环境切换] - 注册切换环境快捷键 Ctrl+Shift+K | Command+Shift+K');
@@ -42,7 +42,7 @@ export class SwitchTest {
     });
     markAsTool(window);
     this.switchWindow = window;
-    const page: Told<EnvironmentPushes> = window.page;
+    const page: PushTarget<EnvironmentPushes> = window.page;
     window.page.on('did-finish-load', () => page.send('INIT_DATA', readConfig()));
     const stop = servePage(window, environmentMessages, {
       SET_CONFIG: settings => {
@@ -59,7 +59,7 @@ export class SwitchTest {
 
 export const switchTest = new SwitchTest();
 
-/** Without the keys in it. */
+/** The configuration without endpoints and access keys. Null when it can't be read. */
 function readConfig(): object | null {
   try {
     return readRuntimeConfig();
@@ -68,7 +68,9 @@ function readConfig(): object | null {
   }
 }
 
-/** The running client keeps the configuration with which it has started. None starts without a host. */
+/**
+ * Saves the settings for the next start. Refuses them without a valid host, because the client could not start then.
+ */
 export function saveAppConfig(settings: SwitchSettings): boolean {
   console.log(`[环境切换] - 保存配置数据到${RUNTIME_CONFIG_PATH}`);
   try {

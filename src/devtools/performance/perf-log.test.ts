@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('a run writes a line every two seconds, and last which courseware ran where', async () => {
+test('a measurement writes a line every two seconds, and at its end the courseware of each process', async () => {
   const manager = new PerfAnalysisManager(file);
   expect([manager.start(), manager.start()]).toEqual([true, false]);
   await vi.advanceTimersByTimeAsync(4100);
@@ -77,7 +77,7 @@ test.each([
   manager.stop();
 });
 
-test('without a log there is nothing to open', async () => {
+test('openLog returns false if there is no log', async () => {
   expect(await new PerfAnalysisManager(file).openLog()).toBe(false);
   expect(existsSync(file)).toBe(false);
 });

@@ -30,7 +30,7 @@ export class PerfAnalysisManager {
     return this.file !== undefined;
   }
 
-  /** Whether a run has begun. */
+  /** Starts a run. Answers false when that fails, or when one is under way. */
   start(): boolean {
     if (this.isActive()) {
       console.warn('Performance analysis is already running');
@@ -52,7 +52,7 @@ export class PerfAnalysisManager {
     }
   }
 
-  /** The desktop opens the file then. */
+  /** Ends the run, and opens its file on the desktop. */
   stop(): void {
     const { file } = this;
     if (!file) {
@@ -74,7 +74,7 @@ export class PerfAnalysisManager {
     void this.openLog();
   }
 
-  /** Whether there is a file, and the desktop has opened it. */
+  /** Opens the file on the desktop. Answers false when there is none, or when it can't be opened. */
   async openLog(): Promise<boolean> {
     const { logFile } = this;
     if (!statSync(logFile, { throwIfNoEntry: false })) {

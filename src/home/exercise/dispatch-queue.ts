@@ -75,7 +75,7 @@ export class DispatchQueueManager {
     if (this.running.size >= this.config.concurrency) return;
     const job = this.waiting.shift();
     if (!job) return;
-    // After a clear this is no longer the set in which new tasks run.
+    // The set of this task. After `clear`, `this.running` is another one, for later tasks.
     const { running } = this;
     running.add(job);
     const makeRoom = () => {

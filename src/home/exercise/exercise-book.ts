@@ -60,14 +60,14 @@ const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
 const packageKey = (item: ListedPackage) => `${item.sourceType}_${digestOf(item)}`;
 
 export class ExerciseBusiness {
-  /** By package key: whether the last run with the package has brought all of its packages. */
+  /** By package key: whether the last run that had the package in its list has downloaded the whole list. */
   private readonly ready = new Map<string, boolean>();
   /** The latest package of each source type. */
   private readonly latest = new Map<number, PlacedPackage>();
   private readonly questions = new Map<number, ListedPackage[]>();
   private readonly queue = new DispatchQueueManager(QUEUE);
   private resetting: Promise<boolean> | undefined;
-  /** Counts how often a page has begun anew. What was under way before may still fail, and says nothing about now. */
+  /** Counts how often a page has started over. Downloads from before that may still fail, which has to be ignored. */
   private beginnings = 0;
 
   constructor(private readonly needs: ExerciseBookNeeds) {}
@@ -82,7 +82,7 @@ export class ExerciseBusiness {
 
   // --- packages
 
-  /** What all questions have in common, the game engine above all. */
+  /** Downloads the packages that all questions need, above all the game engine. */
   exerciseBookProgramList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
     const { data } = request as { data: ListedPackage[] };
     this.beginAnew();
@@ -134,7 +134,7 @@ export class ExerciseBusiness {
     return true;
   };
 
-  /** A request that can't be read, or a disk that fails, is a failed download to the page. */
+  /** Queues a download. An unexpected error, such as a fault of the disk, is a failed download for the page. */
   private async queued(type: ITASKS, execute: () => Promise<boolean>): Promise<boolean> {
     const { beginnings } = this;
     let isReady = false;
@@ -185,7 +185,7 @@ export class ExerciseBusiness {
     return isReady;
   }
 
-  /** A game that can't be registered ends the book; its pages are told. */
+  /** Registers the game. If that fails, the exercise book is closed and the pages are told. */
   private async registerGame(): Promise<void> {
     const types = [...this.latest.keys()];
     const others = findNowContainersWithoutCocos(types);
@@ -203,7 +203,7 @@ export class ExerciseBusiness {
 
   // --- the game
 
-  /** Called when the packages are there; otherwise the page learns that it has to fetch them again. */
+  /** Opens a question. When its packages are not there, the answer tells the page to request them again. */
   exerciseBookOpenCocos = async (
     _sender?: Page,
     request?: unknown,
@@ -232,13 +232,13 @@ export class ExerciseBusiness {
     return IOpenCocosResultType.FAIL;
   }
 
-  /** The next requests look at the packages afresh. */
+  /** Makes the next requests check the packages again. */
   forgetPackages(): void {
     this.ready.clear();
     this.beginAnew();
   }
 
-  /** One reset at a time. `isAskedByPage`: the game then waits behind the home page. */
+  /** Resets the game, one call after the other. With `isAskedByPage` the game is then hidden behind the home page. */
   exerciseBookCocosReset = async (_sender?: Page, isAskedByPage: unknown = false): Promise<boolean> => {
     while (this.resetting) {
       BeforeClassLog.info('exerciseBookCocosReset: 等待上一个resetCocos完成');
@@ -261,7 +261,7 @@ export class ExerciseBusiness {
     }
   }
 
-  /** Packages that are still on their way come first. */
+  /** Closes the game, but waits until no more packages are being downloaded. */
   exerciseBookCloseCocos = async (): Promise<{ data: true }> => {
     const started = Date.now();
     while (this.queue.getQueueLength() > 0) await sleep(LOOK_AGAIN_MS);

@@ -45,7 +45,7 @@ export class BeforeClassSourceManager {
       .map(item => formatItem(item, join(APP_USER_LOCAL_LECTURE_PATH, book), folders));
   }
 
-  /** Whether all have arrived. After a failure the others go on, for the next time. */
+  /** Answers whether all packages have arrived. After a failure the others are still downloaded, for the next time. */
   commonDownload(list: readonly PlacedPackage[]): Promise<boolean> {
     const config = { ...DEFAULTS, ...(runtimeConfig.lectureDownload as PackageRunConfig | undefined) };
     return new Promise(resolve => {
@@ -77,7 +77,7 @@ export const beforeClassSourceManager = new BeforeClassSourceManager();
 function formatItem(item: ListedPackage, bookPath: string, folders: SharedFolders): PlacedPackage {
   const targetUnzipPath = unzipPathOf(item, bookPath, folders);
   return placed(
-    // Progress counts packages.
+    // Without sizes all packages count the same in the progress.
     { ...item, resourceSize: 0 },
     {
       lessonId: LESSON,
@@ -89,7 +89,7 @@ function formatItem(item: ListedPackage, bookPath: string, folders: SharedFolder
   );
 }
 
-/** Names that lead elsewhere have no place on the disk: such a package fails before it is asked for. */
+/** Empty for a package whose name would lead out of the folder: it fails before it is fetched. */
 function unzipPathOf(
   item: ListedPackage,
   bookPath: string,

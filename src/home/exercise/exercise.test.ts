@@ -56,7 +56,7 @@ beforeEach(() => {
 test.each([
   [IFEDownloadEventType.finish, true],
   [IFEDownloadEventType.downloadError, false],
-])('the packages of an exercise are fetched, and "%s" ends that', async (event, haveArrived) => {
+])('the event "%s" ends the download of an exercise, successfully: %s', async (event, haveArrived) => {
   const start = vi.spyOn(PackageRun.prototype, 'start');
   start.mockImplementation(async (_list, _config, hear) => hear({ event, parameters: {} } as never));
   const list = beforeClassSourceManager._formatSourceData([engine], root, {
@@ -67,7 +67,7 @@ test.each([
   expect(start.mock.lastCall?.[0]).toBe(list);
 });
 
-test('a question opens when its packages are there, and the game is started once', async () => {
+test('a question opens when its packages have been downloaded, and all questions share one game', async () => {
   expect(await book.exerciseBookProgramList(undefined, { data: [engine] })).toBe(true);
   expect(await book.exerciseBookSourceList(undefined, paper(1, 2))).toBe(true);
   expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
@@ -79,7 +79,7 @@ test('a question opens when its packages are there, and the game is started once
   expect(downloads).toEqual([['e1.zip'], ['q1.zip', 'q2.zip']]);
 });
 
-test('after a failed download the page fetches again, and then the question opens', async () => {
+test('a question cannot open after a failed download, but opens once that was repeated', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   arrives = false;
   expect(await book.exerciseBookSourceList(undefined, paper(1))).toBe(false);
@@ -89,7 +89,7 @@ test('after a failed download the page fetches again, and then the question open
   expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
 });
 
-test('packages of a practice that was left fail later without a word to the next one', async () => {
+test('a package that fails after its exercise was closed does not affect the next exercise', async () => {
   const bundle: ListedPackage = { sourceType: 20, url: 'u', digest: 'sounds' };
   const withSounds = (tid: number) => ({ data: { type: 2, data: [{ ...question(tid), bundle }] } });
   await book.exerciseBookProgramList(undefined, { data: [engine] });
@@ -106,7 +106,7 @@ test('packages of a practice that was left fail later without a word to the next
   expect(await book.exerciseBookOpenCocos(undefined, show(2))).toEqual({ data: { result: 1 } });
 });
 
-test('of two questions asked for while the game starts the later one stays', async () => {
+test('the later of two questions that are opened while the game starts is shown', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paper(1, 2));
   await Promise.all([1, 2].map(tid => book.exerciseBookOpenCocos(undefined, show(tid))));
@@ -123,7 +123,7 @@ test('a game whose page has died is started again with the next question', async
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(2);
 });
 
-test('a question that is wanted while the last game still says good-bye opens in the next one', async () => {
+test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paper(1));
   await book.exerciseBookOpenCocos(undefined, show(1));
@@ -136,7 +136,7 @@ test('a question that is wanted while the last game still says good-bye opens in
   expect(containers.registerContainer).toHaveBeenCalledTimes(2);
 });
 
-test('another game engine than the first ends the book, and the pages hear of it', async () => {
+test('a package list with another game engine ends the exercise, and tells the pages so', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookProgramList(undefined, { data: [{ ...engine, digest: 'e2' }] });
   await vi.waitFor(() => expect(events.emitTo).toHaveBeenCalledWith('*', 'EXIT_ALL_BIZ'));
@@ -155,7 +155,7 @@ test.each<[item: object, unzipped: string | undefined]>([
   expect(formatted?.targetUnzipPath).toBe(unzipped);
 });
 
-test('tasks run one after the other; one that is late makes room, and dropped ones answer', async () => {
+test('queued tasks run one after the other, a late one no longer blocks, and dropped ones resolve to false', async () => {
   vi.useFakeTimers();
   const queue = new DispatchQueueManager({ timeout: 20 });
   const ends: ((value: boolean) => void)[] = [];

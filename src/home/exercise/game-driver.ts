@@ -30,12 +30,12 @@ const NAME = BEFORE_CLASS_COCOS_ALIAS;
 /** Drives the one container in which the game engine shows the questions of the exercise book. */
 export class ExerciseBusinessCocosDispatch {
   readonly config: SharedFolders & { containerName: string };
-  /** The digest of the engine that was registered first: no other will do as long as the client runs. */
+  /** Digest of the engine that was registered first. No other engine is accepted as long as the client runs. */
   private frameworkMD5 = '';
   private hasRegistered = false;
   private hasStarted = false;
   private starting: Promise<boolean> | undefined;
-  /** A page may want the next game while the last one still says good-bye. */
+  /** Settles when the last game has closed. The next one waits for that. */
   private closing: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -147,7 +147,7 @@ export class ExerciseBusinessCocosDispatch {
     return true;
   }
 
-  /** The engine may be registered again. */
+  /** Removes the game, so that the engine can be registered again. */
   reset(): void {
     BeforeClassLog.info('COCOS reset!');
     this.containers.unregisterContainer(NAME);

@@ -14,10 +14,10 @@ import { lostView } from '../views/common-views';
 /** Parameters that come first in a container's address. */
 const LEADING = ['isContainer', 'isCloseFileProtocol', 'cache'];
 
-/** A game that has got its size is drawn by then. Milliseconds. */
+/** Milliseconds that a game needs to draw itself after it has got its size. */
 const DRAWING_MS = 1000;
 
-/** Lends containers their views over the home window. */
+/** Opens views over the home window for containers. */
 export class HomeContainerWindow implements HostWindowAdaptor {
   /** View ids, by the container's name. */
   private readonly viewIds = new Map<string, number>();
@@ -49,7 +49,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     const view = this.viewOf(name);
     if (!view) throw new Error(`there is no view ${name}`);
     view.resize(bounds);
-    inBackground('ground of a game', layGround(view));
+    inBackground('ground of a game', addBackground(view));
   }
 
   private viewOf(name: string): BVInstance | undefined {
@@ -83,8 +83,8 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   }
 
   /**
-   * A game covers the whole home page, the way out included. So one that hangs, or was led to an address that is
-   * blocked, goes like one that has crashed, and the home page hears of it.
+   * A game covers the whole home page, including the buttons that lead out. So a game that hangs, or was led to a
+   * blocked address, is closed like one that has crashed, and the home page is told.
    */
   private watch(view: BVInstance): void {
     const { page } = view;
@@ -100,10 +100,10 @@ export class HomeContainerWindow implements HostWindowAdaptor {
 }
 
 /**
- * Until a game is drawn the home page is seen through it, which says that it comes; white would be a flash. Games that
- * paint no ground of their own expect a white one.
+ * Gives a game a white background, because some games have none of their own. This is done only when the game is drawn:
+ * until then its view is transparent, and the home page below says that the game is coming. White would be a flash.
  */
-async function layGround({ view }: BVInstance): Promise<void> {
+async function addBackground({ view }: BVInstance): Promise<void> {
   await sleep(DRAWING_MS);
   if (!view.isDestroyed) view.setBackgroundColor('white');
 }

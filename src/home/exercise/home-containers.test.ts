@@ -18,7 +18,7 @@ vi.mock('../../monitoring/reports/reports', () => ({
 const NAME = 'COCOS';
 let folder: string;
 let containers: BeforeClassContainerManager;
-/** Whether the next game's page tells that it has finished a step. */
+/** Whether the page of the next game reports that it has finished a step. */
 let answers: boolean;
 
 beforeEach(() => {
@@ -57,14 +57,14 @@ async function start(): Promise<boolean> {
 test.each<[string, (page: FakePage) => unknown]>([
   ['hangs', page => page.emit('unresponsive')],
   ['is led to a blocked address', page => page.emit('did-navigate', renderProtocol.unSafe)],
-])('a game that %s gives the home page free', async (_, fail) => {
+])('a game that %s is removed from the home page', async (_, fail) => {
   answers = true;
   expect(await start()).toBe(true);
   fail(made.views.at(-1)!.page);
   expect(containers.isAlive(NAME)).toBe(false);
 });
 
-test('a game that is left while it starts goes at once, and takes none that comes later with it', async () => {
+test('a game that is closed while it starts is removed at once, and does not affect the next game', async () => {
   answers = false;
   const left = start();
   await vi.waitFor(() => expect(containers.isAlive(NAME)).toBe(true));

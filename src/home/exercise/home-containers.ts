@@ -54,7 +54,7 @@ export class BeforeClassContainerManager {
     return this.register.registerContainerConfig(packages.map(one => this.configOf(one)));
   }
 
-  /** Takes a container away, also one that is still starting: nobody would hear its page from now on. */
+  /** Removes a container, also one that is still starting: its page could not report its progress any more. */
   unregisterContainer(name: string): void {
     this.register.queryContainerByName(name)?.abandon('容器已注销');
     this.register.unRegisterContainer(name);
@@ -83,7 +83,7 @@ export class BeforeClassContainerManager {
     return this.command(ContainerSignalType.Reset, containerName, data);
   }
 
-  /** The view is gone afterwards, whatever its page has said. */
+  /** Closes a container. Its view is gone afterwards, whether its page has agreed or not. */
   async containerClose(containerName: string): Promise<true> {
     await this.command(ContainerSignalType.Close, containerName, {});
     return true;

@@ -22,7 +22,7 @@ export const exerciseBusiness = new ExerciseBusiness({
 export async function startExerciseBook({ page }: Window): Promise<void> {
   beforeClassContainerManager.bootstrap();
   exerciseBusiness.bootstrap();
-  // A game answers to the home page that has opened it, and covers it: without that page there is no way out.
+  // A game covers the home page, and only the page that has opened it can close it. So it ends together with that page.
   const close = () => inBackground('end of the exercise book', exerciseBusiness.closeAllExerciseBook());
   page.on('did-navigate', close);
   page.on('process-gone', close);

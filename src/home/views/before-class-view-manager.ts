@@ -7,7 +7,7 @@ import { ViewStack } from '../../windows/view-stack';
 import { type BeforeClassBVConfig, type BeforeClassBVInfo, BVInstance } from './before-class-view';
 import { MainEventsCenter } from './events-center';
 
-/** Changes of the window's size that are smaller than this are left to the views' own following. Pixels. */
+/** Pixels. Smaller changes of the window's size are left to the auto-resizing of the views. */
 const RESIZE_STEP = 10;
 
 /** The views over the home window. The order names the front one first. */
@@ -209,7 +209,7 @@ export class BeforeClassBvManager {
   setFrontBV(idOrName: number | string): true {
     BvmLog.info(`[课前_BV] setFrontBV=${idOrName}`);
     const view = this.find(idOrName);
-    // A game that waits beside the window may be the first in the order: those before it have been closed.
+    // A game that is parked beside the window may be first in the order, when the views before it have been closed.
     if (view && !(view.isFront && this.bvPoolManager.isFrontmost(view.id))) {
       view.set2Front();
       this.bvPoolManager.moveToFront(view.id);
@@ -218,8 +218,9 @@ export class BeforeClassBvManager {
   }
 
   /**
-   * The view behind takes the place of the front one. False when there is none: a page then stays where it is, while a
-   * game gives way to the home page, which it covers with all its buttons.
+   * Sends a view to the back, so that the next one comes to the front. Answers false when there is no other view. Then
+   * a page stays where it is, but a game is parked beside the window, because it covers the home page and all its
+   * buttons.
    */
   async setBackendBV(idOrName: number | string): Promise<boolean> {
     const view = this.find(idOrName);
@@ -244,7 +245,7 @@ export class BeforeClassBvManager {
     return true;
   }
 
-  /** A game lies over the whole home page. */
+  /** Whether a game covers the home page. */
   get isCovered(): boolean {
     return this.getAllBVs().some(({ isCodeType, isFront }) => isCodeType && isFront);
   }

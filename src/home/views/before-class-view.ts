@@ -15,17 +15,17 @@ import {
   IStatus,
 } from '../../vocabulary';
 import type { ViewPlace } from '../../vocabulary/contracts/before-class-views';
-import { loadLocalPage } from '../../windows/address';
 import { pageOptions } from '../../windows/bridge-scripts';
+import { loadLocalPage } from '../../windows/loadable-address';
 import type { PageSettings } from '../../windows/page-settings';
 import type { MainEventsCenter } from './events-center';
 
-/** Below the header of the home page. */
+/** Height of the home page's header, below which views begin. Pixels. */
 const HEADER_HEIGHT = 48;
 /** Where a container's view begins over the home window, and where one that is not in front is parked. */
 export const BVInitBounds: Readonly<Rectangle> = { x: 0, y: 47, width: 0, height: 0 };
 
-/** How a view over the home window is asked for. */
+/** What a view over the home window is made from. */
 export interface BeforeClassBVConfig {
   type: BEFORE_BROWSERVIEW_TYPE;
   /** Without a size the view fills the window below the header; `true` keeps it out of later resizing. */
@@ -53,11 +53,11 @@ export class BVInstance {
   isDestroyed = false;
   /** The page wants to be told before it is closed, and closes the view itself. */
   beforeCloseCallback = false;
-  /** A code view that isn't waits beside the window. */
+  /** False for a code view that is parked beside the window. */
   isFront = true;
   /** When it was made; reports of one view have it in common. */
   readonly traceID = Date.now();
-  /** The last load has led to the engine's page for failures, which nobody gets to see. */
+  /** The last load has failed. The view is hidden then, because it has the engine's error page. */
   hasFailed = false;
   private isBound = false;
   private query: Record<string, string> = {
@@ -108,7 +108,7 @@ export class BVInstance {
     this.name = name;
   }
 
-  /** The home page's arguments win over the caller's. */
+  /** Loads a page. The arguments that every view gets replace the caller's of the same names. */
   async loadURL(url: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
     if (!url || this.isDestroyed) throw new Error('Cannot load URL on destroyed BVInstance');
     this.url = url;
@@ -157,7 +157,7 @@ export class BVInstance {
     page.on('did-fail-load', ({ code, isMainFrame }) => {
       this.report(IStatus.BV_FAIL_LOAD);
       BvmLog.info('[课前_BV] did-fail-load');
-      // A redirect, for instance, is another load in its place.
+      // An aborted load is no failure: another one, such as a redirect, has taken its place.
       if (isMainFrame && code !== LOAD_ABORTED) this.hasFailed = true;
     });
     page.on('did-navigate', () => this.onNavigated());
@@ -170,7 +170,7 @@ export class BVInstance {
       this.view.setBounds(this.bounds);
       this.events.emitTo('*', BEFORE_EVENT_NAME.BEFORE_BV_OPEN);
     });
-    // The engine's page for a failed load would cover the home page, and has no way out.
+    // After a failed load the view has the engine's error page, which would cover the home page and can't be closed.
     page.on('dom-ready', () => this.view.setVisible(!this.hasFailed));
     page.on('responsive', () => {
       this.report(IStatus.BV_RESPONSIVE);
@@ -183,7 +183,7 @@ export class BVInstance {
   }
 
   private onNavigated(): void {
-    // The page that had asked for it has gone; nobody would close the view.
+    // The page that has asked for this callback is gone, so it would never close the view.
     this.beforeCloseCallback = false;
     this.report(IStatus.BV_DID_NAVIGATE, {
       bus_before_class_bv_html_consumed_milliseconds: Date.now() - this.traceID,

@@ -73,7 +73,7 @@ test.each<[args: number[], left: string[], told: string]>([
   [[1, 1], ['a', 'c', 'game'], 'a'],
   [[0, 2], ['a', 'game'], 'a'],
   [[2, 5], ['b', 'c', 'game'], 'home'],
-])('closeBV(%j) leaves %j, whatever games there are, and tells %s', async (args, left, told) => {
+])('closeBV(%j) leaves %j open, keeps games, and tells %s', async (args, left, told) => {
   const pages: Record<string, { id: number; activated: unknown[] }> = { home: { id: 0, ...home } };
   for (const name of ['a', 'b', 'c']) pages[name] = await open(name);
   const game = await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
@@ -84,7 +84,7 @@ test.each<[args: number[], left: string[], told: string]>([
   expect(pages[told]!.activated).toEqual([null]);
 });
 
-test('a page that wants to be asked closes itself', async () => {
+test('triggerTopBVClose does not close a page that has called beforeTopBVClose, but asks it', async () => {
   const { id, views } = await open('form');
   const asked = vi.fn();
   vi.stubGlobal('postMessage', () => {});
@@ -101,7 +101,7 @@ test('a page that wants to be asked closes itself', async () => {
   expect(await views.closeBVByID(id)).toBeUndefined();
 });
 
-test('what a game has opened ends with it; pages of the service leave theirs behind', async () => {
+test('a view that a game has opened closes with it, and one that a service page has opened stays', async () => {
   const game = (await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' }))!;
   const page = Object.assign(game.page as FakePage, { url: 'file:///packages/game/index.html' });
   await clientOf(page).views.loadURLByCommonBV('https://stranger.example/');
@@ -113,15 +113,15 @@ test('what a game has opened ends with it; pages of the service leave theirs beh
   expect(openIds()).toEqual([id]);
 });
 
-test('a page may give no place for the view, or null', async () => {
+test('loadURLByCommonBV accepts null as the place of the view', async () => {
   expect(await home.views.loadURLByCommonBV(`${HOME}/a`, null as never)).toMatchObject({ errNo: 0 });
 });
 
 test.each([
-  ['dies', 'render-process-gone', (page: FakePage) => page.emit('process-gone', { reason: 'crashed' })],
+  ['crashes', 'render-process-gone', (page: FakePage) => page.emit('process-gone', { reason: 'crashed' })],
   ['hangs', 'unresponsive', (page: FakePage) => page.emit('unresponsive')],
   [
-    'has a link that leads nowhere',
+    'has a broken link',
     'did-fail-load',
     (page: FakePage) =>
       page.emit('did-fail-load', { code: -102, description: '', url: '', isMainFrame: true }),
@@ -138,7 +138,7 @@ test.each([
   expect(home.activated).toEqual([news]);
 });
 
-test('a page whose first load another has replaced goes, too, when that one leads nowhere', async () => {
+test('a view whose first load was replaced by another one is closed if that one fails', async () => {
   vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_ABORTED'));
   await open('a');
   expect(openIds()).toHaveLength(1);
@@ -148,7 +148,7 @@ test('a page whose first load another has replaced goes, too, when that one lead
   expect(openIds()).toEqual([]);
 });
 
-test('two views ask the home page at once, wherever links have led them, and each gets its own answer', async () => {
+test('two views that ask the home page at the same time each get their own answer', async () => {
   const pages: Client[] = [await open('a'), await open('b')];
   const { page: second } = made.views.at(-1)!;
   second.url = `${HOME}/next`;
@@ -164,7 +164,7 @@ test('two views ask the home page at once, wherever links have led them, and eac
   expect(answers.map(({ mock }) => mock.calls)).toEqual([[['first']], [['second']]]);
 });
 
-test('a page carries out actions of the others, none of its own, and stops when it wants to', async () => {
+test('a page handles actions of other pages but not its own, until it removes its listener', async () => {
   const shop = await open('shop');
   vi.stubGlobal('location', { href: made.views.at(-1)!.page.url });
   const { page: asking } = await open('book');
@@ -204,7 +204,7 @@ test('a message reaches every page, its sender too, until a page stops listening
   expect(heard.map(({ mock }) => mock.calls)).toEqual([[sold, gone], [sold, gone], [sold]]);
 });
 
-test('a question finds the handler of its asker, and says what became of it', async () => {
+test('invokeTo calls the handler that is meant for its caller, and reports errors and missing handlers', async () => {
   const { views } = await open('shop');
   const name = manager.getAllBVs()[0]!.name;
   const ask = (event: string, ...args: unknown[]) => home.views._event.invokeTo(name, event, ...args);

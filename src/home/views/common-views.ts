@@ -4,7 +4,7 @@ import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
 import { apmTool } from '../../monitoring/senders/apm';
-import { lend } from '../../network/rights';
+import { noteOpener } from '../../network/rights';
 import type { Page } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../../vocabulary';
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
@@ -30,7 +30,7 @@ const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class
 /** The address to which a view's links have led the student by now, for reports. */
 const shownBy = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
 
-/** How a page hears that the view over it has lost its page. */
+/** Arguments of the event by which a page learns that the view over it has lost its page. */
 export const lostView = (view: BVInstance, errMsg = 'render-process-gone') => [
   view.getBaseInfo(),
   null,
@@ -72,12 +72,14 @@ export class CommonBVBIZ {
       .on('PASS_MESSAGE', message => this.passMessage(message));
   }
 
-  /** The front one, whatever games lie over it. */
+  /** The front one of the pages that the home page has opened. Games over it don't count. */
   getCurrentBV(): BVInstance | undefined {
     return this.manager.bvPoolManager.findTopByType(COMMON_BV);
   }
 
-  /** Opens a view. It goes when its page can't be loaded, but stays when another load takes the place of the first. */
+  /**
+   * Opens a view. It is closed when its page can't be loaded, but not when another load takes the place of the first.
+   */
   async loadURLByCommonBV(url: string, bounds?: ViewPlace, opener?: Page): Promise<CommonBVLoadResult> {
     if (!url) {
       BvmLog.error('loadURLByCommonBV URL is required');
@@ -94,13 +96,15 @@ export class CommonBVBIZ {
         made.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(made));
         inBackground('end of a view', this.endLost(made, '渲染进程丢失'));
       });
-      // The home page may need its process: under a view that hangs it would never come back.
+      // A view that hangs is closed, because the home page may share its process and would hang too.
       made.page.on('unresponsive', () =>
         inBackground('end of a view', this.endLost(made, '渲染进程卡死', 'unresponsive')),
       );
-      if (opener) lend(view.page, opener, () => inBackground('end of a view', this.endWithOpener(made)));
+      if (opener)
+        noteOpener(view.page, opener, () => inBackground('end of a view', this.endWithOpener(made)));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
-      // Later a link may lead nowhere: unseen, the view would still be the one that "back" closes.
+      // Later a link in the page may fail to load. The view is hidden then, but would still be the one that "back"
+      // closes.
       const watchLinks = () =>
         made.page.on('did-fail-load', () => {
           if (made.hasFailed) inBackground('end of a view', this.endLost(made, '加载失败', 'did-fail-load'));
@@ -148,7 +152,7 @@ export class CommonBVBIZ {
     this.activate(this.getCurrentBV(), args);
   }
 
-  /** Closes `count` views, of which the newest has `start` others after it; without numbers all of them. */
+  /** Leaves the `start` newest views out and closes the `count` before them; without numbers all of them. */
   async closeBV(start?: number, count?: number): Promise<void> {
     BvmLog.info('[课前_BV] closeBV!', start, count);
     const views = this.manager.getAllBrowserViewsByType(COMMON_BV);
@@ -172,7 +176,7 @@ export class CommonBVBIZ {
     await this.manager.destroyBrowserView(view.id);
   }
 
-  /** Tells the page that is in front now; without a view over it that is the home page. */
+  /** Tells a view's page that it is in front now or, without a view, the home page. */
   private activate(view: BVInstance | undefined, news: unknown): void {
     this.manager.events.emitTo(view?.name ?? '*', AFTER_BV_ACTIVATED, news);
   }
@@ -217,7 +221,7 @@ export class CommonBVBIZ {
     });
   }
 
-  /** The lost view goes; the one in front of it stays as it is. */
+  /** Closes a view that has lost its page. A view in front of it stays as it is. */
   private async endLost(view: BVInstance, why: string, errMsg?: string): Promise<void> {
     if (view.isDestroyed) return;
     const wasCurrent = view === this.getCurrentBV();

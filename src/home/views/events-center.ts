@@ -29,14 +29,14 @@ export class MainEventsCenter extends EventsCenter {
   private readonly informed = new Map<string, InformedHandler>();
   private stopServing: Unsubscribe | undefined;
 
-  /** Pages are heard from now on. */
+  /** Begins to take events and questions from pages. */
   start(): void {
     this.stopServing ??= serve(messages, eventsCenterRequests, {
       [EVENTS_CENTER]: ({ page }, record) => this.receive(page, record),
     });
   }
 
-  /** Answers questions whose answer depends on the asking page; there is none when the main process itself asks. */
+  /** Registers a handler that also gets the asking page, or undefined when the main process itself asks. */
   handleFrom(event: string, handler: InformedHandler): this {
     this.informed.set(event, handler);
     return this;
@@ -50,14 +50,14 @@ export class MainEventsCenter extends EventsCenter {
     return this.pool.remove(nameOrId);
   }
 
-  /** "*" is every page, and those here who listen to the bare name. */
+  /** "*" is every page, and the listeners for the main process's own events. */
   emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
     if (toName === ALL) this.emit(eventName, ...payload);
     const names = toName === ALL ? this.pool.getAllNames() : listOf(toName);
     for (const name of names) this.push(name, MAIN, eventName, payload);
   }
 
-  /** One target and one event get the handler's result, more of either a list. */
+  /** Answers what the handler says; for several targets or events, a list of that. */
   invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
     return this.ask(MAIN, { toName, eventName, payload });
   }
@@ -113,7 +113,7 @@ export class MainEventsCenter extends EventsCenter {
     );
   }
 
-  /** Asks a page; one that isn't there answers nothing at once. */
+  /** Asks a page. When there is no page of that name, the answer is empty and comes at once. */
   private askPage(target: string, push: EventsCenterPush, limit = ANSWER_LIMIT_MS): Promise<unknown[]> {
     const page = this.pool.get(target);
     if (!page) return Promise.resolve([]);

@@ -26,7 +26,7 @@ const layers = () => window.views.map(({ id }) => manager.findById(id)?.name);
 
 test.each<[string, BeforeClassBVConfig['bounds'], number[], number[]]>([
   ['without bounds', undefined, [0, 48, 1280, 752], [0, 48, 1300, 852]],
-  ['kept as it is', true, [0, 48, 1280, 752], [0, 48, 1280, 752]],
+  ['with the bounds "true"', true, [0, 48, 1280, 752], [0, 48, 1280, 752]],
   ['of a given size', { x: 0, y: 10, width: 800.9, height: 600 }, [0, 10, 800, 600], [0, 10, 1300, 890]],
   [
     'of a given size, static',
@@ -50,7 +50,7 @@ test.each<[string, BeforeClassBVConfig['bounds'], number[], number[]]>([
   },
 );
 
-test('a page that fails to load leaves the home page to be seen, and shows when it is there', async () => {
+test('a view is hidden when its page fails to load, and shown when it has loaded', async () => {
   const view = await open('shop');
   await view.loadURL('https://h/p');
   const { page } = view;
@@ -65,7 +65,7 @@ test('a page that fails to load leaves the home page to be seen, and shows when 
   expect([refused, 0, refused, replacedByNext].map(isSeenAfter)).toEqual([false, true, false, true]);
 });
 
-test('a view sent back gives way to the next one; a code view waits beside the window', async () => {
+test('setBackendBV moves a view below the next one, and a code view out of the window', async () => {
   const page = await open('page');
   const game = await open('COCOS', { type: 'CODE_BV' });
   await game.loadURL('/lessons/game/index.html?own=1');
@@ -86,7 +86,7 @@ test('a view sent back gives way to the next one; a code view waits beside the w
   expect(game.currentBounds.x).toBe(0);
 });
 
-test('pages learn where they are, whatever their caller says', async () => {
+test('the address of a view contains its name and window, whatever its caller has put there', async () => {
   const view = await open('shop');
   await view.loadURL('https://h/p?z=1&BVName=x#top', { query: { isInBV: '0', a: '1' } });
   expect(view.page.url).toMatch(
@@ -96,7 +96,7 @@ test('pages learn where they are, whatever their caller says', async () => {
   );
 });
 
-test('one view that will not go does not keep the others over the page', async () => {
+test('destroyAllBV destroys the other views when one of them fails', async () => {
   for (const name of ['a', 'b', 'c']) await open(name);
   made.views[0]!.destroy = () => {
     throw new Error('stuck');

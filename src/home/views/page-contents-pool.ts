@@ -7,7 +7,7 @@ export class PageContentsPool {
   private readonly names = new Map<number, string>();
   private readonly unwatch = new Map<number, Unsubscribe>();
 
-  /** Names a page; whoever had the name before has none any more. */
+  /** Gives a page its name. A page that had the name before loses it. */
   add(name: string, page: Page): void {
     if (this.pages.has(name)) this.remove(name);
     this.pages.set(name, page);

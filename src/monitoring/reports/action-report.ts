@@ -4,7 +4,7 @@ import { runtimeConfig } from '../../config';
 import { grayControl } from '../../settings/gray-control';
 import { IAPMToolPointName, IAppGlobalEventEnumV2, OSKAL_KEY } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
-import { readRecord } from '../senders/values';
+import { parseRecord } from '../senders/values';
 
 /** First-generation method; second-generation channel; one-way channel of the older registry. */
 export type CallMark = 'v1' | 'v2_send' | 'v2_invoke';
@@ -26,7 +26,7 @@ export class ActionReport {
     globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.store());
   }
 
-  /** Keeps the counts under today, for the first start of a later day. */
+  /** Stores the counts under today's date. The first start on a later day reports them. */
   store(): void {
     const actionMap = JSON.stringify(Object.fromEntries(this.actionMap));
     apmTool._logDayTrackPoint({ point: POINT, actionMap });
@@ -44,7 +44,7 @@ export class ActionReport {
     const stored = apmTool._getDayTrackPoint(POINT);
     if (!stored) return;
     try {
-      for (const [key, count] of Object.entries(readRecord(stored.actionMap)))
+      for (const [key, count] of Object.entries(parseRecord(stored.actionMap)))
         this.add(key, Number(count) || 0);
     } catch (error) {
       console.log(messageOf(error));

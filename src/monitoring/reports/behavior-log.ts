@@ -10,16 +10,16 @@ import { toMegabytes } from '../senders/values';
 import { clientTotals, inMegabytes } from '../system/client-usage';
 import { performanceInstance } from './performance';
 
-/** What is read of the room window's record. */
+/** The members of the room window's record that are read here. */
 export interface RoomWindowRecord {
   currentWindow: { readonly page: Page } | null;
   browserViews: Record<string, { bv: { readonly page: Page } }>;
 }
 
 const PLAYER_IS_READY = 2;
-const LISTEN_INTERVAL = 60_000;
+const LISTEN_INTERVAL_MS = 60_000;
 
-/** What the native player and the room's processes do during a class. Nothing here throws or rejects. */
+/** Logs what the native player and the room's processes do during a class. Nothing here throws or rejects. */
 export class BehaviorLog {
   private timer: NodeJS.Timeout | undefined;
 
@@ -54,15 +54,15 @@ export class BehaviorLog {
     return line;
   }
 
-  /** A line a minute for the room window and each of its views; another room takes the place of the first. */
+  /** Logs a line each minute for the room window and each of its views. A call for another room replaces the first. */
   openListenTask(room: RoomWindowRecord): void {
     this.closeListenTask();
-    UbsLog.log('BWBV监听频率', LISTEN_INTERVAL);
+    UbsLog.log('BWBV监听频率', LISTEN_INTERVAL_MS);
     const next = () => {
       const timer = setTimeout(async () => {
         await logProcesses(room);
         if (timer === this.timer) next();
-      }, LISTEN_INTERVAL);
+      }, LISTEN_INTERVAL_MS);
       this.timer = timer;
     };
     next();

@@ -16,18 +16,22 @@ import { type CrashParameters, crashParameters } from './crash-parameters';
 export const CRASH_START_SUCCESS = 0;
 export const CRASH_EXITS = 2;
 
-const TIME_LIMIT = 30_000;
+const TIME_LIMIT_MS = 30_000;
 
 /**
- * Writes a dump for each crash and sends it to the service. Node writes down how the main process has died, for the
- * next start to find; of pages and the engine's helpers the shell tells, so that no page has to watch itself.
+ * Writes a dump for each crash and sends it to the service. When the main process crashes, Node writes a report, which
+ * the next start finds. Crashes of pages and of the engine's helpers are announced by the shell, so that no page needs
+ * a monitor of its own.
  */
 export class CrashMonitor {
   private parameters: CrashParameters | undefined;
   private stopListening: (() => void)[] = [];
   private sending = Promise.resolve();
 
-  /** Node's reports wait here. They may hold the whole environment: neither the logs that are sent nor courseware reach it. */
+  /**
+   * `reports` is the folder for Node's reports. They may contain all environment variables, so they are kept where
+   * neither log uploads nor courseware can read them.
+   */
   constructor(private readonly reports = join(APP_USER_DATA_PATH, 'crashes')) {}
 
   async initCrash(parameters: CrashParameters): Promise<number> {
@@ -40,7 +44,7 @@ export class CrashMonitor {
       throw error;
     }
     if (process.report) {
-      // Node 20 doesn't know the last one: there the next start takes the environment out.
+      // Node 20 doesn't know `excludeEnv`. There the next start removes the environment from the report.
       const settings = { directory: this.reports, reportOnFatalError: true, excludeEnv: true };
       Object.assign(process.report, settings);
     }
@@ -113,14 +117,14 @@ async function sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashPara
   }
 }
 
-/** Request Timeout and Too Many Requests say nothing against the dump. */
+/** Refusals that are not about the dump itself: Request Timeout and Too Many Requests. */
 const TRY_LATER = [408, 429];
 
 async function send(url: string, body: string): Promise<boolean> {
   try {
     const headers = { 'Content-Type': 'application/json' };
-    const answer = await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT });
-    // What the service refuses (4xx) would be refused again, and hold back all later dumps.
+    const answer = await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT_MS });
+    // A dump that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later dumps.
     return answer.status < 500 && !TRY_LATER.includes(answer.status);
   } catch {
     return false;

@@ -19,7 +19,7 @@ beforeEach(() => {
   localData.del('systemTypeName');
 });
 
-test('the client is watched once, under the stored student or "0"', async () => {
+test('the crash monitor is started until it succeeds, with the stored student id or "0"', async () => {
   const initCrash = vi.fn().mockReturnValueOnce(7).mockReturnValue(CRASH_START_SUCCESS);
   const report = new CrashReport({ initCrash, uninitCrash() {} });
   await report._report('MainProcess');
@@ -36,7 +36,7 @@ test('the client is watched once, under the stored student or "0"', async () => 
   ]);
 });
 
-test('dumps are sent without the environment, again until they have arrived, and tell the kind of page', async () => {
+test('crash dumps are sent without environment variables, and again if the upload has failed', async () => {
   const root = await mkdtemp(join(tmpdir(), 'crashes-'));
   const reports = join(root, 'reports');
   const rootPath = join(root, 'crashlog');
@@ -75,7 +75,7 @@ test.each([
   ['home page', 'BeforeClass', 'window', 5],
   ["room's page", 'V2', 'window', 1],
   ['view', 'BV', 'view', 1],
-] as const)('the crash of a %s is one of kind %s', async (_name, type, kind, home) => {
+] as const)('a crash of the %s is reported as "%s"', async (_name, type, kind, home) => {
   const rootPath = await mkdtemp(join(tmpdir(), 'crashes-'));
   const monitor = new CrashMonitor(join(rootPath, 'reports'));
   await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
@@ -87,7 +87,7 @@ test.each([
   await rm(rootPath, { recursive: true });
 });
 
-test('a monitor whose folder could not be made starts with the next report', async () => {
+test('a crash monitor that could not create its folder can be started again', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'crashes-'));
   const monitor = new CrashMonitor(join(folder, 'reports'));
   const parameters = { ...crashParameters('MainProcess'), rootPath: join(folder, 'dumps') };

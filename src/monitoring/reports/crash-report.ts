@@ -3,7 +3,7 @@ import { CrashType } from '../../vocabulary';
 import { CRASH_EXITS, CRASH_START_SUCCESS, type CrashMonitor, crashMonitor } from './crash-monitor';
 import { crashParameters } from './crash-parameters';
 
-/** Has the client watched for crashes. Never rejects. */
+/** Starts the crash monitor. Never rejects. */
 export class CrashReport {
   private isCreated = false;
 
@@ -27,7 +27,7 @@ export class CrashReport {
     }
   }
 
-  /** Leaves the reporter as it is: a stopped monitor is not started again. */
+  /** Stops the monitor for good: later calls of `_report` don't start it again. */
   _uninit(): void {
     this.monitor.uninitCrash();
   }

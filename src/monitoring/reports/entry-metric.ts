@@ -6,7 +6,7 @@ import { apis, runtimeConfig } from '../../config';
 import { LocalDataKey } from '../../vocabulary';
 import { asRecord } from '../senders/values';
 
-/** Tells the service that a way to class has begun. Never rejects. */
+/** Tells the service that the student has begun to enter a class. Never rejects. */
 export async function markGoClassPoint(
   courseId?: string | number,
   lessonId?: string | number,

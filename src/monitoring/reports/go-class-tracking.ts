@@ -25,11 +25,13 @@ export interface GoClassTracking extends GoClassData {
 export type TrackingStatus =
   { isTracking: false } | { isTracking: true; startTime: number; duration: number; data: GoClassTracking };
 
-/** Measures one way to class at a time, from the request until the room view has loaded. */
+/**
+ * Measures how long it takes to enter a class, from the request until the room view has loaded. One class at a time.
+ */
 export class GoClassTrackingService {
   private trackingData: GoClassTracking | undefined;
 
-  /** Takes the place of a measurement that is still running. */
+  /** Starts a measurement, which replaces one that is still running. */
   startTracking({ courseId, lessonId, roomType, uid }: GoClassData): void {
     const isFirstVisit = recordVisit(courseId, lessonId);
     this.trackingData = {
@@ -100,7 +102,7 @@ export class GoClassTrackingService {
 
 export const goClassTrackingInstance = new GoClassTrackingService();
 
-/** Answers whether it is the first. */
+/** Stores the visit. Answers whether it is the student's first to this classroom. */
 function recordVisit(courseId: Id, lessonId: Id): boolean {
   const history = readHistory();
   const key = classroomKey(courseId, lessonId);

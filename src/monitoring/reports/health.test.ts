@@ -50,18 +50,18 @@ test.skipIf(isWindows).each([
   ['english', { lost: 0, time: 0, success: true }],
   ['gone', { lost: 0, time: 0, success: false }],
   ['-f', { lost: 0, time: 0, success: false }],
-])('ping of %j', async (host, figures) => {
+])('ping of %j returns %j', async (host, figures) => {
   expect(await new HealthService().ping(host)).toEqual({ host, ...figures });
 });
 
-test.skipIf(isWindows)('the route trace is text in any case', async () => {
+test.skipIf(isWindows)('tracert returns decoded text, or an error text without the program', async () => {
   expect(await new HealthService().tracert('host')).toBe('中');
   process.env.PATH = '';
   expect(await new HealthService().tracert('host')).toBe('traceroute 出错');
   process.env.PATH = folder + delimiter + path;
 });
 
-test('one answering site is enough to be online, and its time is the average', async () => {
+test('the network counts as available if one site answers', async () => {
   const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
   await new Promise(resolve => server.once('listening', resolve));
   const good = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

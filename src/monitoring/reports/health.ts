@@ -5,7 +5,7 @@ import { isWindows } from '../../base/tools/environment';
 import { failureText, messageOf } from '../../base/tools/failures';
 import { studentAppConfig } from '../../config';
 import { postReport, REPORT_KINDS } from '../senders/collector';
-import { asRecord, readRecord } from '../senders/values';
+import { asRecord, parseRecord } from '../senders/values';
 import { systemAdapter } from '../system/system';
 import { isHostName, runCommand } from '../system/system-commands';
 
@@ -108,7 +108,7 @@ function readPingSummary(text: string): { lost?: number; time?: number } {
 
 function readPageData(value: unknown): Record<string, unknown> {
   const read: unknown = typeof value === 'string' ? JSON.parse(value) : value;
-  return readRecord(Array.isArray(read) ? read[0] : read);
+  return parseRecord(Array.isArray(read) ? read[0] : read);
 }
 
 async function healthRecord(): Promise<Record<string, unknown>> {

@@ -30,7 +30,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('views of the kinds that are asked for tell their load and, while they last, their process', async () => {
+test('views of the configured source types report their load time and the figures of their process', async () => {
   const strategy = { hit: true, list: [{ soucetype: 120, interval: 5000 }] };
   vi.spyOn(grayControl, 'queryVantorConfig').mockImplementation(() => strategy);
   const points = vi.spyOn(apmTool, '_log2APM').mockImplementation(() => {});
@@ -74,7 +74,7 @@ test("a room's processes are noted every minute, until another room takes its pl
   expect(lines.mock.calls.flat()).toEqual([window, view, window, view]);
 });
 
-test('the player tells its steps and errors; only readiness and errors are metrics', () => {
+test('all steps and errors of the player are logged, but only readiness and errors are sent as metrics', () => {
   const lines = vi.spyOn(UbsLog, 'info').mockImplementation(() => {});
   const metrics = vi.spyOn(performanceInstance, 'metricsReport').mockImplementation(() => {});
   const log = new BehaviorLog();

@@ -33,7 +33,7 @@ export class PerformanceService {
   /** When each window or view last began to be created. */
   private readonly nameTimeMap = new Map<string, string>();
 
-  /** A report a minute, from a minute on. */
+  /** Sends a report every minute, the first one after a minute. */
   startDetection(): void {
     PerformanceLog.debug('[性能打点]-开启定时上报性能数据');
     clearInterval(this.timer);
@@ -93,7 +93,7 @@ export class PerformanceService {
   private send(record: Record<string, unknown>): Promise<void> {
     return postReport(REPORT_KINDS.performance, record, {
       succeeded: answer => {
-        // Only what has been told: most reports carry no error, and a later one may have come.
+        // Clears only the error that this report has carried: most carry none, and a newer one may have come since.
         if (record.ee && record.ee === appState.getState(STATE.APP.APM_EE))
           appState.setState(STATE.APP.APM_EE, '');
         PerformanceLog.debug('[性能打点]-上报成功', answer);

@@ -38,7 +38,7 @@ const sent = async (count: number) => {
   return wire.sent.map(({ record }) => record);
 };
 
-test('a metric tells who, where, on what device; ids outside class have their own defaults', async () => {
+test('a metric contains the student, the lesson and the device, with defaults outside of a class', async () => {
   performanceInstance.metricsReport({ hi: 5 });
   const [record] = await sent(1);
   expect(record).toEqual({
@@ -62,7 +62,7 @@ test('a metric tells who, where, on what device; ids outside class have their ow
   expect(wire.sent[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
 });
 
-test('a failed view also reports current figures; the last error stays until it has arrived', async () => {
+test('a failed view also reports performance figures, and the last error is kept until it was sent', async () => {
   appState.setState(STATE.APP.APM_EE, 'page lost');
   wire.answer = async () => ({ status: 500, body: '<html>' });
   performanceInstance.bwbvReport({ hookid: 1, name: 'room', time: 0 });
@@ -90,7 +90,7 @@ test('a failed view also reports current figures; the last error stays until it 
   expect(appState.getState(STATE.APP.APM_EE)).toBe('');
 });
 
-test('a signal is traced once more for where it came from, and always under the present student', async () => {
+test('a signal is reported for its step and for its source, each time under the current student', async () => {
   const signal = { sig_v: 1, sig_no: 42, trace_id: 'T', lesson_id: 9, room_id: 3 };
   await signInstance.signLogUpload(signal, 2, 'LOCAL');
   appState.setState(STATE.USER.UID, '2002');
@@ -119,14 +119,14 @@ test('a signal is traced once more for where it came from, and always under the 
   });
 });
 
-test('a tracking point is text, a record its JSON text', async () => {
+test('a tracking value is sent as text, and a record as JSON', async () => {
   tracingInstance.log('launchtime', 1.5);
   tracingInstance.log('detail', { a: 1 });
   const records = await sent(2);
   expect(records).toMatchObject([{ launchtime: '1.5', uid: '1001', lessonid: '0' }, { detail: '{"a":1}' }]);
 });
 
-test('a health report takes what the page gives over its own figures, and needs a student', async () => {
+test('a health report prefers the figures of the page to its own, and is not sent without a student', async () => {
   await healthInstance.healthLog(['{"uid": 7, "cpu": 99}']);
   await healthInstance.healthLog({ uid: 0 });
   await healthInstance.healthLog('no JSON');
@@ -137,7 +137,7 @@ test('a health report takes what the page gives over its own figures, and needs 
   expect(records[1]).toMatchObject({ uid: 8, cpu: 12.5, phoneResolution: '0 * 0', appVersion: '0' });
 });
 
-test('a lesson is new once, also for a history in the old form', async () => {
+test('a lesson counts as a first visit only once, also with a history in the old format', async () => {
   localData.set('CLASSROOM_VISIT_HISTORY', { '1_2': { visited: true }, '1_3': { visited: false } });
   const points = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
   const tracking = new GoClassTrackingService();
@@ -166,7 +166,7 @@ test('a second sign-in does not count the calls of the day twice', () => {
   stored.mockRestore();
 });
 
-test('dispatches are tallied by outcome and by source, and counted anew after a stop', () => {
+test('signal dispatches are counted by outcome and by source type, and from zero again after a stop', () => {
   const points = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
   const counters = countDispatchLog();
   const conf = { sourceType: 120 };

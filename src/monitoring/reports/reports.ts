@@ -1,7 +1,7 @@
 /** The process-wide reporters. Everyone calls them without waiting, and none throws. */
 
 export { markPointInstance } from '../senders/mark-points';
-export { TrackingPoint, tracingInstance } from '../senders/tracing';
+export { TrackingPoint, tracingInstance } from '../senders/tracking';
 export { baseCheckWork } from '../system/network-check';
 export { actionReport } from './action-report';
 export { behaviorLog } from './behavior-log';

@@ -11,11 +11,14 @@ interface ViewStrategy {
   interval: number;
 }
 
-/** Reports how long views take to load and, a while later, what their processes use, for the kinds that are asked for. */
+/**
+ * Reports how long views take to load and, a while later, what their processes use. The strategy service says for which
+ * source types.
+ */
 export class ContainerService {
   private readonly sourceTypes = new Map<number, string>();
 
-  /** `pid` 0: the engine does not tell. The load is reported all the same, the process can't be. */
+  /** `pid` is 0 when the engine doesn't tell it. Then only the load time is reported. */
   bvPrefReport(pid: number | undefined, sourceType: string | number | undefined, loadTime: number): void {
     if (pid === undefined || !sourceType) return;
     if (pid) this.remember(pid, String(sourceType));
@@ -44,7 +47,7 @@ function strategyFor(sourceType: string | number): ViewStrategy | undefined {
   return list.find((entry: ViewStrategy) => String(entry.soucetype) === String(sourceType));
 }
 
-/** Nothing when the process has ended since. */
+/** Reports what a process uses, unless it has ended since. */
 async function reportProcess(pid: number): Promise<void> {
   const metrics = await application.metrics().catch(() => []);
   const process = metrics.find(metric => metric.pid === pid);

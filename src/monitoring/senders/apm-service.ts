@@ -2,15 +2,15 @@ import { messageOf } from '../../base/tools/failures';
 
 interface WaitingPoint {
   time: number;
-  /** The common arguments of that moment: a later sign-in does not change whose point it was. */
+  /** The common arguments when the point was made, so that a later sign-in doesn't change its user. */
   common: Record<string, unknown>;
   data: unknown;
 }
 
 const BATCH = 200;
-/** What is kept while the service can't be reached; the oldest go first. */
+/** Number of points that are kept while the service can't be reached. The oldest are dropped first. */
 const MAX_WAITING = 1000;
-const TIME_LIMIT = 10_000;
+const TIME_LIMIT_MS = 10_000;
 
 /** Collects points and sends them to the APM service together, each batch again until it has arrived. */
 export class ApmService {
@@ -23,7 +23,10 @@ export class ApmService {
   /** `post` answers whether the service has taken the text. */
   constructor(private readonly post: (body: string, timeout: number) => Promise<boolean>) {}
 
-  /** Points wait until this is called, then for at most `interval` milliseconds; not at all in "debugger" mode. */
+  /**
+   * Begins to send points, also those from before this call: every `interval` milliseconds, or every second in
+   * "debugger" mode.
+   */
   use(setting: Record<string, unknown>, interval: number, mode: 'debugger' | ''): void {
     this.setting = setting;
     clearInterval(this.timer);
@@ -41,7 +44,7 @@ export class ApmService {
   }
 
   /** Never rejects. */
-  flush(timeout = TIME_LIMIT): Promise<void> {
+  flush(timeout = TIME_LIMIT_MS): Promise<void> {
     this.sending ??= this.sendAll(timeout).finally(() => {
       this.sending = undefined;
     });
@@ -67,7 +70,7 @@ export class ApmService {
   }
 }
 
-/** By `fetch`, since a request that `netRequest` sees fail becomes a point itself. */
+/** Uses `fetch`, because `netRequest` reports each failed request as a new point. */
 export function postTo(address: string): (body: string, timeout: number) => Promise<boolean> {
   return async (body, timeout) => {
     const answer = await fetch(address, {
@@ -77,7 +80,7 @@ export function postTo(address: string): (body: string, timeout: number) => Prom
       signal: AbortSignal.timeout(timeout),
     });
     await answer.body?.cancel();
-    // What the service refuses (4xx) would be refused again, and hold back all later points.
+    // A batch that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later points.
     return answer.status < 500;
   };
 }

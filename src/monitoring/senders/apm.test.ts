@@ -27,7 +27,7 @@ function start() {
 }
 const points = () => posted.flatMap(batch => batch.points.map(point => point.data));
 
-test('a point of the second generation carries the common data under its own name', async () => {
+test('a V2 point contains the common data, with its own name as a prefix', async () => {
   const { apm, service } = start();
   await apm._bootstrap();
   apm._syncCommonArgs({ lessonid: 7 }, { roomType: 121, duration: 1 });
@@ -44,7 +44,7 @@ test('a point of the second generation carries the common data under its own nam
   ]);
 });
 
-test('points wait for a service that fails, hangs or comes late, and stay with the student who made them', async () => {
+test('points are kept until the service accepts them, with the student for whom they were made', async () => {
   const { apm, service } = start();
   apm._updateCommonArgs({ uid: 'first' });
   apm._log2APM({ early: 1 });
@@ -71,13 +71,13 @@ test.each([
   [200, true],
   [413, true],
   [500, false],
-])('after an answer of %d a batch is done with: %s', async (status, isDone) => {
+])('after a response with the status %d a batch is not sent again: %s', async (status, isDone) => {
   vi.stubGlobal('fetch', async () => new Response('', { status }));
   expect(await postTo('https://apm.example')('{}', 1000)).toBe(isDone);
   vi.unstubAllGlobals();
 });
 
-test('day points are merged through a day and sent by the first start on another, also after the clock was set back', async () => {
+test('day points are merged, and sent by the first start on another date, even an earlier one', async () => {
   const { apm } = start();
   apm._logDayTrackPoint({ point: 'calls', a: 1, b: 1 });
   apm._logDayTrackPoint({ point: 'calls', b: 2 });
@@ -94,7 +94,7 @@ test('day points are merged through a day and sent by the first start on another
   });
 });
 
-test('marks of pages become points of their generation, and a broken processor stops nobody', async () => {
+test('mark points of pages are sent as APM points, even if another processor throws', async () => {
   const { apm, marks, service } = start();
   marks.handleMarkPoint('electronAPM', { point: 'too early' });
   await apm._bootstrap();

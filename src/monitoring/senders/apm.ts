@@ -18,9 +18,9 @@ export interface APMPointData extends Fields {
   point: string;
 }
 
-const SEND_INTERVAL = 30_000;
+const SEND_INTERVAL_MS = 30_000;
 /** Quitting waits no longer than this for the last points. */
-const LAST_SEND = 1000;
+const LAST_SEND_MS = 1000;
 
 /** Sends performance points for everyone. No caller waits, and nothing here throws. */
 export class APMTool {
@@ -36,12 +36,12 @@ export class APMTool {
   async _bootstrap(info: Fields = {}): Promise<true> {
     try {
       APM.debug('APMTool _bootstrap');
-      this.service.use({ ...settingRecord(), ...info }, SEND_INTERVAL, isDev ? 'debugger' : '');
+      this.service.use({ ...settingRecord(), ...info }, SEND_INTERVAL_MS, isDev ? 'debugger' : '');
       this._reportDayTrackPoint();
       this._setupFEPoint();
-      // The windows have closed by then: a service that hangs keeps nobody waiting.
+      // This event comes after the windows have closed, so the student doesn't notice a service that hangs.
       globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, event =>
-        event?.waitFor(this.service.flush(LAST_SEND)),
+        event?.waitFor(this.service.flush(LAST_SEND_MS)),
       );
     } catch (error) {
       APM.error('electronAPM error', messageOf(error));
@@ -80,7 +80,7 @@ export class APMTool {
     });
   }
 
-  /** Kept under today and sent by the first start of another day. */
+  /** Stores the point under today's date. The first start on another day sends it. */
   _logDayTrackPoint(point: APMPointData): void {
     this.guarded(() => {
       const store = readDayTrack();
@@ -96,7 +96,7 @@ export class APMTool {
     return asRecord(readDayTrack()[_getToday()])[name] as APMPointData | undefined;
   }
 
-  /** Days ahead of today, left by a clock that was set back, are sent as well. */
+  /** Sends the stored points of all days but today: also those of later days, which a clock that was ahead has left. */
   private _reportDayTrackPoint(): void {
     const store = readDayTrack();
     const others = Object.keys(store).filter(day => day !== _getToday());

@@ -4,7 +4,7 @@ import { postReport, REPORT_KINDS } from './collector';
 
 vi.mock('../../base/http/net-request', () => ({ netRequest: vi.fn() }));
 
-test('of a burst of reports a few are under way at a time, and all arrive, also after failures', async () => {
+test('at most 20 reports are sent at the same time, and all of them are sent despite failures', async () => {
   let underWay = 0;
   let most = 0;
   vi.mocked(netRequest).mockImplementation(async (_address, options) => {

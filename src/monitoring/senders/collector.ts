@@ -10,7 +10,7 @@ export interface ReportKind {
 
 const { collector, healthCollector } = accessKeys;
 
-/** What the collector takes. */
+/** The kinds of reports that the collector takes. */
 export const REPORT_KINDS = {
   performance: { logType: 'tuvo_pf', authKey: collector, timeout: 500_000 },
   signal: { logType: 'tuvo_sign', authKey: collector, timeout: 50_000 },
@@ -19,7 +19,7 @@ export const REPORT_KINDS = {
   logUpload: { logType: 'monitor_offline', authKey: collector, timeout: 50_000 },
 } satisfies Record<string, ReportKind>;
 
-/** What becomes of a report is only logged: each reporter has its own texts and levels. */
+/** Callbacks that log how sending a report went. Each reporter has its own texts and log levels. */
 export interface ReportOutcome {
   succeeded(answer: string): void;
   /** Answered, but not with a status from 200 to 299. */
@@ -27,9 +27,12 @@ export interface ReportOutcome {
   failed(error: unknown): void;
 }
 
-/** A burst of signals causes thousands of reports, and each takes as much of the main process's time as its signal. */
+/**
+ * Number of reports that are sent at the same time. A burst of signals causes thousands of them, and each takes as much
+ * of the main process's time as its signal.
+ */
 const MAX_UNDER_WAY = 20;
-/** A collector that never answers would gather reports without end. */
+/** Limits the reports that pile up when the collector never answers. */
 const MAX_WAITING = 10_000;
 let underWay = 0;
 const waiting: (() => void)[] = [];

@@ -1,7 +1,7 @@
 import { messageOf } from '../../base/tools/failures';
 export type MarkProcessor = (kind: string, data: unknown) => void;
 
-/** Hands each mark that a page sends to whoever takes marks of its kind. */
+/** Passes each mark that a page sends to the processor that is registered for its kind. */
 export class MarkPointService {
   private readonly processors = new Map<string, MarkProcessor>();
 

@@ -1,4 +1,7 @@
-/** What comes from the store, a page or the service may be anything: a record as it is, everything else empty. */
+/**
+ * The value if it is a record, else an empty one. For values from the store, a page or the service, which can be
+ * anything.
+ */
 export function asRecord(value: unknown): Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
     ? (value as Record<string, unknown>)
@@ -6,7 +9,7 @@ export function asRecord(value: unknown): Record<string, unknown> {
 }
 
 /** As `asRecord`, for a value that may still be JSON text. Throws when the text is no JSON. */
-export function readRecord(value: unknown): Record<string, unknown> {
+export function parseRecord(value: unknown): Record<string, unknown> {
   return asRecord(typeof value === 'string' ? JSON.parse(value) : value);
 }
 

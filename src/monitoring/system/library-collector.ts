@@ -14,7 +14,7 @@ import { messageOf } from '../../base/tools/failures';
 import { runtimeConfig } from '../../config';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
-import { systemModel } from '../senders/tracing';
+import { systemModel } from '../senders/tracking';
 import { asRecord } from '../senders/values';
 import { memory, processor, screenFacts } from './machine';
 import { NO_GRAPHICS, slowFacts } from './slow-facts';
@@ -53,8 +53,8 @@ const defaults = (): SystemInformation => ({
 });
 
 /**
- * The collector that runs unless the gray switch says otherwise. One record for the whole run: what takes longer is
- * filled in later, and whoever holds the record sees it.
+ * The collector that runs unless the gray switch says otherwise. It has one record for the whole run. Facts that take
+ * longer are added to that record later, so everyone who holds it sees them.
  */
 export class SYSInfo {
   private sysInfo: SystemInformation = defaults();
@@ -104,7 +104,9 @@ export class SYSInfo {
     localData.set(LocalDataKey.LIBRARY_SYSTEM_INFO, this.sysInfo);
   }
 
-  /** Asked of a page, which is busy loading while the client starts. */
+  /**
+   * Takes a while, because a page has to tell the screen's size, and pages are busy loading while the client starts.
+   */
   private async completeScreen(): Promise<void> {
     Object.assign(this.sysInfo, await screenFacts());
     this.checkAllDone();
@@ -137,7 +139,7 @@ export class SYSInfo {
     this.checkAllDone();
   }
 
-  /** Stored again when the two facts that take longest are there: the next start takes it for complete. */
+  /** Stores the record again when the two slowest facts are there. The next start can then use it instead of asking. */
   private checkAllDone(): void {
     if (this.sysInfo.GpuInfo === 'default' || this.sysInfo.deviceModle === 'default') return;
     SystemInfoLog.info('【SYSTEM INFO】', this.sysInfo);
@@ -201,7 +203,7 @@ function versionFacts(): SystemInformation {
   };
 }
 
-/** Of the interface that the system lists last, without those that have none. */
+/** MAC address of the last interface in the system's list that has one. */
 export function hardwareAddress(interfaces: NodeJS.Dict<{ mac: string }[]>): string {
   const real = Object.values(interfaces)
     .map(addresses => addresses?.[0]?.mac ?? '')

@@ -4,7 +4,7 @@ import { cpus, freemem, homedir, hostname, networkInterfaces, release, totalmem,
 import { parse } from 'node:path';
 import { isMac, isWindows, macVersion } from '../../base/tools/environment';
 import { desktop } from '../../shell';
-import { limited } from './slow-facts';
+import { withFallback } from './slow-facts';
 
 export function processor() {
   const all = cpus();
@@ -29,11 +29,11 @@ export async function systemDisk() {
   return { diskName: root, diskTotal: blocks * bsize, diskAvailable: bavail * bsize };
 }
 
-const DISPLAY_LIMIT = 10_000;
+const DISPLAY_LIMIT_MS = 10_000;
 
 /** Size and work area of the primary display, as both collectors name them. */
 export async function screenFacts(): Promise<Record<string, number>> {
-  const display = await limited(desktop.primaryDisplay(), DISPLAY_LIMIT, undefined);
+  const display = await withFallback(desktop.primaryDisplay(), DISPLAY_LIMIT_MS, undefined);
   if (!display) return {};
   const { size, workArea } = display;
   return {

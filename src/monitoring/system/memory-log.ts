@@ -4,7 +4,7 @@ import { round } from '../senders/values';
 import { clientTotals, inMegabytes } from './client-usage';
 import { memory } from './machine';
 
-const PAUSE = 10_000;
+const PAUSE_MS = 10_000;
 const BYTES_PER_MB = 1_048_576;
 let isRunning = false;
 
@@ -21,7 +21,7 @@ async function cycle(): Promise<void> {
   } catch (error) {
     SystemInfoLog.error('系统信息打点异常', messageOf(error));
   }
-  setTimeout(cycle, PAUSE).unref();
+  setTimeout(cycle, PAUSE_MS).unref();
 }
 
 async function memoryLine(): Promise<string> {

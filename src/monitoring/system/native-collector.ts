@@ -27,7 +27,7 @@ const IS_COLLECTED = 'SYSTEM_INFO_COLLECTED';
 
 /**
  * The collector behind the gray switch `PC_RUST_SYSTEM_V1`. Publishes a record as soon as the quick facts are there,
- * and a new one when the device is known; a stored record of the same client version saves the questions.
+ * and a new one when the device is known. If there is a stored record of the same client version, it uses that instead.
  */
 export class SystemInfoService {
   private systemInfo: SystemInformation = { ...systemDefault, arch: getSystemArch(), SystemInfo: {} };
@@ -81,7 +81,9 @@ export class SystemInfoService {
     inBackground('device query', this.completeLater());
   }
 
-  /** Asked of a page, which is busy loading while the client starts. */
+  /**
+   * Takes a while, because a page has to tell the screen's size, and pages are busy loading while the client starts.
+   */
   private async completeScreen(): Promise<void> {
     const screen = await screenFacts();
     const { ResolutionX: screenResolutionX = 0, ResolutionY: screenResolutionY = 0 } = screen;
@@ -89,7 +91,7 @@ export class SystemInfoService {
     this._done();
   }
 
-  /** What takes seconds on some computers. */
+  /** Adds the facts that some computers need seconds for. */
   private async completeLater(): Promise<void> {
     const start = Date.now();
     const [device, cores, disks] = await Promise.all([
@@ -110,7 +112,7 @@ export class SystemInfoService {
     this._done();
   }
 
-  /** Publishes a new record each time; who holds an earlier one keeps it. */
+  /** Publishes a new record each time, and never changes an earlier one. */
   private _done(): void {
     const { platform, arch, release, totalMemory, freeMemory } = this.systemInfo;
     const record = {

@@ -1,7 +1,7 @@
 import { CheckNetworkLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { apis } from '../../config';
-import { TrackingPoint, tracingInstance } from '../senders/tracing';
+import { TrackingPoint, tracingInstance } from '../senders/tracking';
 
 export interface SiteCheck {
   url: string;
@@ -12,10 +12,10 @@ export interface SiteCheck {
   msg?: string;
 }
 
-const SITE_LIMIT = 4000;
+const SITE_LIMIT_MS = 4000;
 
-/** Asks past the client's cookies and request rules: only whether something answers counts. Never rejects. */
-export async function inetChecksite(url: string, limit = SITE_LIMIT): Promise<SiteCheck> {
+/** Checks whether a site answers, by a request without the client's cookies and request rules. Never rejects. */
+export async function inetChecksite(url: string, limit = SITE_LIMIT_MS): Promise<SiteCheck> {
   const start = performance.now();
   try {
     const answer = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(limit) });

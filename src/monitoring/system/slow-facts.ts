@@ -5,7 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { taskThread } from './task-thread';
 
 /** The work's result, or `otherwise` when it fails or takes longer than `limit` milliseconds. Never rejects. */
-export function limited<T, F>(work: Promise<T>, limit: number, otherwise: F): Promise<T | F> {
+export function withFallback<T, F>(work: Promise<T>, limit: number, otherwise: F): Promise<T | F> {
   return new Promise(resolve => {
     const timer = setTimeout(() => resolve(otherwise), limit);
     work
@@ -20,24 +20,27 @@ export function limited<T, F>(work: Promise<T>, limit: number, otherwise: F): Pr
   });
 }
 
-const HOME_LIMIT = 15_000;
+const HOME_LIMIT_MS = 15_000;
 
-/** On Windows each fact takes a PowerShell, and a weak computer has enough to do until its home page is there. */
+/**
+ * Holds the queries back until the home page is there. On Windows each of them starts a PowerShell, which would slow
+ * down the start of the client on a weak computer.
+ */
 const homeIsThere = new Promise<void>(resolve => {
   if (!isWindows) return resolve();
   globalEventHub.once(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, resolve);
-  setTimeout(resolve, HOME_LIMIT).unref();
+  setTimeout(resolve, HOME_LIMIT_MS).unref();
 });
 
 async function ask<T, F>(work: () => Promise<T>, limit: number, otherwise: F): Promise<T | F> {
   await homeIsThere;
-  return limited(work(), limit, otherwise);
+  return withFallback(work(), limit, otherwise);
 }
 
 const TIMEOUT = 'timeout';
 export const NO_GRAPHICS = '获取GPU信息失败';
 
-/** What a computer may need seconds to tell. A text, or nothing, takes the place of what did not come. */
+/** Facts that take seconds on some computers. One that fails or comes too late is a text instead, or undefined. */
 export const slowFacts = {
   device: () => ask(() => taskThread.run('device'), 15_000, TIMEOUT),
   graphics: () => ask(() => taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),

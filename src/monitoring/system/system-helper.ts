@@ -7,7 +7,7 @@ import { cpuUsage } from './machine';
 import { inetChecksite } from './network-check';
 
 export class SystemHelper {
-  /** Failed checks; a success does not take them back. */
+  /** Number of failed checks. A successful check doesn't reset it. */
   private checkNetworkCounter = 0;
 
   constructor(
@@ -20,7 +20,7 @@ export class SystemHelper {
     return (await this.knownVolume()) ?? 0;
   }
 
-  /** Null where the system does not tell. */
+  /** As `getAudioVolume`, but null where the system doesn't tell the volume. */
   async knownVolume(): Promise<number | null> {
     if (!desktop.has('volume')) return null;
     try {
@@ -52,7 +52,10 @@ export class SystemHelper {
     return (await cpuUsage()) * 100;
   }
 
-  /** After four failed checks the fifth believes the shell, and counting starts again. */
+  /**
+   * True when a site answers; otherwise it is what the shell says. The check after four failed ones ignores the sites,
+   * answers what the shell says, and resets the counter.
+   */
   async checkNetWork(): Promise<boolean> {
     const isOnline = this.isOnline();
     const answered = await this.checkNetWorkAsHttp();

@@ -5,7 +5,7 @@ import { isWindows } from '../../base/tools/environment';
 import { runtimeConfig } from '../../config';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
-import { TrackingPoint, tracingInstance } from '../senders/tracing';
+import { TrackingPoint, tracingInstance } from '../senders/tracking';
 import { asRecord } from '../senders/values';
 import type { ClientUsage } from './client-usage';
 
@@ -38,7 +38,7 @@ export interface DeviceSummary {
   gpu: string;
 }
 
-/** A stored description serves again while the client's version is the same and the device is known. */
+/** Whether a stored description can be used again: the client's version must be the same, and the device known. */
 export function isCurrent(stored: SystemInformation): boolean {
   return (
     String(stored.versionCode) === String(runtimeConfig.appVersionCode) &&

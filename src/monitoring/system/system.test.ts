@@ -3,7 +3,7 @@ import { localData } from '../../../test/support/reporting';
 import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
 import type { APMPointData } from '../senders/apm';
-import { systemModel } from '../senders/tracing';
+import { systemModel } from '../senders/tracking';
 import { evaluateDeviceRules, PERFORMANCE_RULE_SCHEMA, ratingText } from './device-rating';
 import { hardwareAddress, SYSInfo } from './library-collector';
 import { SystemInfoService } from './native-collector';
@@ -36,7 +36,7 @@ const published = () => appState.getState(STATE.APP.QEL_SYS_INFO) ?? {};
 test.each([
   ['library', 'node', () => new SYSInfo().init()],
   ['native', 'rust', () => new SystemInfoService()._bootstrap()],
-])('the %s collector asks a computer once for each version of the client', async (_name, type, collect) => {
+])('the %s collector reads the device once for each version of the client', async (_name, type, collect) => {
   const metrics = () =>
     points.filter(({ point }) => point === 'system_info_metrics').map(({ cached }) => cached);
   await collect();
@@ -81,11 +81,11 @@ test.each([
   ['win10', 8589.93, 8, '推荐设备,'],
   ['winXP', 8589.93, 1, '推荐设备,'],
   ['win10', 0.001024, 4, '不推荐设备,'],
-])('%s with %d million bytes and %d threads: %s', (os, memory, threads, text) => {
+])('a computer with %s, %d million bytes and %d threads is rated "%s"', (os, memory, threads, text) => {
   expect(ratingText(evaluateDeviceRules(PERFORMANCE_RULE_SCHEMA, { os, memory, threads }))).toBe(text);
 });
 
-test('names of systems, addresses and folders', () => {
+test('system model, hardware address and missing system paths are read correctly', () => {
   expect(systemModel('Windows_NT', '10.0.22000')).toBe('Windows10');
   expect(systemModel('Windows_NT', '6.1.7601')).toBe('Windows6');
   const none = [{ mac: '00:00:00:00:00:00' }];

@@ -23,7 +23,7 @@ export type { DeviceSummary, PerformanceFigures, SystemInformation };
 const BYTES_PER_MB = 1_048_576;
 const asMegabytes = (bytes: unknown) => (Number(bytes ?? 0) / BYTES_PER_MB).toFixed(2);
 
-/** The one door to system information. A gray switch chooses the collector at its first use, for the whole run. */
+/** All system information is read here. A gray switch chooses the collector at the first use, for the whole run. */
 export class SystemAdapter {
   private static instance: SystemAdapter | undefined;
 

@@ -4,7 +4,7 @@ import { Helper } from '../../base/tools/helper';
 import { PROJECT_PATH } from '../../config';
 import type { Tasks } from '../child';
 
-/** The thread that runs `child.ts`. It keeps nobody from quitting. */
+/** Starts the thread that runs `child.ts`. The thread doesn't keep the client from quitting. */
 export function startTaskThread(program = join(PROJECT_PATH, 'child/monitoring.js')): Worker {
   const thread = new Worker(program, { execArgv: [] });
   thread.unref();

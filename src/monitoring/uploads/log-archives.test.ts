@@ -55,7 +55,7 @@ async function write(path: string, text: string, age = 0): Promise<void> {
   if (age) await utimes(file, time, time);
 }
 
-/** A start of the client, as far as its logs go; ends when everything has been tried. */
+/** Does what a start of the client does with its logs. Settles when all uploads have been tried. */
 async function startRun({
   duringStart = async () => {},
   service = new LogService() as Pick<LogService, 'upload'>,
@@ -81,7 +81,7 @@ async function unpack(zip: Buffer): Promise<string> {
   return join(root, 'sent');
 }
 
-test('the previous run arrives whole; what this run writes stays', async () => {
+test('a start sends all logs of the previous run, and keeps those of the current run', async () => {
   await write('logs/old-simple.log', '上一次', DAY);
   await write('logs/crashlog/dump.json', 'old', DAY);
   await write('logs/netlog.json', 'old', DAY);
@@ -106,7 +106,7 @@ test('the previous run arrives whole; what this run writes stays', async () => {
 });
 
 test.each(['token', 'storage', 'record'])(
-  'when the %s fails, the next start sends the logs, still under the student whose they are',
+  'if the %s request fails, the next start sends the logs again, under the same student',
   async broken => {
     await write('logs/a-simple.log', 'first run', DAY);
     peer.control?.({ [broken]: broken === 'record' ? 'garbage' : 'fail' });
@@ -126,7 +126,7 @@ test.each(['token', 'storage', 'record'])(
   },
 );
 
-test('an archive that the service refuses holds back no other; a service that takes none is left alone', async () => {
+test('one refused archive does not keep others from being sent, but three refusals end the uploads', async () => {
   const names = ['a', 'b', 'c', 'd', 'e'].map(name => `${name}.zip`);
   for (const name of names) await write(`archives/${name}`, 'PK', DAY);
   const upload = vi.fn(async (zip: string) => !zip.endsWith('a.zip'));
@@ -139,14 +139,14 @@ test('an archive that the service refuses holds back no other; a service that ta
   expect(upload).toHaveBeenCalledTimes(3);
 });
 
-test('the logs of a first start that never came to a sign-in are those of the student who signs in next', async () => {
+test('logs of a run without a sign-in are sent under the student who signs in next', async () => {
   localData.set('appInfo', { uid: '0' });
   await write('logs/a-simple.log', 'first start', DAY);
   await startRun({ duringStart: async () => studentAppConfig._setUid(3003) });
   expect(records()).toMatchObject([{ uID: 3003 }]);
 });
 
-test('a run that was killed while it packed loses nothing', async () => {
+test('logs are still sent if the client was killed while it packed them', async () => {
   await write('logs/a-simple.log', 'kept', DAY);
   await write('archives/half/a-simple.log', 'copy');
   await write('archives/half.part', 'PK');
@@ -162,7 +162,7 @@ test('an archive without logs is not sent', async () => {
   expect(await readdir(join(root, 'logs'))).toEqual([]);
 });
 
-test('old archives go after a week, and all earlier ones when they take too much room', async () => {
+test('archives older than eight days are deleted, and all earlier ones if they take too much space', async () => {
   const big = Buffer.alloc(61 * 1024 * 1024).toString();
   await write('logs/a-simple.log', 'x', DAY);
   await write('archives/nine-days.zip', 'x', 9 * DAY);
@@ -182,7 +182,7 @@ test('old archives go after a week, and all earlier ones when they take too much
   expect(left.some(name => name.endsWith('-bootstrap.zip'))).toBe(true);
 });
 
-test('after a class everything is sent with the stored settings, and the logs stay where they are', async () => {
+test('after a class the logs are sent with the stored settings, and stay on the disk', async () => {
   localData.set(
     'LocalCommonData_initRoomData',
     JSON.stringify({ longConnSign: { connSign: 'whole-class' } }),

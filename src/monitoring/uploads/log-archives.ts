@@ -41,9 +41,11 @@ const FOLDERS = [
   APP_LCS_LOG_PATH,
   APP_MEDIA_LOG_PATH,
 ];
-/** An archive without any of these says nothing. */
+/** An archive without any of these files is not sent. */
 const LOG_NAMES = /simple\.log|fe\.log|http\.log/;
-/** In an archive's folder while its zip waits for its upload: whose logs they are. */
+/**
+ * Name of a file with the id of the user whose logs these are. It is in the archive's folder until the zip is uploaded.
+ */
 const OWNER = 'uid.txt';
 const MAX_REFUSED = 3;
 
@@ -106,13 +108,13 @@ export class LoggerHelper {
     await this.sendWaiting(waiting);
   }
 
-  /** One that the service refuses holds back no other, but a service that takes none is left alone. */
+  /** Uploads the zips one by one. After `MAX_REFUSED` refusals the others wait for the next start. */
   private async sendWaiting(zips: readonly string[]): Promise<void> {
     let refused = 0;
     for (const zip of zips) if (refused < MAX_REFUSED && !(await this.tryUpload(zip))) refused++;
   }
 
-  /** The archive after a class. Nothing while another upload is under way: the next start sends these logs as well. */
+  /** Sends all logs after a class, unless another upload is under way: the next start sends these logs anyway. */
   async _exit(): Promise<void> {
     if (isDev || this.isUploading) return;
     const uid = this.currentUid;
@@ -128,7 +130,7 @@ export class LoggerHelper {
     }
   }
 
-  /** What a full disk, say, has left of an archive only takes more room. The logs are still in their folder. */
+  /** Deletes an archive that could not be finished, for example on a full disk. The logs are still in their folder. */
   private async giveUp(folder: string, error: unknown): Promise<void> {
     LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
     await rm(folder, { recursive: true, force: true }).catch(() => {});
@@ -138,7 +140,7 @@ export class LoggerHelper {
     return String(studentAppConfig._getUid() || this.uid);
   }
 
-  /** "0" when nobody had signed in: then they are the logs of whoever does now. */
+  /** The user whose logs the previous run has left. If nobody had signed in ("0"), they count as the current user's. */
   private get previousUid(): string {
     return (this.uid !== '0' && this.uid) || this.currentUid;
   }
@@ -148,7 +150,10 @@ export class LoggerHelper {
     return removeOldFiles(paths, this.runStart);
   }
 
-  /** Oldest first. Folders without a finished zip are what an interrupted run left; its logs are still in place. */
+  /**
+   * The zips that wait for their upload, oldest first. Deletes what an interrupted run has left of an unfinished one;
+   * its logs are still in place.
+   */
   private async findWaitingZips(): Promise<string[]> {
     const names = (await readdir(this.places.archives).catch(() => [])).sort();
     const zips = names.filter(name => name.endsWith('.zip'));
@@ -210,7 +215,7 @@ export class LoggerHelper {
     return zip;
   }
 
-  /** An upload that was refused waits for the next start; one that could not be tried is tried again now. */
+  /** Tries again when the upload could not be made. One that was refused waits for the next start. */
   private async retryUpload(zip: string): Promise<void> {
     LogLogger.debug('开始上传日志');
     await this.pause(1000);

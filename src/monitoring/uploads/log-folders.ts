@@ -2,7 +2,7 @@ import { cp, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
 const MAX_SIZE = 60 * 1024 * 1024;
-const MAX_AGE = 8 * 24 * 60 * 60 * 1000;
+const MAX_AGE_MS = 8 * 24 * 60 * 60 * 1000;
 
 interface FileFacts {
   path: string;
@@ -35,8 +35,8 @@ export async function removeOldFiles(paths: readonly string[], time: number): Pr
 }
 
 /**
- * Whether nobody has written a file since `time`. One with a later date than now is of a run whose clock was ahead: the
- * students set it right when the client tells them.
+ * Whether a file was last written before `time`. A file with a date in the future is from an earlier run too: the clock
+ * was ahead then, and the student has corrected it since.
  */
 const isFromBefore =
   (time: number) =>
@@ -44,14 +44,14 @@ const isFromBefore =
     changed < time || Math.floor(changed) > Date.now();
 
 /**
- * Keeps a folder bounded: files older than a week go, and when it is too large as a whole, everything that was there
- * before this run began.
+ * Limits the size of a folder. Deletes files that are older than eight days or, when the folder is too large as a
+ * whole, everything that was there before this run began.
  */
 export async function prune(folder: string, runStart: number): Promise<void> {
   const files = await filesBelow(folder);
   const size = files.reduce((sum, file) => sum + file.size, 0);
-  const weekAgo = Date.now() - MAX_AGE;
-  const isOld = size > MAX_SIZE ? isFromBefore(runStart) : ({ changed }: FileFacts) => changed < weekAgo;
+  const oldestKept = Date.now() - MAX_AGE_MS;
+  const isOld = size > MAX_SIZE ? isFromBefore(runStart) : ({ changed }: FileFacts) => changed < oldestKept;
   await removeAll(files.filter(isOld));
 }
 

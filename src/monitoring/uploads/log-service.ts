@@ -16,7 +16,7 @@ export const LOG_SUCCESS_RATE = {
   cos: 'Point_Cos_001',
 } as const;
 
-/** What the log service hands out: where archives go, and the right to put them there for a while. */
+/** Handed out by the log service: where archives are stored, and temporary credentials for it. */
 interface StorageToken {
   tmpSecretID: string;
   tmpSecretKey: string;
@@ -29,7 +29,7 @@ interface StorageToken {
   path: string;
 }
 
-const TIME_LIMIT = 50_000;
+const TIME_LIMIT_MS = 50_000;
 
 /** Sends archives: first to the storage, then the service is told to record them. */
 export class LogService {
@@ -71,7 +71,7 @@ export class LogService {
       const answer = await putObject(credentials, { Bucket, Region, Key: path + basename(zip), path: zip });
       LogLogger.debug('上传COS结果', JSON.stringify(answer));
       if (answer.statusCode === 200) return answer;
-      // The storage may have withdrawn it before its time.
+      // The storage may have revoked the token early, so the next upload gets a new one.
       this.token = undefined;
     } catch (error) {
       LogLogger.error('日志上传失败', failureText(error));
@@ -98,7 +98,7 @@ export class LogService {
           timekey: this.secretParams.timekey,
           sign: this.sign,
         }),
-        timeout: TIME_LIMIT,
+        timeout: TIME_LIMIT_MS,
       });
       const { errNo } = asRecord(await answer.json());
       if (errNo === 0) LogLogger.info(`日志文件上传成功, 上传到uid: ${uid}`);
@@ -118,7 +118,7 @@ export class LogService {
     try {
       // The signature is percent-encoded already; as a query parameter it would be encoded again.
       const query = `${new URLSearchParams(this.secretParams)}&sign=${this.sign}`;
-      const answer = await netRequest(`${apis.getCosToken}?${query}`, { timeout: TIME_LIMIT });
+      const answer = await netRequest(`${apis.getCosToken}?${query}`, { timeout: TIME_LIMIT_MS });
       const { errNo, data } = asRecord(await answer.json());
       LogLogger.debug('获取cosToken: errNo', errNo);
       this.token = errNo === 0 ? (data as StorageToken) : undefined;

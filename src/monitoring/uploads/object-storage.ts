@@ -29,15 +29,15 @@ export interface StorageAnswer {
 }
 
 const TRIES = 4;
-const PAUSE = 300;
+const PAUSE_MS = 300;
 /** A connection that moves nothing for this long is given up. */
-const IDLE_LIMIT = 30_000;
+const IDLE_LIMIT_MS = 30_000;
 
-/** Puts a file into object storage, again when there was no answer. Any answered status completes. */
+/** Uploads a file to object storage. Tries again when there was no answer; resolves for an answer of any status. */
 export function putObject(credentials: StorageCredentials, object: StoredObject): Promise<StorageAnswer> {
   const { tmpSecretId, tmpSecretKey, sessionToken } = credentials;
   if (!tmpSecretId || !tmpSecretKey || !sessionToken) CosLog.error('Invalid COS credentials');
-  return retry(() => put(credentials, object), { attempts: TRIES, delay: PAUSE });
+  return retry(() => put(credentials, object), { attempts: TRIES, delay: PAUSE_MS });
 }
 
 /** Signed as every S3-compatible storage understands it. */
@@ -67,7 +67,7 @@ async function sendFile(url: URL, headers: Record<string, string>, path: string)
   const request = url.protocol === 'https:' ? requestHttps : requestHttp;
   const type = { 'content-type': 'application/octet-stream', 'content-length': size };
   const upload = request(url, { method: 'PUT', headers: { ...headers, ...type } });
-  upload.setTimeout(IDLE_LIMIT, () => upload.destroy(new Error('the storage does not answer')));
+  upload.setTimeout(IDLE_LIMIT_MS, () => upload.destroy(new Error('the storage does not answer')));
   const answered = new Promise<StorageAnswer>((resolve, reject) => {
     upload.on('error', reject).on('response', answer => {
       answer.resume();

@@ -35,7 +35,7 @@ beforeEach(async () => {
   return () => rm(folder, { recursive: true });
 });
 
-test('a recording becomes an MP4 file, is stored and leaves the disk', async () => {
+test('a recording is converted to MP4, uploaded, and deleted from the disk', async () => {
   const { localPath, uploadFile } = await saveFile(recording, 'a/b/webm-lesson.webm', folder, tasks.remux);
   expect(uploadFile).toBe('webm-lesson.mp4');
   expect((await readFile(localPath)).subarray(4, 8).toString()).toBe('ftyp');
@@ -51,13 +51,13 @@ test.each([
   ['..', undefined],
   ['/etc/passwd', undefined],
   ['', undefined],
-])('the name %j from a page reaches the disk as %j', async (given, written) => {
+])('a recording that a page names %j is saved as %j', async (given, written) => {
   const { uploadFile } = await saveFile(recording, given, folder, async () => {});
   expect(uploadFile).toBe(written?.replace('webm', 'mp4') ?? '');
   expect(await readdir(folder)).toEqual(written ? [written] : []);
 });
 
-test('what storage refuses or what is too large stays on disk', async () => {
+test('a recording that is refused or too large stays on the disk', async () => {
   const file = join(folder, 'x.mp4');
   await writeFile(file, 'video');
   expect(await uploadBuffer({ ...place, tmpSecretKey: 'wrong' }, file, 'x.mp4')).toEqual({

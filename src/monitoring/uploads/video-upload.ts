@@ -26,7 +26,7 @@ export interface UploadResult {
 
 export const VIDEO_CONFIG = { MAX_SIZE: 10 * 1024 * 1024, UPLOAD_SUCCESS_CODE: 200 };
 
-/** Recordings that pages hold under addresses only they can read. */
+/** Queue of recordings under blob URLs, which only the page that made them can read. */
 export class BlobURLQueue {
   private readonly waiting: string[] = [];
 
@@ -94,7 +94,7 @@ function recordingName(filename: string): string {
   return name;
 }
 
-/** Both files go once the video is in storage. */
+/** Uploads the MP4 file. When it is in storage, deletes that file and the recording that it was made of. */
 export async function uploadBuffer(
   params: VideoUpload,
   filePath: string,

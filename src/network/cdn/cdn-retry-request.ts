@@ -31,7 +31,7 @@ export interface CdnTableNeeds {
 export class CDNRetryRequest {
   constructor(private readonly needs: CdnTableNeeds) {}
 
-  /** Once a start: a table that gets old during the run stays in use. */
+  /** Called once at the start of the client: a table that expires during the run stays in use. */
   bootstrap(): void {
     const isEmpty = Object.keys(this.localCDNExits()).length === 0;
     if (isEmpty) CDNRetry.info('CDNRetry: 未查到本地缓存的CDN数据');

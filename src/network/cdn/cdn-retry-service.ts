@@ -9,8 +9,8 @@ import { replaceDomain } from '../rules/rule-sets';
 import { type CdnRetryCache, cdnRetryRequest } from './cdn-retry-request';
 import { checkDomain } from './probe';
 
-const WRITE_AT_ONCE_AFTER = 30_000;
-const WRITE_DELAY = 5000;
+const WRITE_AT_ONCE_AFTER_MS = 30_000;
+const WRITE_DELAY_MS = 5000;
 
 export interface CdnServiceNeeds {
   readSwitch(): unknown;
@@ -30,7 +30,7 @@ export class CDNRetryService {
 
   /** The address to download from. Never fails. */
   async query(url: string): Promise<string> {
-    // The service may be asked before the sign-in has brought the switch; once on, it stays so for the run.
+    // This may be called before the sign-in has brought the switch. Once on, the switch stays on for the run.
     this.isOn ||= Boolean(this.needs.readSwitch());
     return this.isOn ? this.checkCDNAvailability(url) : url;
   }
@@ -103,8 +103,8 @@ export class CDNRetryService {
   }
 
   private scheduleDelayedWrite(): void {
-    if (Date.now() - this.lastWriteTime > WRITE_AT_ONCE_AFTER) this.flushStats();
-    else this.writeTimer ??= setTimeout(() => this.flushStats(), WRITE_DELAY).unref();
+    if (Date.now() - this.lastWriteTime > WRITE_AT_ONCE_AFTER_MS) this.flushStats();
+    else this.writeTimer ??= setTimeout(() => this.flushStats(), WRITE_DELAY_MS).unref();
   }
 
   private flushStats(): void {

@@ -22,7 +22,7 @@ beforeEach(() => {
 const service = () =>
   new CDNRetryService({ readSwitch: () => isOn, table: () => table, probe, stats, saveStats: () => {} });
 
-test('takes the first host that answers, in the order of the table', async () => {
+test('query returns the first host that answers, in the order of the table', async () => {
   working = ['a-2.test'];
   const cdn = service();
   expect(await cdn.query('https://a.test/p/a.test.zip?x')).toBe('https://a-2.test/p/a.test.zip?x');
@@ -59,7 +59,7 @@ test.each(['https://a.test/x', 'https://other.test/x', 'ftp://a.test/x', '/tmp/x
   },
 );
 
-test('off: no probe and no count, until the sign-in turns it on', async () => {
+test('with the gray switch off query neither checks hosts nor counts requests, until it is turned on', async () => {
   isOn = false;
   const cdn = service();
   await cdn.query('https://a.test/x');
@@ -70,7 +70,7 @@ test('off: no probe and no count, until the sign-in turns it on', async () => {
   expect(probe).toHaveBeenCalled();
 });
 
-test('a host answers when its status is good, whatever else comes or fails', async () => {
+test('checkDomain accepts only hosts that answer with the status 200, 206 or 304', async () => {
   const server = createServer((request, response) => {
     response.writeHead(Number(request.url?.slice(1))).end('a large file');
   });
@@ -86,11 +86,11 @@ test('a host answers when its status is good, whatever else comes or fails', asy
 const seconds = () => Math.floor(Date.now() / 1000);
 
 test.each<[string, CdnRetryCache | undefined, number, boolean]>([
-  ['none', undefined, 0, true],
+  ['no table', undefined, 0, true],
   ['an old table', { ...table, alternativeDomainsExpireTime: seconds() - 10 }, 0, true],
   ['an old table and a refusal', { ...table, alternativeDomainsExpireTime: seconds() - 10 }, 1, false],
   ['a fresh table', { ...table, alternativeDomainsExpireTime: seconds() + 1000 }, 0, false],
-])('with %s the table is replaced: %s', async (_, stored, errNo, isReplaced) => {
+])('with %s the stored table of hosts is replaced: %s', async (_, stored, errNo, isReplaced) => {
   let kept: unknown = stored;
   const data = { alternativeDomainsExpireTime: 9, alternativeDomains: { h: [{ h1: 1 }, { h2: 1 }] } };
   new CDNRetryRequest({

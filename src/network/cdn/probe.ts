@@ -15,7 +15,7 @@ export async function checkDomain(url: string): Promise<boolean> {
   }
 }
 
-/** Fails for an address that is none. */
+/** Rejects when `url` is no valid address. */
 function answers(url: string): Promise<boolean> {
   return new Promise(resolve => {
     const isSecure = /^https:/i.test(url);

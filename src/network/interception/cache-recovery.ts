@@ -1,7 +1,10 @@
 import { HttpLog } from '../../base/log/logger';
 import type { RequestDetails, ResourceType } from '../../shell/types';
 
-/** What the browser never had, such as the answer of a form to which a page goes back, is no damage. */
+/**
+ * Errors of a damaged cache. A cache miss isn't one: it also occurs when a page goes back to the answer of a form,
+ * which is never cached.
+ */
 const DAMAGE = /CACHE(?!_MISS)/;
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
 

@@ -48,7 +48,7 @@ test.each<[ResourceType, string, string]>([
   expect(rewrittenUrl(steps(), request(url, type))).toBe(expected);
 });
 
-test('an inspection run marks calls and pages on top of the other changes', () => {
+test('an inspection run marks the addresses of calls, but not of images', () => {
   expect(rewrittenUrl(steps(true), request('https://old.test/liveui/a'))).toBe(
     'https://new.test/liveui/a?__xunjian__=1',
   );
@@ -69,7 +69,7 @@ test.each([
   ],
   ['the main process', 'other', MARK, {}, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
   ['a picture', 'image', {}, {}, {}],
-] as const)('headers of %s', (_, type, given, plain, preview) => {
+] as const)('requestHeaders sets the right marks for %s', (_, type, given, plain, preview) => {
   const details = request('https://h/a', type);
   const headers = { accept: '*/*', ...given };
   expect(requestHeaders(details, headers, { appId: 'me', openPreview: false })).toEqual({
@@ -83,7 +83,7 @@ test.each([
   });
 });
 
-test('cookies are kept for requests from other sites', () => {
+test('crossSiteCookies adds SameSite=None to cookies, so that cross-site requests send them', () => {
   expect(crossSiteCookies({ 'Set-Cookie': ['a=1; Path=/', 'b=2; SameSite=None; Secure'] })).toEqual([
     'a=1; Path=/; SameSite=None; Secure',
     'b=2; SameSite=None; Secure',
@@ -116,7 +116,7 @@ function installed(step: (url: string) => string | undefined) {
   return { ask: (details: RequestDetails) => handlers.onBeforeRequest!(details), headersBefore, detectURL };
 }
 
-test('a request is sent to its new address once; the next one to that address is judged like any other', () => {
+test('a redirected request is not rewritten again, but the next one to the new address is checked', () => {
   const { ask, detectURL } = installed(url => url.replace('old', 'new').replace('/b', '/c'));
   expect(ask(request('https://old/b'))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/c'))).toEqual({});
@@ -128,13 +128,13 @@ test('a request is sent to its new address once; the next one to that address is
   expect(detectURL).toHaveBeenCalledTimes(4);
 });
 
-test('the mark of the main process never leaves the client, not even before the chain is in place', () => {
+test('the mark of the main process is removed from headers, even before the interceptor is complete', () => {
   const { headersBefore } = installed(url => url);
   const details = { ...request('https://h/a', 'other'), requestHeaders: { accept: '*/*', ...MARK } };
   expect(headersBefore(details)).toEqual({ requestHeaders: { accept: '*/*' } });
 });
 
-test('addresses of the client itself pass untouched', () => {
+test("addresses of the client's own schemes are not rewritten", () => {
   const { ask } = installed(() => 'https://elsewhere');
   expect(ask(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});
 });
@@ -147,12 +147,12 @@ test.each([
   ['a page of the service', [HOME], false],
   ['the container itself', [FILE], false],
   ['a page that the client has just opened', [''], false],
-  ['what a page of the service has written into a frame', ['about:srcdoc', HOME], false],
-  ['a stranger', ['https://stranger.example/a'], true],
-  ['a stranger in a page of the service', ['https://stranger.example/a', HOME], true],
-  ['an empty frame of a stranger', ['', 'https://stranger.example/a'], true],
-  ['a page of the service that a stranger shows', [HOME, 'https://stranger.example/a'], true],
-])('container files for %s', (_, frames, refused) => {
+  ['a frame written by a page of the service', ['about:srcdoc', HOME], false],
+  ['an untrusted page', ['https://stranger.example/a'], true],
+  ['an untrusted frame in a page of the service', ['https://stranger.example/a', HOME], true],
+  ['an empty frame of an untrusted page', ['', 'https://stranger.example/a'], true],
+  ['a page of the service in an untrusted page', [HOME, 'https://stranger.example/a'], true],
+])('container files for %s, from the frames %j, are refused: %s', (_, frames, refused) => {
   const { ask } = installed(url => url);
   const [url = '', ...around] = frames ?? [];
   const frame = frames && { isMainFrame: around.length === 0, url, around };
@@ -160,7 +160,7 @@ test.each([
   expect(ask(request(FILE, 'xhr', asked))).toEqual(refused ? { cancel: true } : {});
 });
 
-test('assets come from the local package once their page was seen to be cached', () => {
+test('assets are loaded from the local package only if their page was found to be cached', () => {
   const cache = {
     getPrefixPath: () => '/static/fe',
     getModuleCachedInfo: (url: string) => {

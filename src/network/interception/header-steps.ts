@@ -13,7 +13,7 @@ export interface HeaderSettings {
 
 const alwaysFresh = new WeakSet<Page>();
 
-/** The documents of this page come from the service itself, whatever the browser has kept of them. */
+/** From now on the page's documents come from the service itself, never from the browser's cache. */
 export function keepFresh(page: Page): void {
   alwaysFresh.add(page);
 }

@@ -26,7 +26,10 @@ export interface InterceptorNeeds {
 
 export class RequestInterceptor {
   private readonly logType: readonly unknown[];
-  /** Where requests that are on their way again were sent, by request id: they pass untouched, once. */
+  /**
+   * The new addresses of redirected requests, by request id. Such a request comes here a second time, and then passes
+   * untouched.
+   */
   private readonly redirects = new Map<string, string>();
 
   constructor(private readonly needs: InterceptorNeeds) {
@@ -34,7 +37,10 @@ export class RequestInterceptor {
     this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
   }
 
-  /** Until the chain is in place requests pass as they are, but for the client's own mark and strangers' wishes. */
+  /**
+   * Until the chain is in place, requests pass as they are: only the client's own mark is removed, and strangers'
+   * pages are limited.
+   */
   initGuard(): void {
     const { hooks } = this.needs.network;
     hooks.onBeforeRequest(request => this.refuseStrangers(request));

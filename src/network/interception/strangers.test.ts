@@ -32,7 +32,7 @@ test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean
   [[STRANGER], 'mainFrame', 'GET', true],
   [[STRANGER], 'mainFrame', 'POST', false],
   [['', STRANGER], 'subFrame', 'GET', false],
-])('from %j as %s by %s: his cookies are sent: %s', (frames, type, method, isSent) => {
+])('a request from the frames %j as %s with %s is sent with cookies: %s', (frames, type, method, isSent) => {
   expect(withoutCookies(asked(HOME, frames, type, method), {})).toEqual(isSent ? {} : { Cookie: '' });
 });
 
@@ -49,12 +49,12 @@ test.each([
   ['http://localhost.cdn.test/a.js', true],
   ['preloadcached://www.school.test/a.js', true],
   ['https://cdn.test/a.js', true],
-])('a stranger may ask for %s: %s', (url, expected) => {
+])('an untrusted frame may request %s: %s', (url, expected) => {
   expect(mayFetch(asked(url, [STRANGER, HOME]))).toBe(expected);
   expect(mayFetch(asked(url, [HOME]))).toBe(true);
 });
 
-test('a local server may be asked by its own pages', () => {
+test('a local server can be requested only by its own pages', () => {
   expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(true);
   expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(false);
 });

@@ -1,19 +1,23 @@
 /**
- * The service's pages show local pictures, read canvases and call many hosts, so the engine's own guard against strangers'
- * pages is off. What such a page must not have is kept from it here: the student's cookies, the client's own files, and
- * whatever answers on this computer and around it. Some things only the service can do: check `Origin`, since the
- * engine no longer asks the client about what is on its way while a frame is taken away; and ignore a sign-out without a
- * cookie.
+ * Limits what strangers' pages can request. The engine's own protection against them is off, because the service's
+ * pages show local pictures, read canvases and call many hosts. So strangers' pages are kept here from the student's
+ * cookies, the client's own files, and whatever answers on this computer and around it.
+ *
+ * Two things only the service can do. It has to check `Origin`, since the engine no longer reports the requests of a
+ * frame that is being removed. And it has to ignore a sign-out without a cookie.
  */
 import type { RequestDetails } from '../../shell/types';
 import { qelliveprotocol } from '../../vocabulary';
 import { isFarAway, isOpenName } from '../nearby';
-import { RIGHTS, whoseFrame } from '../rights';
+import { RIGHTS, roleOfFrame } from '../rights';
 import { isServiceAddress, originOf } from '../service-pages';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame'>;
 
-/** A frame that shows nothing yet, or what the page around it has written into it. */
+/**
+ * Whether a frame shows a page of its own. An empty frame doesn't, nor one that shows what the page around it has
+ * written.
+ */
 const isShown = (url: string) => url !== '' && !url.startsWith('about:');
 
 /** Whether all pages that have a hand in the request may ask there. */
@@ -21,12 +25,12 @@ export function mayFetch(request: Asked): boolean {
   const { url, page, frame } = request;
   const isOwnServer = originOf(url) !== '' && originOf(url) === originOf(frame?.url ?? '');
   if (!frame || isFarAway(url) || isOwnServer) return true;
-  // A page of this scheme is taken for one that the client has fetched: a stranger may not even lead to it.
+  // Pages of this scheme count as fetched by the client, so a stranger may not even navigate there.
   const isOfContainers = url.startsWith(`${qelliveprotocol}:`);
   const pages = isOfContainers ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
   if (pages.length === 0) return page !== null;
-  return Boolean(RIGHTS[whoseFrame(...pages)].fetches?.(url));
+  return Boolean(RIGHTS[roleOfFrame(...pages)].fetches?.(url));
 }
 
 /**
@@ -34,15 +38,21 @@ export function mayFetch(request: Asked): boolean {
  * https the program would need the name's certificate.
  */
 export const isForAfar = (request: Asked): boolean =>
-  request.frame !== null && isOpenName(request.url) && whoseFrame(...pagesBehind(request)) !== 'guest';
+  request.frame !== null && isOpenName(request.url) && roleOfFrame(...pagesBehind(request)) !== 'guest';
 
-/** The engine adds its cookies unless there is a line of them, be it an empty one. */
+/**
+ * Gives requests of strangers' pages to the service an empty "Cookie" header. The engine adds the student's cookies
+ * only where there is no such header.
+ */
 export function withoutCookies(request: Asked, headers: Record<string, string>): Record<string, string> {
-  const isOfStranger = isServiceAddress(request.url) && whoseFrame(...pagesBehind(request)) === 'stranger';
+  const isOfStranger = isServiceAddress(request.url) && roleOfFrame(...pagesBehind(request)) === 'stranger';
   return isOfStranger ? { ...headers, Cookie: '' } : headers;
 }
 
-/** The pages that see the answer or have asked for its effect. A link leads away from the page that it stands in. */
+/**
+ * The pages that can read the answer, or want what the request causes. A link leads away from its own page, which
+ * therefore doesn't count.
+ */
 function pagesBehind({ method, resourceType, frame }: Asked): readonly string[] {
   if (!frame) return [];
   const isLink = (resourceType === 'mainFrame' || resourceType === 'subFrame') && method === 'GET';

@@ -25,7 +25,7 @@ export interface UrlStepNeeds {
 
 /** Marks the client's own traffic, as query argument and as header. */
 export const SOURCE_KEY = 'na__qel_source__';
-/** Pages that lie on this machine write it into addresses of the service. */
+/** Local pages write this into addresses that belong to the service. */
 export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
 

@@ -22,8 +22,8 @@ import { parseModuleAddress } from './module-address';
 import { type LorqPrefix, moduleOf } from './module-list';
 import { PreloadHelper } from './preload-helper';
 
-const REFRESH_DEBOUNCE = 2000;
-const PREFIX_RETRY = 1000;
+const REFRESH_DEBOUNCE_MS = 2000;
+const PREFIX_RETRY_MS = 1000;
 const LIST_LIMIT_MS = 30_000;
 const UNKNOWN_TYPE = 'text/html; charset=utf-8';
 
@@ -74,7 +74,7 @@ export class LocalLoadManager {
       this.isEnabled = this._isMatch();
       if (!this.isEnabled) return LorqLog.info('Lorq服务未启动');
       const { preloadHelper } = this.needs;
-      preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE));
+      preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE_MS));
       await this._queryPrefix();
       if (!this.isInClass) inBackground('module prefetch', preloadHelper._bootstrap());
       LorqLog.info('启动Lorq服务');
@@ -122,7 +122,7 @@ export class LocalLoadManager {
   urlReplace(url: string): string {
     if (!this.isEnabled || !url.startsWith('https:')) return '';
     const address = parseModuleAddress(url, this.getPrefixPath());
-    // Files directly in the module's folder belong to its pages and come from the service like these.
+    // Files directly in the module's folder are parts of its pages, which come from the service.
     if (!address?.asset.includes('/') || this.lorqConfig.modules.includes(address.module)) return '';
     const file = this.localFile(address);
     if (!file) return '';
@@ -160,7 +160,10 @@ export class LocalLoadManager {
     }
   }
 
-  /** Any page can ask for any address, and what is kept for a module runs in the service's pages from then on. */
+  /**
+   * Whether the address belongs to the service. Any page can ask for any address, and what is kept for a module runs
+   * in the service's pages from then on.
+   */
   private isOfService(url: string, module: string): boolean {
     const listed = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(host => host || []);
     return serviceSites([...this.needs.safeDomains, ...listed])(url);
@@ -196,7 +199,7 @@ export class LocalLoadManager {
   private async _queryPrefix(): Promise<void> {
     const prefix = await this.needs.preloadHelper._queryPrefix();
     if (prefix.prefix_path) this.appConfig = prefix;
-    else this.readPrefixSoon(PREFIX_RETRY);
+    else this.readPrefixSoon(PREFIX_RETRY_MS);
   }
 
   private readPrefixSoon(delay: number): void {

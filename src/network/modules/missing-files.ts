@@ -1,7 +1,7 @@
 import { fetchFile } from '../../downloads/fetch-file';
 import { pathBelow } from '../local-files';
 
-/** By the file that each of them writes: addresses of one file may differ in their query. */
+/** The fetches that are running, by the file that they write: addresses of one file may differ in their query. */
 const running = new Map<string, Promise<void>>();
 
 /** Fetches a file of a module's version that is not there, and answers its path. Askers for one file share a fetch. */

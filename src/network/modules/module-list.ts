@@ -49,8 +49,9 @@ export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
 }
 
 /**
- * The record of a refresh. What the answer lacks stays as it was: without a prefix path no module could be used, and
- * what is no longer listed keeps its entry. Pages are those that `localRoutes` knows.
+ * The new content of prefix.json. What the answer lacks keeps its old value, because without a prefix path no module
+ * could be used, and a module that is no longer listed keeps its entry. `localRoutes` answers the pages of a module
+ * that are on this machine.
  */
 export function prefixOf(
   answer: LorqListResponse,

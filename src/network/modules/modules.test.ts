@@ -54,7 +54,7 @@ function startRun(disabled: string[] = []) {
 const prefix = async () => JSON.parse(await readFile(join(dest, 'prefix.json'), 'utf8'));
 const downloaded = () => service.requests.flatMap(({ path }) => /package\/(.+)\.tar/.exec(path)?.[1] ?? []);
 
-test('downloads what is new, most important first, and writes down what is there', async () => {
+test('new modules are downloaded by priority and listed in prefix.json, and their old versions deleted', async () => {
   packages.modules = {
     low: { hash: 'l1', priority: 1, files: FILES },
     high: { hash: 'h1', priority: 5, files: FILES },
@@ -85,7 +85,7 @@ test('downloads what is new, most important first, and writes down what is there
   second.stop();
 });
 
-test('a package that cannot be used does not cost those that came before it', async () => {
+test('an unusable module does not affect those that were downloaded before it', async () => {
   packages.modules = {
     good: { hash: 'g1', priority: 2, files: FILES },
     bad: { hash: 'b1', priority: 1, files: { '../../evil': '' } },
@@ -101,12 +101,12 @@ test('a package that cannot be used does not cost those that came before it', as
   run.stop();
 });
 
-test('an empty answer of the service changes nothing that is written down', () => {
+test('an error of the service leaves the list of modules unchanged', () => {
   const previous = { host: 'h', prefix_path: '/static/fe', m: { localRoutes: ['/m/v1/index.html'] } };
   expect(prefixOf({ errNo: 5, data: {} }, previous, () => [])).toEqual(previous);
 });
 
-test('a class ends the downloads, and nothing begins while it is on', async () => {
+test('module downloads stop when a class begins, and continue after it', async () => {
   packages.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
   const run = startRun();
   const starting = run._bootstrap();
@@ -120,7 +120,7 @@ test('a class ends the downloads, and nothing begins while it is on', async () =
   run.stop();
 });
 
-test('versions that nothing has touched for eight days go', async () => {
+test('module versions that were not used for eight days are deleted', async () => {
   const versions: [string, number][] = [
     ['old', 8 * DAY + 1000],
     ['young', 8 * DAY - 60_000],
@@ -229,7 +229,7 @@ test.each([
   expect(manager.getPrefixPath()).toBe('');
 });
 
-test('a missing file of a module comes from the service only, whoever asks for it', async () => {
+test('a missing file of a module is fetched only from hosts of the service', async () => {
   const { ask } = await startManager();
   const fetched = vi.mocked(fetchFile).mockClear();
   fetched.mockImplementationOnce(async (_url, file) => {
@@ -242,7 +242,7 @@ test('a missing file of a module comes from the service only, whoever asks for i
   expect(await text(answer!.data)).toBe('b()');
 });
 
-test('a missing file is fetched once for all who ask, and only whole and into its module', async () => {
+test('a missing file is fetched once for simultaneous requests, and never saved outside of its module', async () => {
   packages.modules = { m: { hash: '', priority: 1, files: FILES } };
   const url = `${service.origin}/static/fe/m/js/a.js`;
   const addresses = [url, `${url}?v=2`];

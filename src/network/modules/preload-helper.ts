@@ -13,7 +13,7 @@ import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from 
 import { getModuleLRUCache, type ModuleLRUCache } from './module-lru-cache';
 import { PackageTree } from './package-tree';
 
-const REFRESH_PERIOD = 1_800_000;
+const REFRESH_PERIOD_MS = 1_800_000;
 
 export interface PreloadNeeds {
   /** Root of the local packages. */
@@ -61,7 +61,10 @@ export class PreloadHelper {
   }
 
   start(): void {
-    this.timer ??= setInterval(() => inBackground('module refresh', this._request()), REFRESH_PERIOD).unref();
+    this.timer ??= setInterval(
+      () => inBackground('module refresh', this._request()),
+      REFRESH_PERIOD_MS,
+    ).unref();
   }
 
   /** A class needs the network and the machine for itself: downloads end too, the next refresh offers them again. */
@@ -130,7 +133,7 @@ export class PreloadHelper {
     const tasks = this.tasksOf(answer);
     if (tasks.length === 0) LorqLog.debug('没有下载任务');
     else {
-      // Without the timer a class has begun meanwhile.
+      // There is no timer if a class has begun meanwhile.
       if (!this.timer || this.installing) return;
       const areAllThere = await this.install(tasks);
       for (const { filename, hash } of tasks) {

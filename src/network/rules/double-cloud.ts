@@ -16,9 +16,10 @@ import { type RuleStore, ruleStore } from './double-cloud-core';
 import { type CloudRuleSet, getLocalRules, withCourseRules } from './rule-sets';
 import { RulesFile } from './rules-file';
 
+/** Milliseconds. */
 const BEFORE_CLASS_MIN_TIME_INTERVAL = 500;
 const MIN_TIME_INTERVAL = 200;
-/** Nobody waits longer for new rules: until they come the last ones hold. */
+/** The longest wait for new rules: until they come, the last ones hold. */
 export const RULES_LIMIT_MS = 2500;
 
 type Fields = Record<string, string>;
@@ -171,7 +172,7 @@ export class DoubleCloudRules {
     this.needs.store.write(JSON.stringify(rules));
   }
 
-  /** Nobody waits for it: a slow disk would keep the student out of his class. */
+  /** Not awaited, because a slow disk would keep the student out of his class. */
   private writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): void {
     this.needs.file
       .wirteRulesFile(data, type)

@@ -14,7 +14,7 @@ export interface CloudRuleSet {
   cfg?: CloudRule[];
 }
 
-/** In force until the service's rules have arrived, and behind them for good. */
+/** The client's own rules. They hold until the service's rules have arrived, and stay behind those as the last ones. */
 export function getLocalRules(): CloudRuleSet {
   const mainHost = new URL(apis.DREM).host;
   return {
@@ -31,7 +31,10 @@ export function withCourseRules(list: readonly CloudRuleSet[], fetched: CloudRul
   return [fetched, ...(rest.length < 2 ? [{ cfg: [] }] : []), ...rest];
 }
 
-/** One rule that can't be read must not send pages to a host called "undefined", nor switch all others off. */
+/**
+ * All valid rules of the sets. An invalid one would send pages to a host called "undefined", or keep all others from
+ * being applied.
+ */
 export function rulesIn(list: readonly CloudRuleSet[]): CloudRule[] {
   return list.flatMap(set => (Array.isArray(set?.cfg) ? set.cfg : [])).filter(isRule);
 }

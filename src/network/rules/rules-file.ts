@@ -6,7 +6,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { DoubleCloudLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
-import { Turns } from '../../base/tools/keyed-queue';
+import { KeyedQueue } from '../../base/tools/keyed-queue';
 import { rm } from '../../shell/tools/held-files';
 import { CloudRulesTmpKey } from '../../vocabulary';
 import { type CloudRule, type CloudRuleSet, rulesIn } from './rule-sets';
@@ -19,14 +19,14 @@ interface RulesDocument {
 
 export class RulesFile {
   private failures = 0;
-  private readonly turns = new Turns();
+  private readonly turns = new KeyedQueue();
 
   constructor(private readonly path: string) {}
 
-  /** One after the other: two groups written close together must not lose each other. */
+  /** Writes one group after the other, so that two written close together don't overwrite each other. */
   wirteRulesFile(data: CloudRuleSet, type: CloudRulesTmpKey): Promise<void> {
     const group = mergeNeighbours(rulesIn([data]));
-    return this.turns.take(this.path, () => this.writeGroup(group, type));
+    return this.turns.run(this.path, () => this.writeGroup(group, type));
   }
 
   private async writeGroup(group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {

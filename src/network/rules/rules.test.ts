@@ -56,7 +56,7 @@ describe('applying rules', () => {
     expect(core._replaceRules(url)).toBe(expected);
   });
 
-  test('a page finds the rule that lists a pattern', () => {
+  test('_matchHost returns the rule that contains exactly the given pattern', () => {
     expect(core._matchHost('/goods/')).toMatchObject({ domain: 'main.test' });
     expect(core._matchHost('/goods')).toEqual({});
   });
@@ -66,7 +66,7 @@ describe('the rules file', () => {
   const read = async () => JSON.parse(await readFile(path, 'utf8'));
   const rule = (domain: string, ...patterns: string[]) => ({ domain, patterns });
 
-  test('two groups written at once are both there; neighbours of one domain are joined', async () => {
+  test('two groups that are written at the same time are both saved, and adjacent rules of a domain merged', async () => {
     const file = new RulesFile(path);
     const set = { cfg: [rule('A', '/a/'), rule('A', '/b/'), rule('B', '/c/'), rule('A', '/d/')] };
     await Promise.all([
@@ -82,7 +82,7 @@ describe('the rules file', () => {
     expect(set.cfg[0]!.patterns).toEqual(['/a/']);
   });
 
-  test('a damaged file is made anew, three times at most', async () => {
+  test('a damaged rules file is replaced at most three times', async () => {
     const file = new RulesFile(path);
     await file.wirteRulesFile({}, CloudRulesTmpKey.Course);
     for (const damage of ['{', '{}', 'null', '{']) {
@@ -128,7 +128,7 @@ describe('fetching rules', () => {
 
   const domains = () => (JSON.parse(text!) as CloudRuleSet[]).map(({ cfg }) => cfg?.[0]?.domain ?? 'empty');
 
-  test('the first fetch of a run is never too early; the next one may be', async () => {
+  test('the rules are fetched at the start, and then only if the last time was more than 500 ms ago', async () => {
     const rules = start();
     await rules.initLocalRules();
     expect(domains()).toEqual(['front', 'api.velmora.example']);
@@ -142,13 +142,13 @@ describe('fetching rules', () => {
   test.each([
     ['0', undefined],
     ['1001', { uid: '1001' }],
-  ])('the rules of student "%s" are asked for with %j', async (student, fields) => {
+  ])('the rules of the student "%s" are requested with the fields %j', async (student, fields) => {
     uid = student;
     await start().initLocalRules();
     expect(asked).toMatchObject([{ fields }]);
   });
 
-  test('a class has its rules until it ends, whatever came before', async () => {
+  test('the rules of a class are fetched even after an offline start, and apply until the class ends', async () => {
     offline = true;
     const rules = start();
     await rules.initLocalRules();
@@ -181,7 +181,7 @@ describe('fetching rules', () => {
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
   });
 
-  test('a service that is silent keeps nobody out of the class: the last rules hold', async () => {
+  test('a student can enter a class with the last rules if the service does not answer', async () => {
     const rules = start();
     await rules.initLocalRules();
     answer = () => new Promise(() => {});
@@ -194,7 +194,7 @@ describe('fetching rules', () => {
     expect(asked).toEqual([]);
   });
 
-  test('a refusal keeps the rules in force and the student out of the class', async () => {
+  test('a student cannot enter a class whose rules the service refuses, and the last rules stay', async () => {
     const rules = start();
     await rules.initLocalRules();
     answer = () => ({ errNo: 3 });

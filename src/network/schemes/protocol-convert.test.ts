@@ -18,7 +18,7 @@ describe.each([
   };
 
   test.each(['index.html', 'a b.js', '50% #1?.html', '课件.html', 'a%20b.js'])(
-    'the file %s survives every form, with an empty table and with a filled one',
+    'the path of the file %s is restored from every form of its address',
     name => {
       const convert = new ProtocolConvert(windows);
       const file = [folder, name].join(sep);
@@ -37,7 +37,7 @@ describe.each([
   );
 });
 
-test('a drive becomes the host; without the table it comes back in lower case', () => {
+test('a drive letter becomes the host of an address, and is restored in lower case if it is not known', () => {
   const convert = new ProtocolConvert(true);
   const url = convert._localFile2ProtocolUrl('C:\\Users\\u\\p\\index.html', scheme);
   expect(url).toBe('qelliveprotocol://c/Users/u/p/index.html');
@@ -47,7 +47,7 @@ test('a drive becomes the host; without the table it comes back in lower case', 
   expect(convert._convert2protocolWithDiskFlag('C:\\a\\b', scheme)).toBe('qelliveprotocol://C:\\a\\b');
 });
 
-test('a folder whose name begins like a known one is a root of its own', () => {
+test('a folder is not confused with a known one whose name is the beginning of its own', () => {
   const convert = new ProtocolConvert(false);
   convert._localFile2ProtocolUrl('/data/a.html', scheme);
   const url = convert._localFile2ProtocolUrl('/dataSets/a.html', scheme);

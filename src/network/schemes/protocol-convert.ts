@@ -6,7 +6,7 @@
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { MainLog } from '../../base/log/logger';
-import { classifyAddress } from '../address';
+import { classifyAddress } from '../page-address';
 
 export class ProtocolConvert {
   /** "C:" to "qelliveprotocol://c" and back: hosts are lower-case, this remembers how the root was written. */

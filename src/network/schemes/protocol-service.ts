@@ -62,7 +62,7 @@ export class ProtocolService {
   }
 }
 
-/** Pages and what they load. The configuration beside them holds keys. */
+/** Pages and what they load. The configuration beside them holds keys and must not be served. */
 const SERVED_FOLDERS: readonly string[] = ['static', 'dist-render'];
 
 /** "vedozeroz://static/update/index.html?v=2#/" is static/update/index.html of the application folder. */

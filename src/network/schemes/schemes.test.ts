@@ -61,7 +61,7 @@ class FakeSchemes {
   asSchemes = () => this as unknown as Schemes;
 }
 
-test('a scheme has one handler; its headers count over the usual ones', async () => {
+test('a scheme can have only one handler, whose headers override the default ones', async () => {
   const schemes = new FakeSchemes();
   const service = new ProtocolService(schemes.asSchemes(), root);
   const headers = { 'Cache-Control': 'no-store', 'Content-Type': 'text/css' };
@@ -73,7 +73,7 @@ test('a scheme has one handler; its headers count over the usual ones', async ()
   );
 });
 
-test("one scheme that fails does not take the client's pages away", () => {
+test("the schemes of the client's pages are registered even if another scheme fails", () => {
   const schemes = new FakeSchemes();
   const broken = () => {
     throw new Error('taken');
@@ -109,7 +109,7 @@ const params = {
 test.each([
   [0, { rootPath: 'file:///a/b%20c', resourceUrl: 'file:///a/x' }],
   [1, { rootPath: 'qelliveprotocol:///a/b c', resourceUrl: 'qelliveprotocol:///a/x' }],
-])('containers get their paths in the form of the switch (%s)', (isGray, paths) => {
+])('containers get their paths as the addresses that the gray switch (%s) selects', (isGray, paths) => {
   const { protocol } = startClass(isGray);
   expect(protocol._containerParamsFormat(params)).toEqual({
     ...params,
@@ -124,7 +124,7 @@ test.each([
   });
 });
 
-test('missing container files are reported, and each class with what it used', async () => {
+test('missing container files are reported, and so are the figures of each class at its end', async () => {
   const { protocol, report, ask } = startClass(1, process.platform === 'win32');
   protocol._stop();
   expect(report).not.toHaveBeenCalled();

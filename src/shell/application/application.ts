@@ -1,9 +1,9 @@
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events } from '../../vocabulary/emitter';
+import { Switches } from '../engine/command-line-switches';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import type { EngineRecord } from '../engine/session';
-import { Switches } from '../engine/switches';
 import { isInNetwork } from '../tools/in-network';
 import type {
   Application,
@@ -16,12 +16,12 @@ import type {
 import { PreventableEnd } from '../windows/preventable-end';
 import { ChildProcesses } from './child-processes';
 import { engineVersion, noteEngineVersion } from './engine-version';
-import { engineCacheFolder, findFolder } from './folders';
 import { ProcessMetrics } from './metrics';
 import { isProfileInUse, profileIsFree } from './profile-in-use';
 import { releaseForRelaunch, scheduleRelaunch } from './relaunch';
 import { registerSchemeHandler } from './scheme-handler';
 import { SingleInstance } from './single-instance';
+import { engineCacheFolder, findFolder } from './system-folders';
 
 /** What the application needs of the other parts of the shell. */
 export interface ApplicationParts {
@@ -39,7 +39,7 @@ export interface ApplicationParts {
 }
 
 const SHELL_VERSION = '1.0.0';
-const QUIT_WAIT_LIMIT = 2000;
+const QUIT_WAIT_LIMIT_MS = 2000;
 
 /**
  * Views need processes of their own, which this switch would take from them. The client sets it for an older engine,
@@ -116,14 +116,18 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
       if (held) instance.listen(argv => this.secondStart(argv));
       return held;
     } catch (error) {
-      // A full disk keeps nobody out of a lesson, but two browsers on one profile would damage it.
+      // The lock can't be written, as on a full disk. The client starts anyway, unless another browser uses the
+      // profile: two of them would damage it.
       const isAlone = !isProfileInUse(this.profile);
       console.error('the lock against a second client cannot be written:', { isAlone }, error);
       return isAlone;
     }
   }
 
-  /** Whoever starts the client while it still saves its work gets a new one, or this one if it stays after all. */
+  /**
+   * A start that comes while this client is quitting opens a new client afterwards. If quitting is prevented, it
+   * counts as an ordinary second start.
+   */
   private secondStart(argv: string[]): void {
     if (this.quitting) this.lateStart = argv;
     else this.emit('second-instance', argv);
@@ -147,7 +151,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     await before;
     if (!this.parts) throw new Error('the application belongs to no shell');
     this.followSignals();
-    // The terminal that the client was started from may close: what is printed then is lost, and nothing else.
+    // The terminal that the client was started from may close. Later output is lost then, but must not end the
+    // client.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
     const settings = await this.parts.engineSettings();
     const own = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
@@ -165,7 +170,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const { product } = await engine.browser.send('Browser.getVersion');
     noteEngineVersion(product);
     await this.parts.attach(engine);
-    // Much begins with `ready`: not in the same turn as the engine's last answers.
+    // `ready` starts much work, so it comes in a later turn than the engine's last answers.
     await nextTurn();
     this.isReady = true;
     this.emit('ready');
@@ -203,7 +208,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private async ask(event: 'before-quit' | 'will-quit'): Promise<boolean> {
     const question = new PreventableEnd();
     this.emit(event, question);
-    if (question.hasWork) await question.workDone(QUIT_WAIT_LIMIT);
+    if (question.hasWork) await question.workDone(QUIT_WAIT_LIMIT_MS);
     return !question.isPrevented;
   }
 
@@ -225,7 +230,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     scheduleRelaunch(args);
   }
 
-  /** An installed program brings its script. */
+  /** An installed program contains its script, whose path is no argument then. */
   private relaunchArguments([, script = '', ...args]: readonly string[]): string[] {
     return this.isPackaged ? args : [script, ...args];
   }
@@ -262,7 +267,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     return registerSchemeHandler(scheme, this.name, [this.execPath, ...this.launchArguments()]);
   }
 
-  /** What has to stand behind the program's path to start this client again. */
+  /** The arguments after the program's path with which this client can be started again. */
   private launchArguments(): string[] {
     return this.isPackaged ? [] : [...process.execArgv, ...this.argv.slice(1, 2)];
   }

@@ -14,7 +14,7 @@ export function engineVersion(): string {
   return known;
 }
 
-/** The running browser tells its version for nothing, as "Chrome/156.0.8078.159". */
+/** Takes the version from the running browser, which reports it as "Chrome/156.0.8078.159" without another process. */
 export function noteEngineVersion(product: string): void {
   known = VERSION.exec(product)?.[0] ?? known;
 }

@@ -20,10 +20,10 @@ export interface InstanceLock {
 export const lockIn = (folder: string): InstanceLock =>
   process.platform === 'win32' ? new HeldFile(folder) : new NumberedLock(folder);
 
-/** With this flag Windows opens a file for nobody else. Node knows it, but doesn't list it among its constants. */
+/** With this flag Windows opens a file exclusively. Node knows it, but doesn't list it among its constants. */
 const FOR_NOBODY_ELSE = 0x10000000;
 
-/** A file that is kept open, which only Windows refuses to others. */
+/** Keeps a file open. Only Windows refuses to open such a file for another process. */
 class HeldFile implements InstanceLock {
   constructor(private readonly folder: string) {}
 
@@ -39,9 +39,10 @@ class HeldFile implements InstanceLock {
 }
 
 /**
- * The folder holds a file "lock-<number>" that names the holder. Who finds the highest one's owner gone creates the
- * next number, which only one process can do. The highest file is never removed, so a number is never used twice, and
- * neither a killed client nor a process with its old number can block or double the lock.
+ * A file "lock-<number>" names the process that holds the lock; the highest number counts. A process that finds the
+ * holder gone creates the next number, which only one process can do. The highest file is never removed, so a number
+ * is never used twice. Neither a killed client nor another process with its old process id can block the lock, and
+ * two clients can't hold it.
  */
 export class NumberedLock implements InstanceLock {
   constructor(
@@ -55,11 +56,11 @@ export class NumberedLock implements InstanceLock {
       for (;;) {
         const last = this.lockNumbers().at(-1) ?? 0;
         if (last > 0 && this.isHeld(last)) return false;
-        // Only now, so that a full disk makes no second client.
+        // Written only after the check, so that a held lock is noticed on a full disk, too.
         if (!existsSync(draft)) writeFileSync(draft, JSON.stringify(this.self));
         if (!this.create(draft, last + 1)) continue;
         const numbers = this.lockNumbers();
-        // A slow starter may have filled a number that was already given up: then a higher one exists.
+        // If this process was slow, others may have used and removed this number before: then a higher one exists.
         if (numbers.at(-1) !== last + 1) continue;
         for (const number of numbers.slice(0, -1)) rmSync(this.lockFile(number), { force: true });
         return true;

@@ -23,7 +23,7 @@ export class ProcessMetrics {
   private before = new Map<number, { cpuTime: number; at: number }>();
   private latest: { at: number; metrics: Promise<ProcessMetric[]> } | undefined;
 
-  /** Who asks at nearly the same time shares an answer: over a moment the use of the processor is mere noise. */
+  /** Calls within `SHARED_FOR` milliseconds share one measurement: over a shorter time, processor use is mere noise. */
   read(engine: RunningEngine | null): Promise<ProcessMetric[]> {
     const at = performance.now();
     if (!this.latest || at - this.latest.at > SHARED_FOR) this.latest = { at, metrics: this.measure(engine) };

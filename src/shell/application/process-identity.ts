@@ -2,14 +2,14 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
 
-/** Tells a process from a later one that was given the same number. */
+/** Identifies a process, and tells it from a later one with the same process id. */
 export interface ProcessIdentity {
   pid: number;
   /** When it began: an exact text on Linux, elsewhere milliseconds since the epoch. */
   started: string | number;
 }
 
-const CLOCK_TOLERANCE = 2000;
+const CLOCK_TOLERANCE_MS = 2000;
 
 export function ownIdentity(): ProcessIdentity {
   return { pid: process.pid, started: linuxStart(process.pid) ?? Math.round(performance.timeOrigin) };
@@ -25,8 +25,8 @@ export function isRunning({ pid, started }: ProcessIdentity): boolean {
   if (!exists(pid)) return false;
   if (process.platform === 'linux') return linuxStart(pid) === started;
   const found = commandStart(pid);
-  // A system that does not tell leaves only the number to go by.
-  return found === null || Math.abs(found - Number(started)) < CLOCK_TOLERANCE;
+  // Where the start time is unknown, the process id alone has to decide.
+  return found === null || Math.abs(found - Number(started)) < CLOCK_TOLERANCE_MS;
 }
 
 function exists(pid: number): boolean {
@@ -38,7 +38,10 @@ function exists(pid: number): boolean {
   }
 }
 
-/** Ticks since the machine's start, with that start's own id; nothing for a process that has ended. */
+/**
+ * When the process began: the id of the machine's last start, and ticks since then. Null for a process that has
+ * ended.
+ */
 function linuxStart(pid: number): string | null {
   if (process.platform !== 'linux') return null;
   try {

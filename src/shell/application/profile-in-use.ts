@@ -3,7 +3,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** A browser that hangs keeps nobody out for longer; one on a busy computer has ended by then. */
+/** A browser on a busy computer has ended by then. One that hangs must not keep the client from starting for longer. */
 const LIMIT_MS = 20_000;
 
 /**

@@ -3,7 +3,7 @@ import { isRunning, ownIdentity } from './process-identity';
 
 /** Names the process that a new start replaces, so that it waits for the end of that one instead of giving way. */
 const PREDECESSOR = 'VELMORA_PREDECESSOR';
-const END_LIMIT = 5000;
+const END_LIMIT_MS = 5000;
 
 let args: string[] | null = null;
 
@@ -28,7 +28,7 @@ export function releaseForRelaunch(): void {
   const predecessor = process.env[PREDECESSOR];
   if (!predecessor) return;
   delete process.env[PREDECESSOR];
-  const limit = performance.now() + END_LIMIT;
+  const limit = performance.now() + END_LIMIT_MS;
   const clock = new Int32Array(new SharedArrayBuffer(4));
   while (performance.now() < limit && isRunning(JSON.parse(predecessor))) Atomics.wait(clock, 0, 0, 20);
 }

@@ -31,7 +31,7 @@ function start(at: string): ChildProcess {
 
 const answerOf = async (child: ChildProcess) => String((await once(child.stdout!, 'data'))[0]);
 
-test('the holder hears of a second start once, however often that one asks for the lock', async () => {
+test('the first client is told of a second start once, however often that one asks for the lock', async () => {
   const first = new SingleInstance(folder);
   expect(first.acquire([])).toBe(true);
   expect(first.acquire([])).toBe(true);
@@ -46,7 +46,7 @@ test('the holder hears of a second start once, however often that one asks for t
   first.release();
 });
 
-test('a second start that cannot hand over its arguments is still no client', () => {
+test('a second start does not get the lock, even if it cannot pass on its arguments', () => {
   const told = vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(new SingleInstance(folder).acquire([])).toBe(true);
   const unwritable = [1n] as unknown as string[];
@@ -75,7 +75,7 @@ test('of many processes that start at the same moment one wins', async () => {
   const at = String(Date.now() + 1200);
   const children = Array.from({ length: 6 }, () => start(at));
   const answers = await Promise.all(children.map(answerOf));
-  // Until now, since a slow starter would rightly take over from a winner that has ended.
+  // The processes run until now, because a slow one would rightly take the lock over from a winner that has ended.
   for (const child of children) child.kill();
   expect(answers.toSorted()).toEqual(['lost', 'lost', 'lost', 'lost', 'lost', 'won']);
 });

@@ -17,7 +17,10 @@ export class SingleInstance {
     private readonly lock: InstanceLock = lockIn(folder),
   ) {}
 
-  /** Whether this process holds the lock, decided when it first asks. A loser's arguments are handed to the holder. */
+  /**
+   * Whether this process holds the lock, decided at the first call. If it doesn't, its arguments are handed to the
+   * holder.
+   */
   acquire(args: readonly string[]): boolean {
     if (this.held !== undefined) return this.held;
     mkdirSync(this.folder, { recursive: true });
@@ -29,7 +32,7 @@ export class SingleInstance {
   /** Announces the arguments of later starts. */
   listen(onSecondStart: (args: string[]) => void): void {
     if (!this.held || this.watcher) return;
-    // Starts from before this client was there have nobody waiting for them.
+    // Drops what was handed over before this client began: nobody waits for that any more.
     this.takeHandedOver();
     const deliver = () => this.takeHandedOver().forEach(onSecondStart);
     this.watcher = watch(this.folder, { persistent: false }, deliver);
@@ -67,7 +70,7 @@ export class SingleInstance {
   }
 }
 
-/** Somebody may clean up under a running client. */
+/** The folder may be deleted while the client runs. */
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);

@@ -9,7 +9,7 @@ const POWERSHELL = `#!/bin/sh
 for question in 1 2; do read -r line; echo "$question 2048 4096 1024"; echo end; done`;
 
 test.skipIf(process.platform === 'win32')(
-  'each question gets its own answer; a PowerShell that ends or is not there costs no more',
+  'each memory request gets its own answer, and an empty one if PowerShell ends or is missing',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'powershell-'));
     const path = process.env.PATH;

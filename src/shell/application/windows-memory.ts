@@ -10,8 +10,8 @@ export type Memory = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'priv
 const END = 'end';
 
 /**
- * Asks one PowerShell for the whole run: a weak computer takes longer to start one than to answer hundreds of
- * questions. It ends with the client, whose pipe it reads.
+ * Reads the memory use of processes from one PowerShell, which is kept open: a weak computer takes longer to start
+ * one than to answer hundreds of questions. It ends with the client, whose pipe it reads.
  */
 export class WindowsMemory {
   private shell: PowerShell | undefined;
@@ -49,7 +49,7 @@ export class WindowsMemory {
       stdio: ['pipe', 'pipe', 'ignore'],
     });
     createInterface({ input: shell.stdout }).on('line', line => this.hear(line));
-    // A write that comes too late fails here; that the shell has gone is told below.
+    // Writing to a PowerShell that has gone fails here. Its end is handled below.
     shell.stdin.on('error', () => {});
     shell.once('error', () => this.gone());
     shell.once('exit', () => this.gone());

@@ -27,11 +27,11 @@ test.each([
   ['Ctrl+Shift+1', press('cs', '!', 'Digit1'), 'linux', true],
   ['Ctrl+K', press('c', 'Process', 'KeyK'), 'win32', true],
   ['F12', press('', 'F12', 'F12'), 'linux', true],
-] as const)('%s with %o on %s', (accelerator, pressed, platform, expected) => {
+] as const)('%s is pressed by %o on %s: %s', (accelerator, pressed, platform, expected) => {
   expect(isPressed(accelerator, pressed, platform)).toBe(expected);
 });
 
-test('answers of the systems are read', () => {
+test('volume, mute, sleep and lock states are read from the output of system tools', () => {
   const pulse = 'Volume: front-left: 32768 /  50% / -18.06 dB,   front-right: 32768 /  50% / -18.06 dB';
   expect([pulse, 'Mono: Playback 40 [63%] [-23.00dB] [on]', '37\n'].map(readPercent)).toEqual([50, 63, 37]);
   expect(['Mute: yes', 'Mono: 40 [63%] [off]', 'True\r\n'].map(readMuted)).toEqual([true, true, true]);

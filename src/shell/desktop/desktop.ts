@@ -30,14 +30,17 @@ export interface DesktopOwner {
   appUserModelId(): string;
 }
 
-/** The display that is told of where no page can be asked, as before the first window. */
+/** The answer of `primaryDisplay` while there is no page to ask, as before the first window. */
 const USUAL_DISPLAY: Display = {
   size: { width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
   scaleFactor: 1,
 };
 
-/** Runs in a window's page, which knows the display that it is on; of the others it has to be allowed to hear. */
+/**
+ * Runs in a window's page, which knows the display that it is on. To see the others it needs the permission
+ * "window-management".
+ */
 const PRIMARY_DISPLAY = `(async () => {
   const all = await globalThis.getScreenDetails?.().catch(() => undefined);
   const display = all?.screens.find(({ isPrimary }) => isPrimary) ?? screen;
@@ -174,13 +177,16 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
 /** Opens an address or a whole path: neither begins like an option. */
 function openCall(target: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: [target] };
-  // The Explorer would answer 1 whatever happened.
+  // The Explorer would exit with 1 whatever happened.
   if (process.platform === 'win32')
     return { program: systemProgram('rundll32'), args: ['url.dll,FileProtocolHandler', target] };
   return { program: 'xdg-open', args: [target] };
 }
 
-/** The handler of addresses on Windows ends well whatever happened, also when the user has declined an installer. */
+/**
+ * On Windows files are opened by PowerShell: the handler of addresses always exits with 0, even when the user has
+ * declined an installer.
+ */
 function openFileCall(path: string): ProgramCall {
   if (process.platform !== 'win32') return openCall(path);
   const start = '@{ FileName = $env:FILE_TO_OPEN; UseShellExecute = $true }';

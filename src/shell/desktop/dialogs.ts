@@ -8,10 +8,13 @@ import { appleScript, isInstalled, type ProgramCall, powershell } from './progra
 type Filters = NonNullable<OpenDialogOptions['filters']>;
 
 const LOAD_FORMS = 'Add-Type -AssemblyName System.Windows.Forms;';
-/** Dialogs of another program open behind the client's windows, unless they belong to one that lies above all. */
+/**
+ * A topmost form that owns the dialog. Without it the dialog, which belongs to another program, would open behind the
+ * client's windows.
+ */
 const ABOVE_ALL = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
 
-/** Shows an error in a box; nothing where the system can't. */
+/** The call that shows an error in a box; null where the system has no program for it. */
 export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (!hasDisplay()) return null;
   if (process.platform === 'win32') {
@@ -35,7 +38,7 @@ export function showErrorBoxSync(title: string, text: string): void {
   if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
 }
 
-/** The program writes one chosen path a line. */
+/** The call that lets the user choose files; its output has one path per line. */
 export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
   if (process.platform === 'win32') return windowsOpenDialog(options);
   if (process.platform === 'darwin') return macOpenDialog(options);
@@ -57,7 +60,7 @@ export function zenityArguments(options: OpenDialogOptions): string[] {
     '--file-selection',
     '--separator=\n',
     ...(options.title ? [`--title=${options.title}`] : []),
-    // The final separator makes it the folder that is shown.
+    // With a final separator the dialog opens this folder, instead of selecting it in the folder above.
     ...(options.defaultPath ? [`--filename=${posix.join(options.defaultPath, '/')}`] : []),
     ...(wants(options, 'openDirectory') ? ['--directory'] : filters),
     ...(wants(options, 'multiSelections') ? ['--multiple'] : []),

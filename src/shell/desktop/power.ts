@@ -15,8 +15,9 @@ const NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-sc
 const readName = (line: string) => NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
 
 /**
- * Windows tells of sleep and lock through a message loop. These events bring their own when a thread like this one
- * asks for them; PowerShell's, which has none, would hear nothing while it waits for the client's end.
+ * Windows reports sleep and lock through a message loop. `SystemEvents` starts one of its own when it is first used
+ * from an MTA thread, like the one made here. PowerShell's main thread has no loop and would receive nothing while it
+ * waits for the client to end.
  */
 const WINDOWS_WATCHER = `
 using System; using System.Diagnostics; using System.Threading; using Microsoft.Win32;
@@ -67,7 +68,7 @@ export function powerWatcher(): Watcher | null {
   return { program: 'gdbus', args: ['monitor', '--system', '--dest', LOGIN_SERVICE], read: readLoginLine };
 }
 
-/** Tells of sleep and lock from the first listener on. */
+/** Reports when the system sleeps or is locked. Watches the system only once there is a listener. */
 export class ShellPower extends Events<PowerEvents> implements Power {
   private watcher: ChildProcess | null = null;
 
@@ -101,7 +102,7 @@ export class ShellPower extends Events<PowerEvents> implements Power {
       const event = watcher.read(line);
       if (event) this.emit(event);
     });
-    // Waiting for such news keeps no client alive, and the watcher goes with it.
+    // The watcher doesn't keep the client's process alive, and is killed when the client exits.
     child.unref();
     (child.stdout as unknown as { unref?(): void }).unref?.();
     process.once('exit', () => child.kill());

@@ -5,7 +5,10 @@ import { delimiter, join, win32 } from 'node:path';
 export interface ProgramCall {
   program: string;
   args: readonly string[];
-  /** Texts handed over beside the arguments, where a script would have to be put together otherwise. */
+  /**
+   * Environment variables. They carry texts to scripts, which would otherwise have to be put together with these
+   * texts inside.
+   */
   env?: Record<string, string>;
 }
 export interface ProgramResult {
@@ -21,8 +24,8 @@ const WINDOWS_FOLDERS: Record<string, string> = {
 };
 
 /**
- * The name under which one of the system's programs is started, always. Windows looks for a bare name in the current
- * folder first, where a download may lie that bears it.
+ * The name by which one of the system's programs must be started. On Windows that is its full path: a bare name is
+ * looked up in the current folder first, where a downloaded program of the same name may lie.
  */
 export function systemProgram(name: string, { platform, env } = process): string {
   if (platform !== 'win32') return name;

@@ -4,7 +4,7 @@ import { systemProgram } from './programs';
 import { WindowsRegistry } from './registry';
 import { parseExport, readKeySync } from './registry-export';
 
-test('values of every type are read, and none of the keys below', () => {
+test('values of every type are read from an export, but none of its subkeys', () => {
   const text = String.raw`Windows Registry Editor Version 5.00
 
 [HKEY_CURRENT_USER\Software\x]
@@ -33,7 +33,7 @@ test('values of every type are read, and none of the keys below', () => {
 });
 
 test.runIf(process.platform === 'win32')(
-  'what was written is read again, whatever the code page',
+  'registry values are read as they were written, whatever the code page',
   async () => {
     const key = 'HKCU\\Software\\velmora-test';
     const registry = new WindowsRegistry();

@@ -61,7 +61,10 @@ export function parseExport(text: string): KeyValues {
 
 const unescaped = (text: string): string => text.replace(/\\(.)/gs, '$1');
 
-/** "25,00,55,00,\" with lines that go on: a text that names variables is of type 2, a long number of type b. */
+/**
+ * Reads a list of bytes like "25,00,55,00,\", which may go on over several lines. Type 2 is a text with variables
+ * (REG_EXPAND_SZ), type b a number of 64 bits (REG_QWORD).
+ */
 function readBytes(type: string | undefined, list: string): string {
   const bytes = Buffer.from(list.replace(/[^\da-f]/gi, ''), 'hex');
   if (type === 'b') return String(bytes.readBigUInt64LE());

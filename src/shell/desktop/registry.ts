@@ -22,7 +22,10 @@ export class WindowsRegistry implements Registry {
   }
 }
 
-/** Takes the registry's place where there is none. Keys and names are one regardless of letter case, as there. */
+/**
+ * A file that replaces the registry on other systems. Letter case doesn't matter in keys and names, as in the
+ * registry.
+ */
 export class FileRegistry implements Registry {
   private last: Promise<void> = Promise.resolve();
 

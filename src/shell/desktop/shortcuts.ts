@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { Engine } from '../engine/session';
 import type { Unsubscribe } from '../types';
 
-/** What a pressed key says of itself. */
+/** A pressed key as the page's keyboard event describes it. */
 export interface KeyPress {
   key: string;
   code: string;
@@ -12,7 +12,10 @@ export interface KeyPress {
   shift: boolean;
 }
 
-/** "CommandOrControl+Shift+Z" against a pressed key; letter case and the order of the parts mean nothing. */
+/**
+ * Whether the pressed key matches an accelerator like "CommandOrControl+Shift+Z". Letter case and the order of the
+ * parts don't matter.
+ */
 export function isPressed(accelerator: string, press: KeyPress, platform = process.platform): boolean {
   const parts = accelerator.split('+').map(part => part.trim().toLowerCase());
   const key = parts.pop() ?? '';

@@ -34,7 +34,10 @@ const ALSA: SoundSystem = {
   setMuted: on => amixer('set', 'Master', on ? 'mute' : 'unmute'),
 };
 
-/** The order of the methods is that of the system's interface; those not called only keep the places. */
+/**
+ * C# declarations of the system's sound interfaces. Their methods are called by position, so those that aren't used
+ * (`a`, `b`, ...) must be declared as well.
+ */
 const WINDOWS_SOUND = `
 using System; using System.Runtime.InteropServices;
 [Guid("5CDF2C82-841E-4546-9722-0CF74078229A"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
@@ -67,7 +70,7 @@ export function soundSystem(): SoundSystem | null {
   return isInstalled('amixer') ? ALSA : null;
 }
 
-/** Loudness of the system's output, 0 to 100. Without a sound system it is silent and stays so. */
+/** Volume of the system's output, 0 to 100. Without a sound system it is always 0, and setting it does nothing. */
 export class Volume implements NonNullable<Desktop['volume']> {
   async get(): Promise<number> {
     return readPercent(await this.ask(system => system.get()));

@@ -64,7 +64,7 @@ class Session implements EngineSession {
   }
 }
 
-/** The engine tells its reasons in words only. */
+/** Errors of the engine can be told apart only by their text. */
 function refusal(method: string, text: string): ShellError {
   if (text === 'Target crashed') return new ShellError('crashed', `${method}: ${text}`);
   const isGone = /^Inspected target navigated or closed|^No (target|session) with given id/.test(text);
@@ -121,7 +121,8 @@ export class Connection {
     const session = this.open(event.sessionId, { id, type, url, opener }, parent);
     const steps = type === 'page' || type === 'iframe' ? [followTargets, ...this.steps] : this.steps;
     const prepared = Promise.allSettled(steps.map(async step => step(session)));
-    // The engine takes its messages in order: what the steps have asked for comes first.
+    // The engine handles messages in order, so the target doesn't go on before it has handled those that the steps
+    // have sent.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     const results = await prepared;
     for (const result of results) {

@@ -19,13 +19,13 @@ export interface RunningEngine extends Engine {
   readonly isHeadless: boolean;
   /** The address of the page that fills each of its windows. */
   readonly hostAddress: string;
-  /** The display that its windows are on, where the shell can reach it past the engine. */
+  /** The shell's own connection to the X11 display that shows the engine's windows; null where there is none. */
   readonly desktop: Promise<X11Desktop | null>;
   /** Ends the browser in good order, so that cookies and storage are kept; settled when its process has gone. */
   close(): Promise<void>;
   /** Ends the browser's processes at once. */
   kill(): void;
-  /** Called once, whoever ended it. */
+  /** Calls the listener once, when the browser's process has ended for whatever reason. */
   onGone(listener: (details: ProcessGoneDetails) => void): Unsubscribe;
 }
 

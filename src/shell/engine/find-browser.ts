@@ -43,8 +43,9 @@ function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[
 }
 
 /**
- * Linux packages start the browser through a shell script, which costs 50 ms: the binary behind it, where it is known.
- * A script that `VELMORA_BROWSER` names is wanted for what it does.
+ * The browser's binary. Linux packages start it through a shell script, which costs 50 ms; where the binary behind
+ * the script is known, it is run directly. A script that `VELMORA_BROWSER` names is kept, since it was chosen for
+ * what it does.
  */
 export function browserBinary(program: string, env = process.env): string {
   if (program === env.VELMORA_BROWSER) return program;

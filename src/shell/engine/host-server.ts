@@ -14,8 +14,8 @@ export interface HostServer {
 }
 
 /**
- * The browser comes with a window that asks for its page long before it talks to the shell. A server has the answer
- * ready, so that the page is there when the shell is.
+ * Serves the host page over HTTP. The browser opens its first window, and asks for that window's page, long before
+ * the shell can talk to it; thanks to the server the page is there by then.
  */
 export async function serveHostPage(page: string): Promise<HostServer> {
   const path = `/${randomBytes(24).toString('base64url')}`;

@@ -4,6 +4,7 @@ import type { Readable, Writable } from 'node:stream';
 import { Events } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
 import type { ProcessGoneDetails } from '../types';
+import { shellSwitches } from './command-line-switches';
 import { Connection } from './connection';
 import { hasDisplay } from './display';
 import type { EngineStart, RunningEngine } from './engine-start';
@@ -11,15 +12,14 @@ import { browserBinary, findBrowser } from './find-browser';
 import { HOST_NAME, serveHostPage } from './host-server';
 import { PRODUCT } from './product';
 import { merged, prepareProfile } from './profile';
-import { shellSwitches } from './switches';
 import { X11Desktop } from './x11-desktop';
 
-const CLOSE_LIMIT = 5000;
+const CLOSE_LIMIT_MS = 5000;
 
 const ALLOW = 1;
 /**
- * The client's pages use these without a question: there is nobody to ask on behalf of a frame. Cameras and microphones
- * the engine allows to named sites only; it goes by the page around the frames.
+ * Permissions that the client's pages have without a prompt, which nobody could answer for a frame. The engine grants
+ * cameras and microphones to named sites only, and looks at the site of the page around the frames.
  */
 const FACILITIES = ['clipboard', 'notifications'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
@@ -32,8 +32,8 @@ const PREFERENCES = {
 };
 
 /**
- * Starts the installed browser and answers once it talks to us. `hostPage` fills each of its windows. Very seldom a browser
- * ends as it begins; a second one keeps the student from having to press again.
+ * Starts the installed browser and resolves once it answers. `hostPage` fills each of its windows. Very seldom the
+ * browser exits during its start; it is started once more then, so that the student doesn't have to.
  */
 export async function startEngine(start: EngineStart, hostPage: string): Promise<RunningEngine> {
   try {
@@ -57,7 +57,7 @@ async function launch(start: EngineStart, hostPage: string): Promise<RunningEngi
     !hasDisplay() || start.switches.has('headless'),
     isRoot,
   ).addAll(start.switches);
-  // The engine's guard against hostile pages stays on wherever the system allows it.
+  // The browser's sandbox stays on wherever the system allows it, whatever switches the client was given.
   if (isRoot) console.warn('Started as root: the browser runs without its sandbox.');
   else switches.remove('no-sandbox');
 
@@ -69,13 +69,13 @@ async function launch(start: EngineStart, hostPage: string): Promise<RunningEngi
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
-    // Else crashes of our pages would lie among those of the student's own browser.
+    // Otherwise crash reports of our pages would be stored among those of the student's own browser.
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
   });
-  // Without it windows behave as on Windows and macOS, which is how a Linux computer can try that.
+  // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =
     process.platform === 'linux' && !switches.has('headless') && !process.env.VELMORA_WITHOUT_X11;
-  // Found while the browser starts.
+  // Not awaited here: the connection is made while the browser starts.
   const desktop = hasX11 ? X11Desktop.open() : Promise.resolve(null);
   const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address, desktop);
   engine.onGone(() => desktop.then(x11 => x11?.close()));
@@ -84,7 +84,8 @@ async function launch(start: EngineStart, hostPage: string): Promise<RunningEngi
     await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
   } catch (cause) {
     engine.kill();
-    // Two browsers on one profile would damage it. A program that can't be run at all never ends.
+    // A second browser on the same profile would damage it, so wait until this one has ended. A program that could
+    // not be run at all never emits "exit", and is not waited for.
     if (cause instanceof ShellError) await engine.close();
     throw new ShellError('engine', `${program} did not start`, { cause });
   }
@@ -124,7 +125,7 @@ class BrowserProcess extends Connection implements RunningEngine {
   async close(): Promise<void> {
     if (this.child.exitCode !== null || this.child.signalCode !== null) return;
     this.browser.send('Browser.close').catch(() => {});
-    const limit = setTimeout(() => this.kill(), CLOSE_LIMIT);
+    const limit = setTimeout(() => this.kill(), CLOSE_LIMIT_MS);
     await this.gone;
     clearTimeout(limit);
   }

@@ -17,7 +17,7 @@ const paused = (postData: string) => ({
 });
 
 test.each(['picture', 'ends with a backslash \\', '"quoted\\" and "more":"text"', '\\\\"'])(
-  'of an upload of %j only the body is left out',
+  'only the body is removed from a message about an upload of %j',
   text => {
     const message = paused(text.repeat(1000));
     const { request } = message.params;
@@ -29,7 +29,7 @@ test.each(['picture', 'ends with a backslash \\', '"quoted\\" and "more":"text"'
   },
 );
 
-test('any other message keeps all that it says', () => {
+test('other messages are not changed', () => {
   const text = JSON.stringify({ ...paused('text'), method: 'Runtime.consoleAPICalled' });
   expect(withoutUpload(Buffer.from(text))).toBe(text);
 });

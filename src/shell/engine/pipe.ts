@@ -41,8 +41,9 @@ export class MessagePipe {
 }
 
 /**
- * The engine tells of a paused request with its whole body, twice; what `page-uploads.ts` can lay on the disk before it
- * leaves out. The shell reads no body, and all pages would wait while it parses one of some megabytes.
+ * Cuts the body out of a message about a paused request. The engine sends the whole body, twice; only what
+ * `page-uploads.ts` has put on the disk is left out. The shell reads no bodies, and all pages would wait while it
+ * parses some megabytes.
  */
 export function withoutUpload(message: Buffer): string {
   if (

@@ -5,7 +5,8 @@ import type { EngineRecord } from './session';
 /** Makes the browser's folder ready for a start; only the holder of the client's lock may call it. */
 export function prepareProfile(profile: string, preferences: EngineRecord, localState: EngineRecord): void {
   mkdirSync(profile, { recursive: true });
-  // Left behind by a killed browser or a copied folder, they lead to a question box instead of a start.
+  // Lock files that a killed browser or a copied folder has left. The browser would show a question instead of
+  // starting.
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket']) {
     rmSync(join(profile, name), { force: true });
   }
@@ -14,14 +15,14 @@ export function prepareProfile(profile: string, preferences: EngineRecord, local
 }
 
 function mergeInto(file: string, values: EngineRecord): void {
-  const before = readRecord(file);
+  const before = readJsonRecord(file);
   const after = merged(before, values);
   if (JSON.stringify(before) === JSON.stringify(after)) return;
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, JSON.stringify(after));
 }
 
-function readRecord(file: string): EngineRecord {
+function readJsonRecord(file: string): EngineRecord {
   if (!existsSync(file)) return {};
   try {
     return JSON.parse(readFileSync(file, 'utf8'));

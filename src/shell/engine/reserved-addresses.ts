@@ -1,11 +1,17 @@
-/** A host that exists in the engine's requests only: the shell answers there what its scripts in pages ask. */
+/**
+ * A host that doesn't exist: the shell intercepts the requests to it, which its own scripts in pages make, and
+ * answers them.
+ */
 export const RESERVED_HOST = 'window.shell';
 
-/** Where a page that stands still fetches its answer. The key of its message follows. */
+/** The address from which a blocked page fetches the answer to a synchronous call. The key of the call follows. */
 export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 
-/** An address without content: whoever navigates there stays where he is, and what was on its way is given up. */
+/**
+ * An address that is answered without content: a frame that is sent there keeps its page, and its pending load is
+ * aborted.
+ */
 export const NO_CONTENT = `https://${RESERVED_HOST}/nowhere`;
 
-/** Stands for "about:blank", which the engine loads in a frame without a word to the shell. */
+/** Replaces "about:blank", which the engine loads in a frame without reporting it to the shell. */
 export const EMPTY_PAGE = `https://${RESERVED_HOST}/empty`;

@@ -29,8 +29,9 @@ export interface EngineSession {
 export interface Engine {
   readonly browser: EngineSession;
   /**
-   * `step` runs for every session that is attached from now on, before the target's first request and first script;
-   * the target goes on when all steps are settled.
+   * `step` runs for every session that is attached from now on, before the target's first request and first script.
+   * The target doesn't wait until the step settles, only until the engine has handled what the step has sent before
+   * its first `await`.
    */
   onSession(step: (session: EngineSession) => Promise<void> | void): Unsubscribe;
   /** Attaches to what the browser shows, and from then on to all that it opens. Called once, when all steps are in place. */

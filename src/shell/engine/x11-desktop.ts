@@ -4,24 +4,27 @@ import { inBackground } from '../tools/in-background';
 import { HOST_NAME } from './host-server';
 
 const ANY_TYPE = 0;
-/** Window managers listen for wishes that are sent to the root window with this mask. */
+/** The event mask with which a message to the root window reaches the window manager. */
 const TO_WINDOW_MANAGER = 0x180000;
 const CLIENT_MESSAGE = 33;
 const WM_CLASS = 67;
 const VIEWABLE = 2;
-/** What the display tells of a window, and of those in it. */
+/** Event masks: whether the display reports changes of the window itself, or of the windows in it. */
 const TELLS = { nothing: 0, itsWindows: 0x80000, itsChanges: 0x420000 };
 
 export type X11State = 'ABOVE' | 'SKIP_TASKBAR';
 
-/** Does to the browser's windows what the browser itself cannot do, over a connection of our own to the display. */
+/**
+ * Changes frame, icon, visibility and state of the browser's windows, which the browser itself can't, over a
+ * connection of our own to the X11 display.
+ */
 export class X11Desktop {
   private readonly atoms = new Map<string, Promise<number>>();
   /** Icons that the shell has given, by window. */
   private readonly icons = new Map<number, Buffer>();
   /**
-   * New windows of the browser, which shows them before the shell can say where they belong. The window manager is kept
-   * from them until then: it would bring them into sight, and list them with an address for a name.
+   * New windows of the browser, which shows them before the shell can place them. Until the shell shows or hides such
+   * a window, it bypasses the window manager, which would bring it into sight and list it with an address for a name.
    */
   private readonly newcomers = new Set<number>();
 
@@ -33,13 +36,13 @@ export class X11Desktop {
     client.ChangeWindowAttributes(root, { eventMask: TELLS.itsWindows });
   }
 
-  /** Nothing where the display cannot be reached; windows then keep their frames. */
+  /** Connects to the display. Null where it can't be reached; windows then keep the frames of the system. */
   static async open(): Promise<X11Desktop | null> {
     try {
-      // As the default alone it is the same in the bundled client and outside it.
+      // Only the package's default export is the same in the bundled client and outside it.
       const { default: x11 } = await import('x11');
       const { client, screen }: Display = await promisify(x11.createClient)();
-      // A window may have gone before a wish about it arrives.
+      // The display reports an error when a request names a window that has just closed.
       client.on('error', () => {});
       return new X11Desktop(client, screen[0]!.root);
     } catch (error) {
@@ -52,7 +55,7 @@ export class X11Desktop {
     this.client.terminate();
   }
 
-  /** The window whose title ends so; 0 when there is none. */
+  /** The window whose title ends with `titleEnd`; 0 when there is none. */
   async find(titleEnd: string): Promise<number> {
     for (const window of [...this.newcomers, ...(await this.listed())]) {
       if ((await this.read(window, '_NET_WM_NAME')).toString().endsWith(titleEnd)) return window;
@@ -90,7 +93,7 @@ export class X11Desktop {
   private async hear({ name, wid: window, atom }: DisplayEvent): Promise<void> {
     if (name === 'CreateNotify') {
       this.client.ChangeWindowAttributes(window, { eventMask: TELLS.itsChanges });
-      // It may have its class by now, and be on the screen.
+      // The window's class may have been set before the display was asked to report changes.
       await this.meet(window);
     } else if (name === 'DestroyNotify') {
       this.icons.delete(window);
@@ -115,15 +118,18 @@ export class X11Desktop {
     else this.client.UnmapWindow(window);
   }
 
-  /** Whether the window manager has yet to bring it onto the screen. One that has gone is not waited for. */
+  /** Whether the window is not on the screen yet. False for one that has closed, so that nobody waits for it. */
   isUnderway(window: number): Promise<boolean> {
     return new Promise(resolve =>
       this.client.GetWindowAttributes(window, (error, now) => resolve(!error && now.mapState !== VIEWABLE)),
     );
   }
 
-  /** Until the browser draws the window, what was there before is seen in its place: a ground of its own would flash. */
-  removeGround(window: number): void {
+  /**
+   * Removes the window's background, which would flash until the browser has drawn the window. What the screen showed
+   * there before stays until then.
+   */
+  removeBackground(window: number): void {
     this.client.ChangeWindowAttributes(window, { backgroundPixmap: 0 });
   }
 

@@ -1,13 +1,16 @@
 import type { GrowingText } from './text-pieces';
 
-/** More is announced by a page that means no good, or takes the heap. Bytes. */
+/**
+ * Bytes. No buffer is allocated for a longer text, since a hostile page may announce any length; such a text grows on
+ * the heap.
+ */
 const LONGEST = 256 * 1024 * 1024;
 const BEYOND_LATIN = /[^\0-\xff]/;
 
 /**
- * A text that grows outside of the runtime's heap. In it a text of many pieces is copied once more by the first who
- * reads it, into memory that the system has to find at that moment, while all pages wait. Nearly all that is long is
- * coded data; letters beyond Latin take the heap.
+ * A text that grows in a buffer outside of the runtime's heap. On the heap, a string of many pieces is copied into
+ * newly allocated memory when it is first read, and all pages wait meanwhile. Nearly all long texts are encoded
+ * binary data; one with letters beyond Latin-1 grows on the heap after all.
  */
 export class LongText implements GrowingText {
   private text = '';

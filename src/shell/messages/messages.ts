@@ -3,7 +3,10 @@ import type { MessageEvent, MessageListener, Messages, RequestHandler, Transfera
 
 type SyncHandler = (event: MessageEvent, ...args: Transferable[]) => Transferable;
 
-/** Who in the main process listens to which channel. Pages reach it through `tell`, `ask` and `askSync`. */
+/**
+ * The main process's listeners and handlers, by channel. Messages from pages reach them through `tell`, `ask` and
+ * `askSync`.
+ */
 export class MessageRegistry implements Messages {
   private readonly listeners = new Map<string, MessageListener[]>();
   private readonly handlers = new Map<string, RequestHandler>();

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { LongText } from './growing-text';
 import { textPieces } from './text-pieces';
 
-test('texts arrive whole, whatever letters they have and whatever broke off before', () => {
+test('texts that are sent in pieces arrive complete, even after another one has broken off', () => {
   const join = textPieces.joiner(new LongText());
   const long = 'x'.repeat(100_000);
   for (const texts of [['short'], [long, 'é', '学'.repeat(40_000), long], [long, long], ['']]) {
@@ -11,7 +11,7 @@ test('texts arrive whole, whatever letters they have and whatever broke off befo
   }
 });
 
-test.each(['', '-1', '9e15', 'x', '5'])('a text that a page announces as "%s" long still arrives', length => {
+test.each(['', '-1', '9e15', 'x', '5'])('a text with the wrong length "%s" arrives complete', length => {
   const join = textPieces.joiner(new LongText());
   expect([`(${length}`, '+some text', ')'].map(join).at(-1)).toBe('some text');
 });

@@ -1,10 +1,10 @@
-/** So many pieces of a long text are on their way at a time: what others have to say gets through between them. */
+/** How many pieces of a long text may be underway at a time, so that other messages get through between them. */
 export const PIECES_AT_ONCE = 8;
 /** Tells the page that another piece can follow. */
 export const PIECE_TAKEN = '';
 
 export interface TextPieces {
-  /** The texts follow each other; none is copied to join them. */
+  /** Cuts a text, which is given in parts, into pieces. The parts are not joined first, which would copy them. */
   cut(texts: string[]): string[];
   /** Answers the whole text with its last piece, and before that nothing. */
   joiner(whole?: GrowingText): (piece: string) => string | null;
@@ -18,13 +18,17 @@ export interface GrowingText {
 }
 
 /**
- * The engine takes ten times as long for a text of a megabyte as for the same text in pieces, which it also hands on
- * while the next ones come. Pages get this function as text, so it uses nothing from this module.
+ * Cuts long texts into pieces and joins them again. The engine takes ten times as long for a text of a megabyte as
+ * for the same text in pieces, and it already delivers the first pieces while the next ones are sent. Pages get this
+ * function as text, so it uses nothing from this module.
  */
 export function makeTextPieces(): TextPieces {
   const LENGTH = 16 * 1024;
   const WHOLE = '.';
-  /** Tells the length of the whole: a text that breaks off, since its page has gone on, must not begin the next one. */
+  /**
+   * Begins a text and tells its length. Without this mark, a text that broke off because its page has navigated would
+   * become the beginning of the next one.
+   */
   const FIRST = '(';
   const MIDDLE = '+';
   const LAST = ')';

@@ -21,13 +21,13 @@ test.each([
   expect(travel(value)).toStrictEqual(value);
 });
 
-test('a part of a larger buffer travels alone', () => {
+test('a part of a larger buffer is sent without the rest of it', () => {
   const part = new Uint8Array([1, 2, 3, 4, 5]).subarray(1, 3);
   expect([...travel({ part }).part]).toEqual([2, 3]);
   expect([...travel(new Uint16Array([1, 2, 3]).subarray(1))]).toEqual([2, 3]);
 });
 
-test('a value whose own code sends something travels whole', () => {
+test('a value is encoded correctly even if one of its getters encodes another value', () => {
   const long = 'a'.repeat(20_000);
   const value = {
     first: long,
@@ -39,7 +39,7 @@ test('a value whose own code sends something travels whole', () => {
   expect(travel(value)).toEqual({ first: long, second: 30_000, third: long });
 });
 
-test('what cannot be copied throws where it is sent, and the value stays as it was', () => {
+test('a value that cannot be copied makes encode throw, and is not changed by it', () => {
   const value = { keep: undefined, nested: [{ run: () => 1 }] };
   expect(() => valueCodec.encode(value)).toThrow('could not be copied');
   expect(value.keep).toBe(undefined);

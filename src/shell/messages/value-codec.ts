@@ -8,8 +8,8 @@ export interface ValueCodec {
 
 /**
  * Writes values as JSON in which everything that JSON lacks stands in a record { "$": kind, v: data }. Long texts
- * stand behind the JSON as they are: reading through a picture letter by letter would hold up everybody else.
- * Pages get this function as text, so it uses nothing but its arguments and what every page has.
+ * follow the JSON as they are: scanning a picture letter by letter would hold up all other messages. Pages get this
+ * function as text, so it uses nothing but its arguments and what every page has.
  */
 export function makeValueCodec(
   toBase64: (bytes: Uint8Array) => string,
@@ -166,7 +166,7 @@ export function makeValueCodec(
     return record;
   };
 
-  /** Most messages hold nothing that JSON lacks, and are there with their parsing. */
+  /** Most messages hold nothing that JSON lacks, so that parsing is all they need. */
   const read = (text: string): Transferable => (text.includes('"$"') ? unpack(parse(text)) : parse(text));
 
   /** Changes the parsed text's own records in place. */
@@ -179,7 +179,10 @@ export function makeValueCodec(
     return typeof value.$ === 'string' ? unpackTagged(value) : unpackMembers(value);
   };
 
-  /** A value's own code may run meanwhile, and send something itself. */
+  /**
+   * Runs `work` with its own list of long texts, and restores the outer one afterwards: a getter of the value may
+   * itself send a message meanwhile.
+   */
   const withTexts = <Result>(given: string[], work: () => Result): Result => {
     const outer = { texts, length };
     texts = given;

@@ -11,7 +11,7 @@ test.each([
   ['vedozeroz://localhost/a', 'https://localhost.vedozeroz/a'],
   ['preloadcached://www.school.test/m/a.js', 'https://www.school.test.preloadcached/m/a.js'],
   ['brask://box/a.js', 'https://box.brask/a.js'],
-])('%s is loaded as %s and read back', (own, engine) => {
+])('%s is mapped to %s and back', (own, engine) => {
   expect(map.toEngine(own)).toBe(engine);
   expect(map.fromEngine(engine)).toBe(own);
   expect(map.isOwn(own) && map.isOwn(engine)).toBe(true);
@@ -22,10 +22,10 @@ test.each([
   ['file:///tmp/a%23b.png', /^https:\/\/disk-of-this-computer--\w{16}\.file\/tmp\/a%23b\.png$/],
   ['file://server/share/a.png', /^https:\/\/server--\w{16}\.file\/share\/a\.png$/],
   ['qelliveprotocol://c/Users/a%20b.js', /^https:\/\/c--\w{16}\.qelliveprotocol\/Users\/a%20b\.js$/],
-])('%s lies in a folder with a host of its own', (own, engine) => {
+])('%s is mapped to a host that belongs to its folder alone', (own, engine) => {
   expect(map.toEngine(own)).toMatch(engine);
   expect(map.fromEngine(map.toEngine(own))).toBe(own);
-  // As a page writes the address of a neighbour.
+  // Pages write the addresses of neighbouring files with the plain host.
   expect(map.fromEngine(map.toEngine(own).replace(/--\w{16}/, ''))).toBe(own);
   const hostOf = (address: string) => new URL(map.toEngine(address)).host;
   expect(hostOf(own.replace(/[^/]*$/, 'other.html'))).toBe(hostOf(own));
@@ -42,13 +42,13 @@ test.each([
   'about:blank',
   'data:text/html,vedozeroz://static/',
   'unknown://static/a',
-])("%s is nobody else's address and stays as it is", address => {
+])('%s is no address of the client, and is not mapped', address => {
   expect(map.toEngine(address)).toBe(address);
   expect(map.fromEngine(address)).toBe(address);
   expect(map.isOwn(address)).toBe(false);
 });
 
-test('addresses are brought into standard form before they are loaded', () => {
+test('addresses are normalised before they are mapped', () => {
   expect(map.toEngine('VEDOZEROZ://Static/a/../b.html')).toBe('https://static/b.html');
   expect(map.toEngine('vedozeroz://static/%2e%2e/%2E./etc/passwd')).toBe('https://static/etc/passwd');
   expect(map.toEngine('brask://C:\\Users\\u\\a.js')).toBe('https://c.brask/Users/u/a.js');

@@ -8,10 +8,10 @@ import { createHash } from 'node:crypto';
  *   every other scheme       brask://box/a.js                https://box.brask/a.js
  *   local files              file:///C:/a.png                https://disk-of-this-computer.file/C:/a.png
  *
- * Pages that find "localhost" in their origin think that their developer runs them, and speak to nobody but him.
- * Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for each folder:
- * a piece of courseware that hangs or crashes takes no other one along. This file is the only place that knows the
- * mapping.
+ * The host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
+ * nothing else. Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for
+ * each folder: a piece of courseware that hangs or crashes takes no other one along. This file is the only place that
+ * knows the mapping.
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
@@ -45,7 +45,7 @@ export class AddressMap {
     const [, host = '', rest = ''] = parts;
     const dot = host.lastIndexOf('.');
     const first = this.schemes[0];
-    // Only a plain name of the first scheme stands alone; "https://localhost" is a real address.
+    // Only hosts of the first scheme have no suffix; "https://localhost" is a real address.
     if (dot < 0) return first && isStandingAlone(host) ? `${first}://${host}${rest}` : address;
     const scheme = host.slice(dot + 1);
     if (!this.isOwnScheme(scheme)) return address;
@@ -70,7 +70,7 @@ const FOLDER = /--[0-9a-f]{16}$/;
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';
 
-/** The other way round: a name that `engineAddress` leaves without a suffix. */
+/** Whether `engineAddress` maps this name to a host without a suffix. */
 const isStandingAlone = (host: string): boolean =>
   engineAddress(`a://${host}/`, ['a']) === `https://${host}/`;
 

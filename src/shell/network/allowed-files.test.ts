@@ -10,6 +10,6 @@ test.each([
   [posix, '/data/lesson', '/data/b.png', false],
   [win32, 'C:\\lesson', 'c:\\lesson\\b.png', true],
   [win32, 'C:\\lesson', 'D:\\b.png', false],
-])('%#: in %s lies %s', (system, folder, path, expected) => {
+])('isInside finds out whether a path lies in a folder (case %#)', (system, folder, path, expected) => {
   expect(isInside(folder, path, system)).toBe(expected);
 });

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import system, { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** The gate before the disk: pages see files of these folders only, wherever links lead. */
+/** Limits pages to the files of allowed folders, which symbolic links can't leave either. */
 export class AllowedFiles {
   private readonly folders = new Set<string>();
 
@@ -15,7 +15,8 @@ export class AllowedFiles {
     try {
       const asked = fileURLToPath(address.replace(/[?#].*$/s, ''));
       const roots = await this.roots();
-      // Only now the disk: Windows would sign in at another machine that a path names, with the student's account.
+      // The path itself is not looked up on the disk before this check: it may name another machine, and Windows
+      // would sign in there with the student's account.
       if (![...this.folders, ...roots].some(folder => isInside(folder, asked))) return null;
       const path = await realpath(asked);
       if (roots.some(root => isInside(root, path))) return path;
@@ -25,7 +26,10 @@ export class AllowedFiles {
     return null;
   }
 
-  /** Where the folders really lie; one may appear after it was allowed. */
+  /**
+   * The real paths of the allowed folders. They are read each time, because a folder may be created after it was
+   * allowed.
+   */
   private async roots(): Promise<string[]> {
     const found = await Promise.all([...this.folders].map(folder => realpath(folder).catch(() => [])));
     return found.flat();
@@ -34,6 +38,6 @@ export class AllowedFiles {
 
 export function isInside(folder: string, path: string, { relative, isAbsolute, sep } = system): boolean {
   const way = relative(folder, path);
-  // No way leads from one Windows drive to another: the answer is then the whole path.
+  // There is no relative path from one Windows drive to another: `relative` then returns the whole path.
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

@@ -4,7 +4,10 @@ export interface ByteRange {
   end: number;
 }
 
-/** What a Range header asks of `size` bytes: "all" without one that can be served, "none" when it lies outside. */
+/**
+ * The part of `size` bytes that a Range header asks for: "all" without a valid header, "none" when the range lies
+ * outside.
+ */
 export function readRange(header: string | undefined, size: number): ByteRange | 'all' | 'none' {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? [];
   if (first === undefined || last === undefined || (first === '' && last === '')) return 'all';

@@ -15,7 +15,7 @@ export async function clearHttpCache(sessions: OpenSessions): Promise<void> {
   await session.send('Network.clearBrowserCache');
 }
 
-/** The engine forgets names only at the hand of its own diagnosis page. */
+/** Clears the engine's DNS cache, which can only be done from its own diagnosis page. */
 export async function clearResolverCache(browser: EngineSession, sessions: OpenSessions): Promise<void> {
   const { targetId } = await browser.send('Target.createTarget', { url: RESOLVER_PAGE, hidden: true });
   try {

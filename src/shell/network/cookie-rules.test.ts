@@ -9,11 +9,11 @@ test.each([
   ['a=1; Domain=school.test', { domain: '.school.test' }],
   ['a=; Max-Age=0', { expires: 1 }],
   ['a=; Expires=Thu, 01 Jan 1970 00:00:00 GMT', { expires: 1 }],
-])('the line "%s" is stored so that a view sends it again', (line, expected) => {
+])('the cookie line "%s" is stored so that a view sends the cookie again', (line, expected) => {
   expect(cookieToStore(line, 'https://www.school.test/room/1')).toMatchObject(expected);
 });
 
-test('lifetimes are kept, and insecure addresses get cookies that they can send', () => {
+test('lifetimes of cookies are kept, and cookies of http addresses lose Secure and SameSite', () => {
   expect(cookieToStore('a=1; Max-Age=60', 'https://a.test/')?.expires).toBeCloseTo(NOW + 60, -1);
   expect(cookieToStore('a=1', 'https://a.test/')).not.toHaveProperty('expires');
   expect(cookieToStore('a=1; SameSite=None; Secure', 'http://a.test/')).not.toHaveProperty('sameSite');
@@ -31,11 +31,11 @@ test.each([
   ['http://school.test/room', {}, false],
   ['http://school.test/room', { secure: false }, true],
   ['https://www.school.test/room', { domain: 'school.test' }, false],
-])('%s with %o', (url, change, isSent) => {
+])('a request to %s sends the cookie with the change %o: %s', (url, change, isSent) => {
   expect(isSentTo({ ...cookie, ...change }, url)).toBe(isSent);
 });
 
-test('a filter names a domain and all below it', () => {
+test('isInDomain accepts cookies of a domain and of all its subdomains', () => {
   expect(isInDomain(cookie, 'school.test')).toBe(true);
   expect(isInDomain({ ...cookie, domain: 'www.school.test' }, '.school.test')).toBe(true);
   expect(isInDomain({ ...cookie, domain: 'notschool.test' }, 'school.test')).toBe(false);

@@ -21,12 +21,15 @@ export function cookieToStore(line: string, url: string): EngineRecord | null {
   };
 }
 
-/** Insecure addresses take no secure cookies; there one without a same-site rule is used across sites. */
+/**
+ * The attributes with which a cookie is sent from frames. Insecure addresses can't have secure cookies; there a
+ * cookie without "SameSite" is sent from frames as well.
+ */
 function usableAcrossSites(url: string): { sameSite?: 'None'; secure: boolean } {
   return takesSecureCookies(new URL(url)) ? { sameSite: 'None', secure: true } : { secure: false };
 }
 
-/** The engine trusts the machine it runs on. */
+/** The engine also accepts secure cookies of this computer over http. */
 const takesSecureCookies = ({ protocol, hostname }: URL) =>
   protocol === 'https:' || /(^|\.)localhost$|^127\./.test(hostname);
 
@@ -65,7 +68,10 @@ export function fromEngine(cookie: EngineRecord): Cookie {
 
 const ENGINE_SAME_SITE = { no_restriction: 'None', lax: 'Lax', strict: 'Strict', unspecified: undefined };
 
-/** As in a line of the service, a domain that is named stands for all its hosts; without one it is the host alone. */
+/**
+ * As in a "Set-Cookie" line, a cookie with a domain is sent to all hosts below it, and one without a domain to its
+ * own host alone.
+ */
 export function toEngine({
   expirationDate,
   sameSite,

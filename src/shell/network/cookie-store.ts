@@ -6,11 +6,14 @@ import { within } from '../tools/time-limit';
 import type { Cookie, Cookies } from '../types';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
 
-/** The engine writes its cookies every half a minute, and at once when 512 changes wait; each new value counts as two. */
+/**
+ * So many changes make the engine write its cookies to the disk. It does that every 30 seconds, and at once when 512
+ * changes are pending; each new value counts as two.
+ */
 const CHANGES = 300;
-const ANSWER_LIMIT = 3000;
+const ANSWER_LIMIT_MS = 3000;
 const ATTEMPTS = 3;
-/** Answers with cookies come in crowds; one writing serves them all. */
+/** Milliseconds. Responses with cookies come in bursts, and one write is enough for all of them. */
 const FLUSH_DELAY = 200;
 
 /** The engine's cookies: what a page stores is sent by the main process and the other way round. */
@@ -42,7 +45,8 @@ export class CookieStore implements Cookies {
 
   async remove(url: string, name: string): Promise<void> {
     const found = await this.get({ url, name });
-    // The domain as it was read: a host's own cookie is another than that of its domain.
+    // The domain stays as it was read: a cookie of "school.test" alone and one of ".school.test", with all hosts
+    // below it, are different cookies.
     const past = found.map(cookie => ({
       ...toEngine({ ...cookie, url }),
       domain: cookie.domain,
@@ -55,7 +59,10 @@ export class CookieStore implements Cookies {
     await this.ask('Storage.clearCookies');
   }
 
-  /** From then on the cookies outlive a browser that is killed; one that is closed writes them anyway. */
+  /**
+   * Writes the cookies to the disk, so that they survive if the browser is killed. A browser that is closed normally
+   * writes them anyway.
+   */
   flush(): Promise<void> {
     this.flushing ??= delay(FLUSH_DELAY).then(() => {
       this.flushing = null;
@@ -73,7 +80,10 @@ export class CookieStore implements Cookies {
     await this.ask('Storage.setCookies', { cookies: [...changes, last] });
   }
 
-  /** Lines of an answer; one that the engine refuses does not take the others with it. */
+  /**
+   * Stores the "Set-Cookie" lines of a response one by one, so that a line that the engine refuses doesn't affect the
+   * others.
+   */
   async storeLines(lines: readonly string[], url: string): Promise<void> {
     const cookies = lines.flatMap(line => cookieToStore(line, url) ?? []);
     const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
@@ -95,14 +105,14 @@ export class CookieStore implements Cookies {
   }
 
   /**
-   * All requests wait for their cookies. An engine whose network part has crashed meanwhile answers only when it is
-   * asked again; one that starts on a slow computer answers late.
+   * Repeats a call that isn't answered, because all requests wait for their cookies. An engine whose network process
+   * has crashed answers only a new call; an engine that starts on a slow computer answers late.
    */
   private async ask(method: string, params?: EngineRecord): Promise<EngineRecord> {
     const answers: Promise<EngineRecord>[] = [];
     while (answers.length < ATTEMPTS) {
       answers.push(this.engine.send(method, params));
-      const answer = await within(Promise.race(answers), ANSWER_LIMIT);
+      const answer = await within(Promise.race(answers), ANSWER_LIMIT_MS);
       if (answer) return answer;
     }
     throw new ShellError('timeout', `${method}: no answer`);

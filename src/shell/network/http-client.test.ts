@@ -104,13 +104,13 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
   expect(body).toMatch(/name="name"\s+学生.*filename="a.txt".*content/s);
 });
 
-test('a request whose connection was just being given up goes out once more', async () => {
+test('a request is sent again if the server has just closed its reused connection', async () => {
   await (await client.request({ url: `${base()}/echo` })).text();
   const response = await client.request({ url: `${base()}/tired`, method: 'POST', body: 'text' });
   expect(await response.text()).toBe('there');
 });
 
-test('what proves who we are does not follow to another host', async () => {
+test('authorization and cookies are not sent on to another host after a redirect', async () => {
   const headers = { Authorization: 'secret', Cookie: 'own=1' };
   const response = await client.request({ url: `${base()}/away`, headers });
   const { cookie, authorization } = await response.json();
@@ -128,7 +128,7 @@ test.each([
   ['/slow', { timeout: 50 }, 'timeout', 'net::ERR_TIMED_OUT'],
   ['/loop', {}, 'refused', 'net::ERR_TOO_MANY_REDIRECTS'],
   ['/blocked', {}, 'refused', 'net::ERR_BLOCKED_BY_CLIENT'],
-])('%s fails with its reason, told once', async (path, options, kind, reason) => {
+])('%s with %j fails as "%s", and reports %s once', async (path, options, kind, reason) => {
   const failures: string[] = [];
   hooks.onBeforeRequest(({ url }) => ({ cancel: url.endsWith('/blocked') }));
   hooks.onFailed(({ error }) => failures.push(error));
@@ -150,7 +150,7 @@ test.each([
   fetched.mockRestore();
 });
 
-test('a name that is not found without a network tells of the network', async () => {
+test('a host name that is not found is reported as a missing network if there is none', async () => {
   const mocks = [
     vi.spyOn(os, 'networkInterfaces').mockReturnValue({}),
     vi
@@ -162,7 +162,7 @@ test('a name that is not found without a network tells of the network', async ()
   for (const mock of mocks) mock.mockRestore();
 });
 
-test('of two cookies with one name the newer goes out', () => {
+test('of two cookies with the same name the newer one is sent', () => {
   expect(joinCookies('a=1; b=2=3', 'b=new;c=4')).toBe('b=new; c=4; a=1');
   expect(joinCookies('a=1', '')).toBe('a=1');
 });

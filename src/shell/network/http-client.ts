@@ -16,8 +16,8 @@ export interface HttpClientParts {
 }
 
 const MOST_REDIRECTS = 20;
-/** So many connections to one service may have been given up at the same time. */
-const MOST_KEPT = 5;
+/** How often a request is repeated: so many idle connections to one service may have been closed at the same time. */
+const MAX_REPEATS = 5;
 
 interface Hop {
   url: string;
@@ -94,30 +94,31 @@ export class HttpClient {
   private failure(details: RequestDetails, error: string, cause?: unknown): ShellError {
     this.parts.hooks.failed(details, error, false);
     const kind = error === 'net::ERR_TIMED_OUT' ? 'timeout' : 'refused';
-    // Messages are logged; what stands behind the path may be a secret.
+    // Error messages are logged, and the query of an address may contain a secret.
     const [path] = details.url.split(/[?#]/);
     return new ShellError(kind, `${error}: ${path}`, { cause, url: details.url });
   }
 }
 
 /**
- * Services end connections that were idle for some seconds, and a busy client learns of it only when its next request is
- * on its way there. That one has reached nobody: it goes out once more, as the engine does it for pages.
+ * Sends a request, and repeats it when its connection turns out to be closed. Services close connections that were
+ * idle for some seconds, and a busy client may notice that only after it has sent the next request. That request has
+ * reached nobody, so it can be repeated, as the engine does for pages.
  */
 async function reach(url: string, request: RequestInit): Promise<Response> {
-  for (let kept = MOST_KEPT; ; kept -= 1) {
+  for (let repeatsLeft = MAX_REPEATS; ; repeatsLeft -= 1) {
     try {
       return await fetch(url, request);
     } catch (error) {
-      if (kept === 0 || !wasGivenUp(error)) throw error;
-      // Meanwhile the ends of other connections are heard.
+      if (repeatsLeft === 0 || !isStaleConnection(error)) throw error;
+      // Lets the client notice other connections that have been closed as well.
       await nextTurn();
     }
   }
 }
 
 /** The connection had carried answers before, and ended without one to this request. */
-function wasGivenUp(error: unknown): boolean {
+function isStaleConnection(error: unknown): boolean {
   const { cause } = error as { cause?: { code?: string; socket?: { bytesRead?: number } } };
   return cause?.code === 'UND_ERR_SOCKET' && Boolean(cause.socket?.bytesRead);
 }
@@ -161,7 +162,7 @@ function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'heade
   if (![301, 302, 303, 307, 308].includes(status) || !location) return null;
   const url = new URL(location, hop.url).href;
   const { authorization: _secret, cookie: _cookies, ...others } = hop.headers;
-  // What proves who we are is for the first host only.
+  // Cookies and authorization are for the first host only.
   const sameOrigin = new URL(url).origin === new URL(hop.url).origin;
   const kept = sameOrigin ? hop.headers : others;
   const becomesGet = status === 303 ? hop.method !== 'HEAD' : status < 303 && hop.method === 'POST';
@@ -170,7 +171,10 @@ function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'heade
   return { url, method: 'GET', headers: rest, body: undefined };
 }
 
-/** By its address, or by its host's name. Over https a program nearby would need the name's certificate. */
+/**
+ * Whether a redirect leads from a remote host to this computer or its private network, by the IP address or by a name
+ * that resolves to one. Over https a program there would need a certificate for that name.
+ */
 async function comesNear(from: string, to: string): Promise<boolean> {
   if (isNearby(from)) return false;
   const isName = to.startsWith('http:') && !isNearby(to);
@@ -212,6 +216,6 @@ function errorName(error: unknown): string {
   if (String(cause).includes('bad port')) return 'net::ERR_UNSAFE_PORT';
   if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY/.test(reason)) return 'net::ERR_CERT_AUTHORITY_INVALID';
   const known = ERROR_NAMES[reason] ?? 'FAILED';
-  // Without a network no name is found, and that is not the name's fault.
+  // Without a network no name can be resolved, so the missing network is reported instead.
   return `net::ERR_${known === 'NAME_NOT_RESOLVED' && !isInNetwork() ? 'INTERNET_DISCONNECTED' : known}`;
 }

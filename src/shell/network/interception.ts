@@ -30,7 +30,10 @@ interface OpenRequest {
   session: EngineSession;
   status: number;
   fromCache: boolean;
-  /** Whether the connection leads to this computer or around it; there for requests that must stay afar. */
+  /**
+   * Whether the connection goes to this computer or to one in its private network. Set only for requests that must
+   * not go there.
+   */
   isNearby?: Promise<boolean>;
   tellNearby?(isNearby: boolean): void;
   /** The cookies of its answer on their way into the store. */
@@ -40,7 +43,7 @@ interface OpenRequest {
 /** A request that a hook has sent to another host. */
 interface Move {
   host: string;
-  /** Whom it speaks for, as headers: the engine tells that to no other host. */
+  /** The headers that identify the student. The engine doesn't pass them on to another host. */
   identity: Record<string, string>;
 }
 
@@ -79,7 +82,10 @@ const NOT_FOR_STRANGERS = [
 /** "Local" is this computer to older engines, and the network around it to newer ones. */
 const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
 
-/** Milliseconds. The headers are told a moment before or after the answer's pause, and not at all of one from the cache. */
+/**
+ * Milliseconds. The engine reports the headers shortly before or after it pauses the response, and not at all for a
+ * response from the cache.
+ */
 const HEADERS_LIMIT = 500;
 
 /** Open requests that never end are forgotten beyond this number. */
@@ -89,7 +95,7 @@ const MOST_OPEN = 5000;
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
   private readonly moves = new Map<string, Move>();
-  /** When the last worker of a page has begun. */
+  /** When the latest worker of a page was started. */
   private readonly workers = new WeakMap<EngineSession, number>();
   /** Cookies on their way into the store: requests that leave now may need them. */
   private storing: Promise<void> = Promise.resolve();
@@ -147,11 +153,13 @@ export class Interception {
       return;
     }
 
-    // A player that seeks asks again where it was sent, and can't ask an address of a scheme it doesn't know.
+    // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
+    // an unknown scheme, so it gets the mapped address.
     const isOwnScheme = this.parts.map.declared.includes(schemeOf(request.url));
     if (isOwnScheme && event.resourceType === 'Media') return this.redirect(session, requestId, request.url);
 
-    // A page sends its frames to the plain host of a scheme; each folder of the disk has one of its own.
+    // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
+    // of its own.
     const address = this.parts.map.fromEngine(request.url);
     if (isDocument && hostOf(this.parts.map.toEngine(address)) !== hostOf(request.url))
       return this.redirect(session, requestId, address);
@@ -185,7 +193,10 @@ export class Interception {
     await session.send('Fetch.continueRequest', { requestId, ...more });
   }
 
-  /** Kept for as long as the request stays on the host that it was moved to: that may send it on. */
+  /**
+   * The identifying headers of a request that was moved to another host. They are kept while that host redirects the
+   * request to itself.
+   */
   private identityAfterMove(event: EngineRecord, url: string): Record<string, string> | undefined {
     const lastId = event.networkId ?? event.redirectedRequestId;
     const move = this.moves.get(lastId);
@@ -195,7 +206,10 @@ export class Interception {
     return move.identity;
   }
 
-  /** A call that a rule sends to another host of the service is still that of the signed-in student. */
+  /**
+   * The headers that identify the student in this request. A call that a rule moves to another host of the service
+   * still needs them.
+   */
   private async identityIn(
     { url, resourceType }: RequestDetails,
     headers: Record<string, string>,
@@ -205,12 +219,18 @@ export class Interception {
     return cookie ? { ...authorizationIn(headers), Cookie: cookie } : authorizationIn(headers);
   }
 
-  /** Where a request has a line of cookies the engine adds none of the new host; those are the newer ones. */
+  /**
+   * Joins the cookies that a moved request brings with those of its new host, which are newer. The engine adds none
+   * to a request that already has a "Cookie" header.
+   */
   private async withOwnCookies(moved: string, url: string): Promise<string> {
     return joinCookies(moved, await this.parts.cookies.headerFor(url));
   }
 
-  /** The page learns of the new address, so what it names relative to it is found there. Method and body are kept. */
+  /**
+   * Redirects a request and keeps its method and body. The page learns the new address, so relative addresses in the
+   * response are resolved against it.
+   */
   private async redirect(session: EngineSession, requestId: string, address: string): Promise<void> {
     await session.send('Fetch.fulfillRequest', {
       requestId,
@@ -243,7 +263,8 @@ export class Interception {
     const read = (address: string) => this.parts.map.fromEngine(address);
     const frame = asker?.frame ?? workerAsFrame(session);
     const { url, method, headers } = event.request;
-    // The engine names requests of the page that a frame shows: all others are of its workers, or of one that has left.
+    // Only requests of the page that the frame shows now have a `networkId`. All others come from its workers, or
+    // from a page that has just left the frame.
     const isNamed = event.networkId !== undefined || event.resourceType === 'Document';
     const left = isNamed ? [] : this.parts.finder.justLeft(event.frameId, this.workers.get(session));
     const around = [...(frame?.around ?? []), ...left];
@@ -267,14 +288,17 @@ export class Interception {
     keepLatest(this.open, id, { details, session, status: 0, fromCache: false });
   }
 
-  /** Nobody tells how requests of closed pages end, and each would keep its page's whole window in memory. */
+  /**
+   * Forgets requests of closed pages. The engine doesn't report their end, and each would keep its page's whole
+   * window in memory.
+   */
   private forgetLost(): void {
     for (const [id, { details, session }] of this.open) {
       if (session.isClosed && details.page?.isDestroyed) this.open.delete(id);
     }
   }
 
-  /** Comes before the answer's pause, with the cookie lines that the pause does not show. */
+  /** Called before the response is paused, with its "Set-Cookie" lines, which are missing in the paused response. */
   private headersReceived(event: EngineRecord): void {
     const request = this.open.get(event.requestId);
     if (!request) return;
@@ -288,7 +312,7 @@ export class Interception {
   private async takeCookies(details: RequestDetails, event: EngineRecord): Promise<void> {
     const headers = readHeaders(event.headers);
     const lines = await this.parts.hooks.arrive(details, event.statusCode, headers);
-    // What the engine has stored by itself needs no second time.
+    // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
     const isStored = lines === headers['set-cookie'] && !event.blockedCookies?.length;
     if (lines.length === 0 || isStored) return;
     // One after the other: of two answers the later one wins.
@@ -306,7 +330,7 @@ export class Interception {
       responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
     if (event.resourceType === 'Document') {
       const target = status >= 300 && status < 400 ? header('location') : '';
-      // The engine would go down over a document that is sent to a scheme it blocks.
+      // The engine crashes when a document is redirected to a scheme that it blocks.
       if (this.parts.map.declared.includes(schemeOf(target))) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         const to = this.parts.map.fromEngine(this.parts.map.toEngine(target)).replace(/#.*$/s, '');
@@ -327,9 +351,9 @@ export class Interception {
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
   private withLimits({ networkId, request, responseHeaders = [] }: EngineRecord): HeaderList {
-    // A frame in a page of the service has what that page hands on to it.
+    // A nested frame has the permissions that the page around it passes on.
     const isNested = this.open.get(networkId)?.details.resourceType === 'subFrame';
-    // Nor has any frame what the page of its window may not do.
+    // The host page needs all permissions, because frames can't have one that the page around them lacks.
     const isHostPage = new URL(request.url).hostname === HOST_NAME;
     if (isNested || isHostPage || this.parts.isOwnPage(this.parts.map.fromEngine(request.url))) {
       return responseHeaders;
@@ -375,7 +399,10 @@ export class Interception {
   }
 }
 
-/** Requests of workers have no name of their own: each of their redirects is another one, which knows the last. */
+/**
+ * Requests of workers have no `networkId`. Each redirect of such a request is a new request, which names the last
+ * one.
+ */
 const idOf = ({ networkId, requestId }: EngineRecord): string => networkId ?? requestId;
 
 function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): void {
@@ -390,7 +417,7 @@ function workerAsFrame({ target }: EngineSession): RequestingFrame | null {
   return { isMainFrame: false, url: target.url ?? '', around: [] };
 }
 
-/** The engine sends a view's first request under its window's name. */
+/** The engine sends a view's first request with the user agent of its window. */
 function withUserAgent(
   headers: Record<string, string>,
   asker: Asker | null,
@@ -405,7 +432,7 @@ function authorizationIn(headers: Record<string, string>): Record<string, string
   return name === undefined ? undefined : { [name]: headers[name]! };
 }
 
-/** The engine joins lines of one name with line ends. */
+/** The engine joins several headers of one name with line breaks. */
 function readHeaders(headers: Record<string, string>): Record<string, string[]> {
   return Object.fromEntries(
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value.split('\n')]),
@@ -414,7 +441,7 @@ function readHeaders(headers: Record<string, string>): Record<string, string[]> 
 
 type HeaderList = { name: string; value: string }[];
 
-/** The body is handed over decoded, so what describes its packing goes too. */
+/** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
 function frameableHeaders(headers: HeaderList): HeaderList {
   const dropped = new Set(['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']);
   return headers.flatMap(({ name, value }) => {

@@ -5,11 +5,14 @@ import { schemeOf } from './address-map';
 import type { OpenSessions } from './open-sessions';
 
 const ATTEMPTS = 25;
-const PAUSE = 20;
+const PAUSE_MS = 20;
 
-/** Pages go to own addresses by links, forms, scripts and frames; the engine can only be sent there from outside. */
+/**
+ * Loads addresses of the client's schemes in frames. Pages navigate there by links, forms and scripts, but the engine
+ * can load them only when the shell asks for it.
+ */
 export class OwnNavigation {
-  /** Frames that were last seen to set out for an own address. */
+  /** Frames whose latest navigation leads to an address of the client's schemes. */
   private readonly underway = new Set<string>();
 
   constructor(
@@ -49,8 +52,9 @@ export class OwnNavigation {
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
       const { errorText } = await owner.send('Page.navigate', { url, frameId });
       if (errorText !== 'net::ERR_ABORTED') return;
-      await delay(PAUSE);
-      // The engine's own attempt to go there takes this one along when it comes later. Any other load is a newer wish.
+      await delay(PAUSE_MS);
+      // The engine's own attempt to load the address fails, and aborts this one if it comes later: then try again. If
+      // the frame has gone elsewhere since, the newer navigation counts.
       if (!this.underway.has(frameId)) return;
     }
   }

@@ -8,7 +8,7 @@ vi.mock('node:dns/promises', () => ({
 
 test.each([
   [['93.184.215.14', '2606:2800:21f:cb07::1'], false],
-  // What has no IPv6 is reached so from some networks.
+  // Some networks reach hosts without IPv6 by such an address (NAT64).
   [['64:ff9b::5db8:d70e'], false],
   [['127.0.0.1'], true],
   [['93.184.215.14', '192.168.1.1'], true],
@@ -16,7 +16,7 @@ test.each([
   [['::ffff:10.0.0.1'], true],
   [['fd00::1'], true],
   [['fe80::1'], true],
-])('a request that must stay afar fails where its host leads to %j: %s', async (list, isRefused) => {
+])('a request limited to remote hosts is refused if its host is at %j: %s', async (list, isRefused) => {
   addresses.list = list;
   const hooks = new HookChain();
   const depart = () => hooks.depart({ url: 'http://any.example/' } as never, {});

@@ -62,7 +62,7 @@ export class ShellNetwork implements Network {
     localState: EngineRecord;
   }> {
     const port = await this.server.start();
-    // A proxy is for the world; the client's own pages never leave this machine.
+    // Requests for the client's own pages stay on this computer and must not go to a proxy.
     const switches: [string, string][] = [['proxy-bypass-list', `127.0.0.1:${port}`]];
     const { netLog } = this.settings;
     if (netLog) switches.push(['log-net-log', netLog], ['net-log-capture-mode', 'Default']);
@@ -78,7 +78,7 @@ export class ShellNetwork implements Network {
     };
   }
 
-  /** Takes up the running engine; windows name who makes a request. Before the first page is opened. */
+  /** Connects to the running engine, before the first page is opened. `finder` tells which page has made a request. */
   attach(engine: Engine, finder: PageFinder): void {
     this.engine = engine;
     this.cookies.attach(engine.browser);

@@ -1,9 +1,9 @@
 import type { EngineSession } from '../engine/session';
 import type { Page, RequestingFrame } from '../types';
 
-/** Who made a request; the windows know it, the network context asks. */
+/** The page and the frame that have made a request. The windows know them, and the network context asks. */
 export interface Asker {
-  /** None when it has been closed, and has still something to say. */
+  /** Null when the page has been closed but still sends requests. */
   page: Page | null;
   /** With addresses in the engine's form. */
   frame: RequestingFrame;
@@ -11,17 +11,20 @@ export interface Asker {
 
 /** What the network context needs of windows and views. */
 export interface PageFinder {
-  /** Addresses of pages that have left the frame a moment ago, and after that time, in the engine's form. */
+  /**
+   * Addresses, in the engine's form, of the pages that have left the frame within the last seconds, and later than
+   * `after`.
+   */
   justLeft(frameId: string, after?: number): string[];
   /**
-   * `session` is the one that reported the request: a view's first document is reported by its window's. `goesTo` is the
-   * address of a document for the frame.
+   * `session` is the one that reported the request: for a view's first document, that of its window. `goesTo` is set
+   * when the request is for the frame's next document, and is that document's address.
    */
   findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null;
   /** The frame is a window's own, where nothing but the host page may be. */
   isHostFrame(frameId: string): boolean;
   isHostPage(url: string): boolean;
-  /** A server has answered the frame's request by sending it to an address of the client's own. */
+  /** Notes that a server has redirected the frame to an address of the client's own schemes. */
   sentOn(frameId: string, by: string, to: string): void;
 }
 

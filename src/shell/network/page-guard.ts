@@ -1,20 +1,21 @@
 import { NEARBY_HOST } from './nearby-hosts';
 
 /**
- * Two things pass no request hook, so they are guarded in the pages themselves. Sockets take the cookies of their host
- * along: pages that aren't the service's own get none to its hosts. Neither they nor pages from the disk get one to
- * programs nearby, which trust whoever reaches them. Service workers answer in place of the pages in their scope, and
- * without web security the engine takes them for any origin, or goes down over them: each page keeps to its own.
+ * Limits WebSockets and service workers within the pages themselves, because neither passes a request hook.
+ * Sockets send the cookies of their host, so strangers' pages can't open one to the service. Neither they nor pages
+ * from the disk can open one to programs on this computer or in its private network, which trust every connection.
+ * A service worker answers for all pages in its scope. Without web security the engine would accept one for any
+ * origin, or crash, so each page can only use those of its own origin.
  */
 export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
-  // The development runner marks functions with this name.
+  // The development runner wraps functions in calls of `__name`, which pages don't have.
   const given = [[...schemes, 'file'], domains, NEARBY_HOST.source].map(one => JSON.stringify(one));
   return `{ const __name = f => f; (${guardPage})(${given}); }`;
 }
 
 /**
- * Runs in pages and workers: uses nothing from this module. A page may change every function that it shares with this
- * one, so those needed later are taken before its first script runs, and lists are walked by number.
+ * Runs in pages and workers: uses nothing from this module. The page can replace every built-in function, so those
+ * needed later are saved before its first script runs, and lists are walked by index.
  */
 function guardPage(schemes: string[], domains: string[], nearby: string): void {
   const { apply, construct } = Reflect;
@@ -29,9 +30,12 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   const [protocolOf, hostname] = [partOf('protocol'), partOf('hostname')];
   const [originOf, href] = [partOf('origin'), partOf('href')];
   const refusal = (what: string) => new DOMException(`${what} from here`, 'SecurityError');
-  // What the engine has loaded: the page may give itself another address later.
+  // Read now, because the page may set `origin` to something else later.
   const own = origin;
-  /** Read once, since an object could give another text the next time, and whole, since a page can move its base. */
+  /**
+   * Converts the address to text only once, since an object could return another text the next time, and resolves it
+   * at once, since the page can change its base address.
+   */
   const resolved = (address: unknown, base?: string): URL =>
     new Address(`${address}`, base ?? (typeof document === 'undefined' ? location.href : document.baseURI));
 
@@ -48,7 +52,10 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
     return false;
   }
 
-  /** A name can lead anywhere, and nobody asks before a socket connects; "wss" has the host prove its name. */
+  /**
+   * Any name may resolve to a computer nearby, and no hook sees a socket before it connects. With "wss" the host has
+   * to prove its name by a certificate.
+   */
   function mayBeNearby(url: URL): boolean {
     const protocol = protocolOf(url);
     return protocol === 'ws:' || protocol === 'http:' || apply(exec, nearbyHost, [hostname(url)]) !== null;

@@ -1,12 +1,12 @@
 import { engineAddress } from './address-map';
 
 /**
- * Script, picture, style and media addresses of the client's schemes reach the shell as they stand in a page. `fetch`
- * and workers refuse them before anybody is asked, so these get the mapped address. Cookies written by pages get the
- * attributes without which the engine drops them in a frame.
+ * Lets pages use addresses of the client's schemes. Those of scripts, pictures, styles and media reach the shell as
+ * they stand in the page. `fetch` and workers refuse them before any request is made, so these get the mapped
+ * address. Cookies written by pages get the attributes without which the engine drops them in a frame.
  */
 export function pageShim(schemes: readonly string[]): string {
-  // The development runner marks functions with this name.
+  // The development runner wraps functions in calls of `__name`, which pages don't have.
   return `(() => { const __name = f => f; (${installShim})(${JSON.stringify(schemes)}, ${engineAddress}); })();`;
 }
 
@@ -37,7 +37,10 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
     const script = isModule ? `import ${JSON.stringify(url)};` : scriptAt(url);
     return URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
   };
-  /** Scripts that it loads in turn are named relative to it. */
+  /**
+   * Loads a classic worker's script from another origin. Addresses given to `importScripts` are relative to that
+   * script.
+   */
   const scriptAt = (url: URL): string =>
     `{
       const load = importScripts;
@@ -53,7 +56,8 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
 
   if (typeof Document === 'undefined') return;
-  // The shell would come too late for some of many frames: the engine shows first that it refuses such an address.
+  // With many frames the shell redirects some too late: the engine has already shown an error for the unknown scheme.
+  // So pages set the mapped address themselves.
   const frames = HTMLIFrameElement.prototype;
   const source = Object.getOwnPropertyDescriptor(frames, 'src')!;
   const { setAttribute } = frames;
@@ -66,7 +70,8 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   frames.setAttribute = function (name, value) {
     setAttribute.call(this, name, `${name}`.toLowerCase() === 'src' ? (map(value) as string) : value);
   };
-  // Of frames that stand in a text the page hears when they have set out; the engine has refused nothing yet.
+  // Frames that a page creates from HTML text are noticed only after they have begun to load, but before the engine
+  // refuses the address.
   const sendOn = (frame: Element): void => {
     const address = frame.getAttribute('src') ?? '';
     if (own.test(address)) source.set!.call(frame, map(address));

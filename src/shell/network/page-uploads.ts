@@ -1,15 +1,16 @@
 /**
- * The engine tells the shell of each request with its whole body, and every page waits while it writes out one of some
- * megabytes. Files it leaves out: so what a page sends lies in the page's own temporary storage meanwhile. `fetch` takes
- * files for files only within a form; other large bodies go out as an `XMLHttpRequest`, unless the page asks for what only
- * `fetch` can do.
+ * Puts large request bodies into files before they are sent. The engine reports each request to the shell with its
+ * whole body, and every page waits while it writes out one of some megabytes; only files are left out. So a large
+ * body lies in the page's own temporary storage while it is sent. In a `fetch` the engine recognises files only
+ * within a form. Other large bodies are sent by `XMLHttpRequest`, unless the page uses an option that only `fetch`
+ * has.
  */
 export function pageUploads(): string {
-  // The development runner marks functions with this name.
+  // The development runner wraps functions in calls of `__name`, which pages don't have.
   return `{ const __name = f => f; (${sendFromDisk})(); }`;
 }
 
-/** The engine's older way to a page's storage, the only one whose files are left out. */
+/** The engine's older API for a page's storage. Only files from this one are left out of the reports. */
 type OpenStorage = (kind: 0, size: number, done: (storage: { root: Folder }) => void, failed: Failed) => void;
 interface Folder {
   getFile(name: string, how: { create: true }, done: (entry: Entry) => void, failed: Failed): void;
@@ -35,11 +36,11 @@ function sendFromDisk(): void {
   if (!openStorage || !scope.XMLHttpRequest) return;
   type Body = XMLHttpRequestBodyInit | Document | null | undefined;
   type Text = string | ArrayBuffer | ArrayBufferView;
-  /** Bytes. Less is told sooner than written. */
+  /** Bytes. Reporting a smaller body takes less time than writing it to the disk. */
   const LARGE = 1024 * 1024;
-  /** Bytes. In smaller ones an upload takes longer, in larger ones others wait longer. */
+  /** Bytes. Smaller pieces slow the upload down; larger ones make other pages wait longer. */
   const PIECE = 512 * 1024;
-  /** Milliseconds. What is older was left behind by a page that has gone. */
+  /** Milliseconds. An older file was left behind by a page that has gone. */
   const OLDEST = 24 * 3600 * 1000;
   const ignore = () => {};
 
@@ -51,7 +52,7 @@ function sendFromDisk(): void {
       }
     }, ignore);
 
-  /** A body whose large parts are laid on the disk, and how they go from there. */
+  /** Writes the large parts of a request body to the disk, and removes them after the request. */
   class Upload {
     private readonly entries: Entry[] = [];
 
@@ -77,7 +78,7 @@ function sendFromDisk(): void {
       return moved;
     }
 
-    /** The engine reads a file's type from its name; what it takes for something else stays where it is. */
+    /** The engine derives a file's type from its name. A part for which that gives the wrong type is sent as it is. */
     private async move(part: File): Promise<File> {
       const [type = '', ending = ''] = /^\w+\/([^;]*)/.exec(part.type) ?? [];
       const file = await this.write(part, `.${ending}`);
@@ -107,7 +108,7 @@ function sendFromDisk(): void {
     }
   }
 
-  /** The engine takes over a piece at a time, and hears others between them. */
+  /** Splits a body, because the engine copies it piece by piece and handles other messages in between. */
   const inPieces = (body: Text): Blob => {
     const bytes = bytesOf(body);
     const pieces: Blob[] = [];
@@ -146,7 +147,7 @@ function sendFromDisk(): void {
     FormData.prototype[method] = function (this: FormData, ...values: unknown[]) {
       Reflect.apply(add, this, values);
       const [name, value] = values as [string, unknown];
-      // A form keeps a file of its own.
+      // The form may hold another `File` object than the one that was added.
       if (value instanceof Blob && isMade(value)) madeFiles.add(this.getAll(name).at(-1) as File);
     };
   }
@@ -156,7 +157,7 @@ function sendFromDisk(): void {
       const body = init?.body;
       const isForm = body instanceof FormData && isLarge(body);
       if (!isForm) {
-        // Here even a file that the student has chosen counts as none.
+        // In a `fetch` without a form, even a file that the student has chosen is reported with its content.
         const isFile = body instanceof Blob && body.size >= LARGE;
         const request = isFile || isLarge(body) ? asOlderRequest(input, init) : null;
         return request ? sendOlder(request, body) : Reflect.apply(fetch, self, [input, init]);
@@ -169,7 +170,10 @@ function sendFromDisk(): void {
     },
   });
 
-  /** Nothing for a request that the older way would change, or that can't be made. */
+  /**
+   * The request, if `XMLHttpRequest` can send it unchanged. Null for all others, and for an invalid one, which
+   * `fetch` then refuses.
+   */
   function asOlderRequest(input: unknown, { body: _, ...init }: RequestInit): Request | null {
     if (input instanceof Request) return null;
     try {
@@ -223,9 +227,9 @@ function sendFromDisk(): void {
   const requests = XMLHttpRequest.prototype;
   const { open, setRequestHeader, send, abort } = requests;
   const blocking = new WeakSet<XMLHttpRequest>();
-  /** Those whose page says what type the body has. */
+  /** Requests for which the page has set the "Content-Type". */
   const typed = new WeakSet<XMLHttpRequest>();
-  /** Those that the page has sent and that wait for their bodies. */
+  /** Requests that the page has sent, but whose bodies are still being written to the disk. */
   const waiting = new WeakMap<XMLHttpRequest, Upload>();
 
   requests.open = function (this: XMLHttpRequest, ...values: unknown[]) {

@@ -13,11 +13,14 @@ export interface Departure {
   redirectURL?: string;
   /** Set only where a hook changed them. */
   requestHeaders?: Record<string, string>;
-  /** The connection's own address has to be checked, too: a name can get another one after it was looked up. */
+  /**
+   * The connection's own address has to be checked, too: the name may resolve to another one after the lookup (DNS
+   * rebinding).
+   */
   onlyAfar?: boolean;
 }
 
-/** The client's say in every request, whether a page sends it or the main process. */
+/** Runs the client's hooks for every request, whether a page sends it or the main process. */
 export class HookChain implements RequestHooks {
   private readonly handlers: Partial<Stage> = {};
 

@@ -42,7 +42,7 @@ test.each([
   ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
   ['bytes=10-', 416, '', 'bytes */10'],
   ['lines=1-2', 200, '0123456789', null],
-])('a file asked for with range %s', async (range, status, body, contentRange) => {
+])('a file requested with the range %s gets the status %i', async (range, status, body, contentRange) => {
   for (const address of ['own://file', 'own://opened']) {
     const response = await get(address, range);
     expect([response.status, await response.text()]).toEqual([status, body]);
@@ -55,7 +55,7 @@ test('the type of a file follows its name, unless the handler says otherwise', a
   expect((await get('own://opened')).headers.get('content-type')).toBe('text/css');
 });
 
-test('a stream keeps its headers, whatever language they are in', async () => {
+test('the headers of a handler are passed on, also with Chinese letters', async () => {
   const response = await get('own://text');
   expect(await response.text()).toBe('正文');
   expect(response.headers.get('content-type')).toBe('text/css');
@@ -71,13 +71,13 @@ test.each([
   expect((await get(address)).status).toBe(status);
 });
 
-test('nobody gets a file without the secret path', async () => {
+test('a request without the secret path gets no file', async () => {
   const address = new URL(server.addressFor('own://file'));
   address.pathname = address.pathname.replace(/^\/[^/]+/, '/guess');
   expect((await fetch(address)).status).toBe(404);
 });
 
-test('files are found in allowed folders only, also behind links and escapes', async () => {
+test('files are found only in allowed folders, and not outside of them by a link or an escaped path', async () => {
   const allowed = join(folder, 'allowed');
   mkdirSync(allowed);
   writeFileSync(join(allowed, 'in 1.png'), '');

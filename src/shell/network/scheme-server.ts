@@ -78,7 +78,7 @@ async function sendFile(
   if (!facts?.isFile()) return void response.writeHead(404).end();
   const common = {
     'content-type': mime.getType(path) ?? 'application/octet-stream',
-    // The disk is as near as the engine's cache.
+    // A cached copy would be no faster: the engine's cache lies on the same disk.
     'cache-control': 'no-store',
     'accept-ranges': 'bytes',
     ...headers,
@@ -108,7 +108,7 @@ async function sendStream(
   const lowerCase = Object.fromEntries(
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), plain(value)]),
   );
-  // A file that was opened as a stream can be sought in like any other.
+  // A stream of a whole file is served as that file, so that ranges work.
   if (data instanceof ReadStream && typeof data.path === 'string' && status === 200) {
     data.on('error', () => {}).destroy();
     return sendFile(request, response, data.path, lowerCase);

@@ -7,7 +7,7 @@ type Handler = { file: FileHandler } | { stream: StreamHandler };
 
 export type SchemeAnswer = { path: string } | SchemeStream | null;
 
-/** Who answers the client's own addresses. */
+/** The handlers for addresses of the client's own schemes. */
 export class SchemeHandlers implements Schemes {
   private readonly handlers = new Map<string, Handler>();
 

@@ -1,7 +1,7 @@
 import type { ReservedAnswer } from '../network/page-finder';
 
 const QUESTION_LIMIT_MS = 10_000;
-/** Pages that have gone fetch no answer. */
+/** An answer that has not been fetched by then belongs to a page that has gone. */
 const FETCH_LIMIT_MS = 60_000;
 
 interface Slot {
@@ -11,8 +11,8 @@ interface Slot {
 }
 
 /**
- * A page that needs an answer in the same line asks through its port and then waits in a blocking request that names
- * the question. The two arrive here in either order.
+ * Answers to synchronous calls of pages. The page sends its question through its port, and then waits in a blocking
+ * request that names the question. The two arrive here in either order.
  */
 export class BlockingAnswers {
   private readonly slots = new Map<string, Slot>();

@@ -29,11 +29,11 @@ function isRefused(keys: string): boolean {
 test.each([
   'F5 F12 Ctrl+t Ctrl+p Ctrl+u Ctrl+Shift+Delete Ctrl+Shift+I Ctrl+Shift+C Ctrl+Shift+B Shift+Escape',
   'Alt+ArrowLeft Meta+Alt+i BrowserRefresh BrowserBack',
-])('the browser gets none of %s', keys => {
+])("the browser's own shortcuts are turned off: %s", keys => {
   expect(keys.split(' ').filter(key => !isRefused(key))).toEqual([]);
 });
 
-test('people can write', () => {
+test('keys for writing and editing text still work', () => {
   const keys =
     'a Shift+A Escape Ctrl+c Ctrl+v Ctrl+Shift+V Ctrl+z Ctrl+Shift+Z Ctrl+Shift+ArrowLeft Ctrl+Delete Ctrl+Alt+q';
   expect(keys.split(' ').filter(isRefused)).toEqual([]);

@@ -2,7 +2,8 @@
 export const WITHOUT_BROWSER_HABITS = `{ const __name = f => f; (${dropBrowserHabits})(); }`;
 
 function dropBrowserHabits(): void {
-  // What people use to write; with Shift some of the letters open the browser's settings and tools.
+  // Keys for editing text stay allowed with Ctrl. With Shift as well, some of the letters open the browser's settings
+  // and tools.
   const editing = /^([acvxyzbi]|Arrow.*|Backspace|Delete|Insert|Home|End|Enter)$/i;
   const editingWithShift = /^([vz]|Arrow.*|Backspace|Home|End|Enter)$/i;
   const isBrowserKey = ({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>

@@ -4,7 +4,7 @@ import type { ShellPage } from './page';
 
 const PLACE = { left: 80, top: 80, width: 1100, height: 760 };
 
-/** The tools that are open, by the window whose pages they show: the engine has one set for all of them. */
+/** The ids of open developer tools, by window: the engine has one set of tools for all pages of a window. */
 const openTools = new WeakMap<object, string>();
 
 /** The engine's developer tools for a page, in a window of their own. */
@@ -14,7 +14,7 @@ export class DevTools {
     private readonly browser: () => EngineSession,
   ) {}
 
-  /** A view that lies in no window has its own. */
+  /** The key of the page's tools: its window, or the page itself where it lies in none. */
   private get place(): object {
     return this.page.window ?? this.page;
   }

@@ -35,7 +35,10 @@ const CODES: Record<string, number> = {
   CACHE_MISS: -400,
 };
 
-/** "net::ERR_NAME_NOT_RESOLVED" → "ERR_NAME_NOT_RESOLVED" and -105; -2, "failed", for those that nobody knows by number. */
+/**
+ * "net::ERR_NAME_NOT_RESOLVED" → "ERR_NAME_NOT_RESOLVED" and -105. Errors that aren't listed get -2, the number of
+ * "ERR_FAILED".
+ */
 export function describeError(text: string): { description: string; code: number } {
   const description = text.replace(/^net::/, '');
   return { description, code: CODES[description.replace(/^ERR_/, '')] ?? -2 };

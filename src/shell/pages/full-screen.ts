@@ -1,7 +1,7 @@
 /**
- * A page's full screen. The browser would lay a notice with the page's address over it, so the element that asks fills its
- * view, and `tell` has the shell do the same with view and window, as for a class. Runs in the page: uses nothing from
- * this module but types.
+ * Replaces the browser's full screen, which would show a notice with the page's address. Instead the element fills
+ * its view, and `tell` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
+ * uses nothing from this module but types.
  */
 export function followFullScreen(tell: (on: boolean) => void): void {
   const MARK = 'fills-screen';
@@ -15,7 +15,7 @@ export function followFullScreen(tell: (on: boolean) => void): void {
     }
     :where([${MARK}]) { border: 0; padding: 0; color: inherit; background: none; overflow: visible; object-fit: contain; }
     [${MARK}]::backdrop { background: black; }`);
-  /** The window takes its size in this time; one that fills the screen already keeps it. */
+  /** The window has its new size by then. A window that already fills the screen keeps its size. */
   const RESIZE_LIMIT_MS = 300;
 
   let filling: Element | null = null;
@@ -54,7 +54,7 @@ export function followFullScreen(tell: (on: boolean) => void): void {
     const isPage = element === document.documentElement || element === document.body;
     isRaised = !isPage && element instanceof HTMLElement && !element.popover;
     if (!isRaised) return;
-    // Nothing else lies above everything, whatever is around it.
+    // Only a popover lies above all other elements, whatever elements it is nested in.
     (element as HTMLElement).popover = 'manual';
     (element as HTMLElement).showPopover();
   };
@@ -116,7 +116,7 @@ export function followFullScreen(tell: (on: boolean) => void): void {
     get: () => current.get() !== null,
   });
 
-  // The button of a film's own controls, and nested frames, ask the browser past all this.
+  // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
   addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape' && current.get()) void document.exitFullscreen();

@@ -29,7 +29,7 @@ export class LoadTracker {
   private shownUrl = '';
   private isShownLoaded = true;
   private isAnnounced = false;
-  /** How the last loads ended: the question may come after the answer. */
+  /** How the last loads ended, since `outcome` may be called only after the end. */
   private readonly outcomes = new Map<string, ShellError | null>();
   private readonly waiters = new Map<string, Waiter[]>();
   private lastReason = { id: '', text: '' };
@@ -73,7 +73,7 @@ export class LoadTracker {
     this.isShownLoaded = false;
     this.announce();
     this.listener.onCommitted(failedUrl ?? url);
-    // The engine shows an error page of its own, whose load is nobody's success.
+    // The engine shows an error page of its own. That this page loads doesn't make the load a success.
     if (failedUrl !== undefined) this.fail(id, 'net::ERR_FAILED', failedUrl);
   }
 
@@ -115,7 +115,7 @@ export class LoadTracker {
     this.fail(id, text, this.shownUrl);
   }
 
-  /** Why the document of a nested frame, whose request failed a moment ago, is not there. */
+  /** The error text of a nested frame's document, whose request has failed a moment ago. */
   reasonOf(id: string): string {
     return this.lastReason.id === id && this.lastReason.text ? this.lastReason.text : 'net::ERR_FAILED';
   }

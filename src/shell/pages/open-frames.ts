@@ -6,16 +6,19 @@ interface OpenFrame {
   parent: string;
   /** What the frame showed before, and until when. */
   former: { url: string; leftAt: number }[];
-  /** A server has answered the frame's request by sending it on. */
+  /** The last redirect by which a server has sent the frame to an address of the client's own schemes. */
   sentOn?: { by: string; to: string };
   /** The session that tells of the frame; when it ends, the frame has gone or has another one. */
   session: EngineSession;
 }
 
-/** Addresses without an origin ("null") are like no other. */
+/** The origin of an address. An address without one ("null") stands for itself, so that it equals no other. */
 const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin.replace(/^null$/, url) : url);
 
-/** Milliseconds. A page that has left still sends what it has to say: it may not pass for the next one, nor for nobody. */
+/**
+ * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have
+ * been left, which must not be taken for those of the next page, or of no page at all.
+ */
 const LAST_WORDS = 5000;
 
 /** The addresses of all frames, in the engine's form, and which lies in which. */
@@ -32,7 +35,7 @@ export class OpenFrames {
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.frames.get(frameId);
-      // Without web security a page may give itself any address; it stays what the engine has loaded.
+      // Without web security a page can show any address as its own. Only a change within the loaded origin counts.
       if (frame && originOf(url) === originOf(frame.url)) note(frameId, url, frame.parent);
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -52,12 +55,15 @@ export class OpenFrames {
     return this.frames.get(id)?.former.filter(({ leftAt }) => leftAt > Date.now() - LAST_WORDS) ?? [];
   }
 
-  /** The addresses of pages that have left the frame a moment ago, and after that time. */
+  /** The addresses of the pages that have left the frame within the last seconds, and later than `after`. */
   justLeft(id: string, after = 0): string[] {
     return this.lately(id).flatMap(({ url, leftAt }) => (leftAt > after ? url : []));
   }
 
-  /** An empty page counts as the one that was there before: it has led there, and others of its site can speak from there. */
+  /**
+   * The address of a frame's document. For an empty page ("about:blank") it is that of the page before, which has
+   * opened it, and whose site can still run scripts in it.
+   */
   private addressOf({ id, url, urlFragment = '' }: EngineRecord): string {
     return /^about:blank\b/.test(url) ? this.urlOf(id) : url + urlFragment;
   }
@@ -67,7 +73,10 @@ export class OpenFrames {
     if (frame) frame.sentOn = { by, to };
   }
 
-  /** Who has the frame go there: the server that has sent it on, or the page in it. That one still speaks for itself alone. */
+  /**
+   * The address of what sends the frame to `address`: the server that has redirected it there, or the page in the
+   * frame. Other requests of that page still count as its own.
+   */
   leadsTo(id: string, address: string): string {
     const { url = '', sentOn } = this.frames.get(id) ?? {};
     return sentOn?.to === address ? sentOn.by : url;

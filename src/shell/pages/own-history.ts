@@ -6,8 +6,9 @@ export type HistoryStep =
 
 export const HISTORY_BINDING = 'velmoraHistory';
 /**
- * The engine keeps one history for all frames of a window: a page that went back would move the pages over it instead
- * of itself. In every page the script does such steps by hand; those that leave the document are the shell's.
+ * Gives every page a history of its own. The engine keeps one history for all frames of a window, so a page that goes
+ * back could navigate the views above it instead of itself. This script does steps within the document itself; the
+ * shell does those that leave the document.
  */
 export const OWN_HISTORY = `{ const __name = f => f; (${keepOwnHistory})('${HISTORY_BINDING}'); }`;
 

@@ -15,7 +15,7 @@ export interface Question {
   frame: SenderFrame;
   /** Throws when the value cannot be copied. */
   answer(kind: 'answer' | 'failure', value: Transferable): void;
-  /** Pushes to the documents that were there when it was asked. */
+  /** Pushes to the document that was there when the question was asked. */
   reply(channel: string, values: Transferable[]): void;
 }
 
@@ -25,11 +25,14 @@ export interface LinkOwner {
   urlOfFrame(frameId: string): string;
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
-  /** Another road into the page, for while its own conversation is held up; nothing where there is none. */
-  passBy?(message: { secret: string; text: string }): void;
+  /**
+   * Sends a message through the window's page, while the engine holds back those to the page itself. Absent where
+   * there is no such way.
+   */
+  sendThroughHostPage?(message: { secret: string; text: string }): void;
 }
 
-/** One document's end of the road into the page. */
+/** The function by which a document receives messages, and the messages that are on their way to it. */
 interface Receiver {
   objectId: string;
   lastNumber: number;
@@ -52,7 +55,7 @@ export function readMessage(text: string) {
 export class PageLink {
   private readonly frameOf = new Map<number, string>();
   private readonly receivers = new Map<number, Receiver>();
-  /** What has come of a message of which more is to come. */
+  /** Functions that join the pieces of long messages, by execution context. */
   private readonly joiners = new Map<number, (piece: string) => string | null>();
   private isHeldUp = false;
 
@@ -91,13 +94,17 @@ export class PageLink {
     return top === undefined ? undefined : this.receivers.get(top);
   }
 
-  /** The engine keeps messages back while a frame waits for its next document; the old one is still at work. */
+  /**
+   * While a frame waits for its next document, the engine holds back messages to the old one, which still runs. They
+   * go through the window's page then.
+   */
   setHeldUp(isHeldUp: boolean): void {
     if (isHeldUp === this.isHeldUp) return;
     this.isHeldUp = isHeldUp;
     if (!isHeldUp) return;
     for (const [context, receiver] of this.receivers) {
-      if (this.isRoot(context)) for (const texts of receiver.underway.values()) this.passBy(texts);
+      if (this.isRoot(context))
+        for (const texts of receiver.underway.values()) this.sendThroughHostPage(texts);
     }
   }
 
@@ -121,7 +128,8 @@ export class PageLink {
       onTheWay: 0,
     };
     this.receivers.set(executionContextId, receiver);
-    // Whoever clears the console takes the objects that were printed there.
+    // Clearing the console releases the objects that were printed there. In an object group of its own the function
+    // stays.
     const keep = { objectId: receiver.objectId, functionDeclaration: 'function () { return this; }' };
     this.session
       .send('Runtime.callFunctionOn', { ...keep, objectGroup: 'port' })
@@ -137,7 +145,7 @@ export class PageLink {
     const texts = valueCodec.encode([number, kind, name, value]);
     receiver.lastNumber = number;
     receiver.underway.set(number, texts);
-    if (this.isHeldUp && this.isRootReceiver(receiver)) this.passBy(texts);
+    if (this.isHeldUp && this.isRootReceiver(receiver)) this.sendThroughHostPage(texts);
     const pieces = textPieces.cut(texts);
     pieces.forEach((piece, at) => {
       receiver.waiting.push({ piece, ends: at === pieces.length - 1 ? number : undefined });
@@ -145,7 +153,7 @@ export class PageLink {
     this.sendOn(receiver);
   }
 
-  /** A long message goes in steps: other pages' messages take the same road. */
+  /** Sends a long message a few pieces at a time, so that other pages' messages get through in between. */
   private sendOn(receiver: Receiver): void {
     while (receiver.waiting.length > 0 && receiver.onTheWay < PIECES_AT_ONCE) {
       const { piece, ends } = receiver.waiting.shift()!;
@@ -156,7 +164,7 @@ export class PageLink {
         else receiver.underway.delete(ends);
         this.sendOn(receiver);
       };
-      // A document that has gone takes its messages along.
+      // The call fails only when the document has gone, and its messages with it.
       this.call(receiver, piece).then(handedOver, handedOver);
     }
   }
@@ -174,8 +182,8 @@ export class PageLink {
     return [...this.receivers].some(([context, other]) => other === receiver && this.isRoot(context));
   }
 
-  private passBy(texts: string[]): void {
-    this.owner.passBy?.({ secret: this.owner.secret, text: texts.join('') });
+  private sendThroughHostPage(texts: string[]): void {
+    this.owner.sendThroughHostPage?.({ secret: this.owner.secret, text: texts.join('') });
   }
 
   private takePiece(piece: string, context: number): void {

@@ -14,14 +14,14 @@ import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
 /** Milliseconds. A navigation whose request the shell has not seen by then is lost and sent again. */
-const LOST_LIMIT = 3000;
+const LOST_LIMIT_MS = 3000;
 const LOAD_ATTEMPTS = 3;
 const LOSS_IS_TOLD_MS = 20;
 const BLANK = 'about:blank';
-/** Scripts for a page that can be read wait no longer for its last pictures, which may never come. */
-const PICTURES_LIMIT = 3000;
+/** Milliseconds after which scripts no longer wait for the last pictures of a page, which may never come. */
+const PICTURES_LIMIT_MS = 3000;
 /** A page that is busy for longer is given up when another one is to take its place. */
-const BUSY_LIMIT = 3000;
+const BUSY_LIMIT_MS = 3000;
 
 /** What a page shows and what it is about to show. */
 export class PageLoading implements LoadListener {
@@ -30,7 +30,7 @@ export class PageLoading implements LoadListener {
   private readonly history = new PageHistory();
   private openLoads = 0;
   private lastLoad = 0;
-  /** What the window that the page was in tells is of interest no longer. */
+  /** Stops listening to the window that the page was in. */
   leaveHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
   private isAsked = false;
@@ -51,7 +51,7 @@ export class PageLoading implements LoadListener {
     return this.tracker.isWaitingForDocument;
   }
 
-  /** Scripts wait: what they are meant for isn't there yet. */
+  /** Whether scripts have to wait, because the document that they are meant for isn't there yet. */
   get isIncomplete(): boolean {
     return this.isLoading && (!this.isReadable || this.isAsked || this.isWaitingForDocument);
   }
@@ -108,8 +108,8 @@ export class PageLoading implements LoadListener {
   }
 
   /**
-   * A window may close before it has a place for the page: then another one has. One that loses its process starts again,
-   * however often.
+   * Finds the page's frame. If a window closes before it has made one, another window does; if a window's process
+   * crashes, the window starts again, however often that happens.
    */
   private async findSeat(): Promise<Seat> {
     for (let closed = 0; ; ) {
@@ -120,7 +120,7 @@ export class PageLoading implements LoadListener {
         if (kind === 'closed') closed += 1;
         const isGone = kind === 'closed' || kind === 'crashed';
         if (!isGone || this.page.isDestroyed || closed === LOAD_ATTEMPTS) throw error;
-        // Until the shell has heard of the loss, the window has nothing else to say.
+        // The window reports the same error until the shell has been told of the crash.
         if (kind === 'crashed') await delay(LOSS_IS_TOLD_MS);
       }
     }
@@ -129,7 +129,7 @@ export class PageLoading implements LoadListener {
   /** Answers the load's id; none for a step within the document. */
   private async navigate({ host, frameId }: Seat, url: string, turn: number): Promise<string | undefined> {
     const mustRestart = this.page.hasCrashed || (await this.isStuck());
-    // A load that has waited for a busy or dying page would take the place of what was asked for since.
+    // This load has waited for a busy or dying page, and must not replace a newer one.
     if (turn !== this.lastLoad) throw loadError('net::ERR_ABORTED', url);
     if (mustRestart) {
       this.page.hasCrashed = false;
@@ -142,19 +142,21 @@ export class PageLoading implements LoadListener {
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
     host.pageLeaves();
-    const { loaderId, errorText } = await setOut(session, { url, frameId });
+    const { loaderId, errorText } = await startNavigation(session, { url, frameId });
     if (errorText) this.tracker.fail(loaderId, errorText, url);
     return loaderId;
   }
 
-  /** The engine would wait for ever for a page that hangs to make room: its process is ended. */
+  /**
+   * Ends the process of a page that hangs: the engine would wait for ever for that page before it shows the next one.
+   */
   private async isStuck(): Promise<boolean> {
     const { page } = this;
-    if (!page.session || this.isWaitingForDocument || (await page.pulse.answersWithin(BUSY_LIMIT)))
+    if (!page.session || this.isWaitingForDocument || (await page.pulse.answersWithin(BUSY_LIMIT_MS)))
       return false;
     const gone = new Promise(resolve => page.once('process-gone', resolve));
     inBackground(page.session.send('Page.crash'));
-    await within(gone, BUSY_LIMIT);
+    await within(gone, BUSY_LIMIT_MS);
     return true;
   }
 
@@ -166,7 +168,8 @@ export class PageLoading implements LoadListener {
     const { session } = this.page;
     if (!session || !this.isLoading) return;
     const params = { url: NO_CONTENT, frameId: session.target.id };
-    // The engine stops the loads of whole windows only.
+    // The engine can only stop the loads of a whole window. So the frame is sent to an address without content, which
+    // ends its load.
     if (this.isWaitingForDocument) inBackground(session.send('Page.navigate', params));
     else inBackground(session.send('Runtime.evaluate', { expression: 'stop()' }));
   }
@@ -213,7 +216,7 @@ export class PageLoading implements LoadListener {
 
   follow(session: EngineSession): void {
     const own = session.target.id;
-    // A frame that the page has left for another one still has its say for a moment.
+    // Events of a frame that the page was in before may still arrive for a moment.
     const on = (event: string, listener: (params: EngineRecord) => void) =>
       session.on(event, params => this.page.session === session && listener(params));
     on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
@@ -293,7 +296,7 @@ export class PageLoading implements LoadListener {
     this.picturesTimer = setTimeout(() => {
       this.isReadable = true;
       this.page.scripts.runWaiting();
-    }, PICTURES_LIMIT).unref();
+    }, PICTURES_LIMIT_MS).unref();
     this.page.emit('dom-ready');
   }
 
@@ -311,7 +314,10 @@ export class PageLoading implements LoadListener {
   }
 }
 
-/** A script would run in whatever the frame shows: at first that is the shell's own page, which speaks for all others. */
+/**
+ * Refuses "javascript:" addresses. Such a script would run in the page that the frame shows, which at first is the
+ * shell's own page, and that one can speak for all others.
+ */
 function refuseScript(url: string): void {
   if (!URL.canParse(url) || new URL(url).protocol !== 'javascript:') return;
   throw loadError('net::ERR_DISALLOWED_URL_SCHEME', url);
@@ -324,8 +330,11 @@ function loadError(text: string, url: string): ShellError {
 
 const movedError = () => new ShellError('load-failed', 'the page has moved to another window');
 
-/** The engine forgets a load when its network part crashes at that moment: the load then begins again. */
-async function setOut(session: EngineSession, to: { url: string; frameId: string }): Promise<EngineRecord> {
+/** Starts a load, and repeats it when the engine has lost it because its network process crashed at that moment. */
+async function startNavigation(
+  session: EngineSession,
+  to: { url: string; frameId: string },
+): Promise<EngineRecord> {
   let isUnderway = false;
   const stop = session.on('Fetch.requestPaused', ({ frameId, resourceType }) => {
     isUnderway ||= frameId === to.frameId && resourceType === 'Document';
@@ -333,7 +342,7 @@ async function setOut(session: EngineSession, to: { url: string; frameId: string
   try {
     for (let attempt = 1; ; attempt++) {
       const answer = session.send('Page.navigate', to);
-      const first = await within(answer, LOST_LIMIT);
+      const first = await within(answer, LOST_LIMIT_MS);
       if (first || isUnderway || attempt === LOAD_ATTEMPTS) return first ?? (await answer);
       answer.catch(() => {});
     }

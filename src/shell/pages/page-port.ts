@@ -16,7 +16,7 @@ export class PagePort implements LinkOwner {
   readonly binding = BINDING;
   readonly secret: string = randomUUID();
   private link: PageLink | null = null;
-  /** Keys of what documents have said while they were left: it may come twice. */
+  /** Keys of messages that documents have sent while they were being left. Each message may arrive twice. */
   private readonly lastWords = new Set<string>();
 
   constructor(
@@ -64,10 +64,13 @@ export class PagePort implements LinkOwner {
     return addressMap.fromEngine(this.surroundings.frames.urlOf(frameId));
   }
 
-  /** A view may show a stranger's page by now, and pages tell each other things about the student. */
+  /**
+   * Sends a message to the page if it is one of the client's own. A view may show a stranger's page by now, and the
+   * messages contain data about the student.
+   */
   push(channel: string, args: Transferable[]): void {
     const url = this.urlOfFrame(this.page.session?.target.id ?? '');
-    // Only the client itself loads something into an empty page.
+    // An empty page is allowed, too: only the client itself loads something into it.
     if (url === '' || this.surroundings.isOwnPage(url)) this.link?.push(channel, args);
   }
 
@@ -75,16 +78,19 @@ export class PagePort implements LinkOwner {
     this.link?.setHeldUp(isHeldUp);
   }
 
-  passBy(message: unknown): void {
+  sendThroughHostPage(message: unknown): void {
     inBackground(this.page.whenSeated().then(({ host }) => host.call('post', this.page.id, message)));
   }
 
-  /** A document that is left speaks on two roads, of which one is open: the engine's own, or its window's page. */
+  /**
+   * Takes a message that a document has sent while it was being left, and that has come through the window's page.
+   * The same message may also come through the engine.
+   */
   hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string): void {
     if (secret !== this.secret) return;
     const { kind, key, channel, values: args } = readMessage(text);
     const frame = { isMainFrame: isRootFrame, url: addressMap.fromEngine(`${origin}/`) };
-    // Nobody is left to hear an answer.
+    // The document has gone and can't receive an answer.
     this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
   }
 
@@ -111,7 +117,7 @@ export class PagePort implements LinkOwner {
     };
   }
 
-  /** What a handler knows at once is on its way at once. */
+  /** Answers a request. A result that is no promise is sent without delay. */
   private answer({ channel, args, answer }: Question, event: MessageEvent): void {
     const fail = (error: unknown) => answer('failure', messageOf(error));
     try {

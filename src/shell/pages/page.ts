@@ -31,7 +31,7 @@ import { Pulse } from './pulse';
 /** What the host page of a window does for the pages in its frames; `page` is their id. */
 export interface FrameCalls {
   focus(page: number): void;
-  /** The keyboard does not follow a page that goes on in another process. */
+  /** Gives the keyboard back to a page that has continued in another process, and has lost it by that. */
   refocus(page: number): void;
   /** Starts a frame whose process has crashed. */
   restart(page: number, url: string): void;
@@ -42,7 +42,9 @@ export interface FrameCalls {
 export interface FrameHost {
   readonly session: EngineSession;
   call<K extends keyof FrameCalls>(name: K, ...args: Parameters<FrameCalls[K]>): Promise<void>;
-  /** The page loads another one: that has been decided, whatever the old one says. */
+  /**
+   * Notes that a page is about to be replaced, so that a "beforeunload" question of the old document doesn't keep it.
+   */
   pageLeaves(): void;
 }
 
@@ -70,12 +72,12 @@ export interface PageSurroundings {
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
-const PAINT_LIMIT = 250;
+const PAINT_LIMIT_MS = 250;
 const PROCESS_LIMIT_MS = 1000;
 const CRASH_LIMIT_MS = 3000;
-/** A page that goes on in another process is heard from there by then. */
+/** A page that continues in another process has its new session by then. */
 const NEXT_SESSION_MS = 1000;
-/** Courseware that has owed an answer for so long when it is closed hangs. */
+/** Courseware that has not answered for this long when it is closed counts as hanging. */
 const COURSEWARE_SILENCE_MS = 2000;
 
 export class ShellPage extends Events<PageEvents> implements Page {
@@ -240,7 +242,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.processId;
   }
 
-  /** Only a request names the process, and a page without pictures and scripts makes none. */
+  /**
+   * Has the page send a request, because only request ids tell the page's process id. A page without pictures and
+   * scripts sends none by itself.
+   */
   private async askForNothing(): Promise<void> {
     const expression = `fetch('${NO_CONTENT}').then(() => {}, () => {})`;
     const asked = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
@@ -271,18 +276,21 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return new ShellError('crashed', `the process of page ${this.id} has gone`);
   }
 
-  /** What the page's last script has changed can be seen; a page that paints nothing is not waited for. */
+  /**
+   * Settles when the changes of the page's last script have been drawn, or after `PAINT_LIMIT_MS` when the page draws
+   * nothing.
+   */
   async painted(): Promise<void> {
     const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
     const frames = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-    if (frames) await within(frames, PAINT_LIMIT);
+    if (frames) await within(frames, PAINT_LIMIT_MS);
   }
 
   followHost(host: EngineSession, frameId: string): void {
     this.loading.followHost(host, frameId);
   }
 
-  /** The page has a process of its own now; settled when it may go on. */
+  /** The page has a process of its own now. Settles when the engine has been told all that the page needs. */
   async takeSession(session: EngineSession): Promise<void> {
     this.session = session;
     this.hasCrashed = false;
@@ -291,7 +299,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
       this.session = null;
       const { openLoad } = this.loading;
       if (openLoad === null) return;
-      // After a busy moment the engine's news come first.
+      // After a busy moment, events of the engine that have piled up are handled first.
       setTimeout(() => setImmediate(() => this.checkProcess(openLoad)), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
@@ -311,8 +319,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /**
-   * The engine doesn't tell of a process that dies in the first moments of a page: that would load for ever. What was asked
-   * for since then gets a process of its own, however slow its server is.
+   * Reports a crash if `load` is still open but the page has no process. The engine doesn't report a process that
+   * dies in the first moments of a page, so the page would load for ever. A load that was started later gets a
+   * process of its own, and may take as long as its server does.
    */
   private checkProcess(load: string): void {
     if (!this.session && this.loading.openLoad === load) this.crashed({ reason: 'crashed' });
@@ -328,7 +337,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     ]);
   }
 
-  /** What a document asks for is named after the process that asks: "9152.7". */
+  /** The ids of a document's requests begin with the id of its process: "9152.7". */
   private noteProcess(requestId: string): void {
     const [, processId] = /^(\d+)\./.exec(requestId) ?? [];
     if (processId) this.processId = Number(processId);
@@ -347,7 +356,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.loading.moved();
   }
 
-  /** A new document is there. The last one took its title and the full screen along without a word. */
+  /**
+   * Called when a new document is shown. The engine doesn't report that the last one's title and full screen have
+   * ended.
+   */
   begun(): void {
     this.title = '';
     this.processId = 0;
@@ -372,7 +384,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.emit('process-gone', details);
   }
 
-  /** Courseware has its process to itself, so it is given up sooner: nobody else goes with it. */
+  /**
+   * Whether the page hangs. Courseware is given up sooner than other pages: it has a process of its own, so no other
+   * page ends with it.
+   */
   get isStuck(): boolean {
     const isSilent = this.url.startsWith('file:') && this.pulse.silence > COURSEWARE_SILENCE_MS;
     return this.session !== null && !this.hasCrashed && (isSilent || !this.pulse.isResponsive);
@@ -403,7 +418,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.removeAll();
   }
 
-  /** One page at most has the focus; who gets it takes it from the other. */
+  /** At most one page has the focus: a page that gets it takes it from the last one. */
   setFocused(on: boolean): void {
     if (on === this.hasFocus) return;
     this.hasFocus = on;
@@ -436,7 +451,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   private tellConsole({ type, args, stackTrace }: EngineRecord): void {
-    // The port's first words are meant for the shell.
+    // The port hands its receiving function to the shell by this console message, which isn't one of the page.
     if (args[0]?.value === this.port.secret) return;
     const text = args.map((arg: EngineRecord) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
     const { url = '', lineNumber = -1 } = stackTrace?.callFrames[0] ?? {};

@@ -13,9 +13,9 @@ export type PageNews =
   | { is: 'bridge-error'; script: string; error: string }
   | { is: 'drag'; phase: 'start' | 'move' | 'end' | 'double-click'; x: number; y: number };
 
-/** How the keys begin of what a document says while it is being left. */
+/** The prefix of the keys of messages that a document sends while it is being left. */
 export const LAST_WORD = 'last-word-';
-/** The same message on its second road, the page of its window. */
+/** Such a message when it comes through the page of its window. */
 export interface LastWord {
   secret: string;
   text: string;
@@ -42,7 +42,7 @@ export interface PortConfig {
 
 /** The whole text that runs in a page before its own first script. */
 export function pageScript(config: PortConfig, bridgeSource: string): string {
-  // The development runner marks functions with this name.
+  // The development runner wraps functions in calls of `__name`, which pages don't have.
   return `(() => { 'use strict'; const __name = f => f;
 (${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, ${makeTextPieces}, ${followFullScreen}, function () {
 ${bridgeSource}
@@ -92,7 +92,10 @@ function runInPage(
   );
 
   const pieces = makePieces();
-  /** Pages save what the student has done when they are left, and the engine carries less from then on. */
+  /**
+   * True once the page is being left. Pages save the student's work then, but the engine no longer delivers all
+   * messages.
+   */
   let isLeaving = false;
   let lastWords = 0;
   const documentId = Math.random();
@@ -104,7 +107,10 @@ function runInPage(
   addEventListener('pagehide', setLeaving, true);
   addEventListener('pageshow', setLeaving, true);
 
-  /** A long message goes in steps, since other pages' messages take the same road; the next ones wait behind it. */
+  /**
+   * A message that waits to be sent. A long one goes in pieces, so that other pages' messages get through in between,
+   * and the page's next messages wait for it.
+   */
   type Outgoing = { kind: string; rest: string[]; pieces: string[]; sent: number; next: Outgoing | null };
   let first: Outgoing | null = null;
   let last: Outgoing | null = null;
@@ -124,7 +130,10 @@ function runInPage(
     `["${kind}",${stringify(key)},${first}`,
     ...rest,
   ];
-  /** One of two roads is open to a page that is left: its key tells when a message has come on both. */
+  /**
+   * Sends a message of a page that is being left both through the engine and through the window's page, because only
+   * one of the two may still work. By the key the shell notices a message that arrives twice.
+   */
   const sayLast = (kind: string, rest: string[]) => {
     const texts = textsOf(kind, `${config.lastWord}${documentId}-${++lastWords}`, rest);
     const word: LastWord = { secret: config.secret, text: texts.join(''), isRootFrame };
@@ -164,7 +173,10 @@ function runInPage(
   type Message = [number: number, kind: string, name: string, value: Transferable];
   const early: Record<number, Message> = { __proto__: null } as never;
   let lastNumber = 0;
-  /** Messages are numbered: while the page is being replaced they come on two roads, and some come twice. */
+  /**
+   * Takes messages in the order of their numbers, and each only once. While the page is being replaced they come from
+   * the engine and through the window's page, and some come twice.
+   */
   const receive = (text: string) => {
     const message: Message = codec.decode(text);
     if (message[0] <= lastNumber) return;
@@ -187,9 +199,9 @@ function runInPage(
     lastKey += 1;
     const key = `${config.secret}-${lastKey}-${Math.random()}`;
     post(kind, key, channel, values);
-    // The page stands still from here on.
+    // The page is blocked from here on and could send no further pieces.
     sendOn(true);
-    // Nobody waits for the answer any more, and the engine refuses to.
+    // A page that is being left has no use for the answer, and the engine refuses its blocking requests.
     if (isLeaving) return undefined;
     const answer = new XMLHttpRequest();
     answer.open('GET', config.blockingAddress + key, false);
@@ -225,7 +237,7 @@ function runInPage(
   }
   if (config.bridge) startBridge();
 
-  /** To its own scripts a view is a page of its own. */
+  /** Makes a view look like a top-level page to its own scripts. */
   function makeTopLevel(): void {
     const own = { configurable: true, enumerable: true };
     Object.defineProperty(window, 'parent', { ...own, value: window, writable: true });
@@ -251,7 +263,7 @@ function runInPage(
       tell({ is: 'title', title });
     };
     addEventListener('DOMContentLoaded', () => {
-      // The engine refuses this to frames.
+      // The engine ignores `autofocus` in frames.
       if (document.activeElement === document.body)
         document.querySelector<HTMLElement>('[autofocus]')?.focus();
       if (document.activeElement === document.body && !document.hasFocus()) tell({ is: 'unfocused' });
@@ -261,19 +273,22 @@ function runInPage(
     });
   }
 
-  /** While another page has the keyboard the engine takes the cursor out of a frame, and never puts it back. */
+  /**
+   * Gives the focus back to the element that had it when the page lost the keyboard. The engine takes the cursor out
+   * of a frame then, and never puts it back.
+   */
   function keepTypingPlace(): void {
     let left: EventTarget | null = null;
     /**
-     * Unknown until the page is left for the first time. Until then it is where the page wants it: a frame that isn't drawn
-     * yet can't put the cursor there.
+     * The element that had the focus when the page last lost it. Undefined until that has happened once; then the
+     * page's `autofocus` element gets the focus, because the engine can't focus it in a frame that isn't drawn yet.
      */
     let kept: EventTarget | null | undefined;
     const on = (name: 'focus' | 'blur' | 'focusout', listener: (target: EventTarget | null) => void) =>
       addEventListener(name, ({ target }) => listener(target), true);
     on('focusout', target => {
       left = target;
-      // The page goes on without it, unless the page itself is left now.
+      // Needed only if the whole page is losing the focus: then "blur" follows at once.
       setTimeout(() => {
         left = null;
       });

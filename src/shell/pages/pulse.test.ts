@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ShellPage } from './page';
 import { Pulse } from './pulse';
 
-test('a page owes no answer while its next document is awaited: closed then, it may still save what it has', async () => {
+test('a page does not count as silent while it waits for its next document', async () => {
   vi.useFakeTimers();
   const page = {
     isWaitingForDocument: false,

@@ -14,7 +14,7 @@ export class Pulse {
     return this.question && !this.isExcused ? performance.now() - this.askedAt : 0;
   }
 
-  /** False when the page is too busy to say a word. */
+  /** Whether the page answers within `limit` milliseconds. */
   async answersWithin(limit: number): Promise<boolean> {
     return (
       (await within(
@@ -24,7 +24,10 @@ export class Pulse {
     );
   }
 
-  /** True when the page has owed an answer for so long, be it asked just now or earlier. */
+  /**
+   * Whether the page leaves a question unanswered for `limit` milliseconds. If one is still open, the time counts
+   * from that one.
+   */
   async hangsFor(limit: number): Promise<boolean> {
     if (this.isExcused || (await this.answersWithin(Math.max(0, limit - this.silence)))) return false;
     return !this.isExcused;
@@ -52,7 +55,8 @@ export class Pulse {
   }
 
   private async askOnce(): Promise<void> {
-    // A page that was replaced or has gone has nothing left to be busy with.
+    // The call fails when the page was replaced or has gone. That counts as an answer, because nothing hangs any
+    // more.
     await this.page.session?.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     this.question = null;
     if (this.isResponsive) return;

@@ -28,5 +28,5 @@ export class ShellError extends Error {
   readonly url: string;
 }
 
-/** The code of a load that ended without a page: another one has taken its place, or its process has gone. */
+/** The error code of an aborted load: another load has replaced it, or the page's process has gone. */
 export const LOAD_ABORTED = -3;

@@ -29,10 +29,10 @@ async function scan(path: string): Promise<ChildProcess> {
 describe.runIf(process.platform === 'win32')('while a scanner holds a new file', () => {
   test.each([
     ['renamed', (path: string) => rename(path, `${path}.moved`)],
-    ['renamed at once', (path: string) => renameSync(path, `${path}.moved`)],
+    ['renamed synchronously', (path: string) => renameSync(path, `${path}.moved`)],
     ['removed', (path: string) => rm(path)],
-    ['removed at once', (path: string) => rmSync(path)],
-  ])('it is %s as soon as that lets go', async (_, act) => {
+    ['removed synchronously', (path: string) => rmSync(path)],
+  ])('it is %s as soon as the scanner releases it', async (_, act) => {
     const path = join(folder, 'lesson.json');
     await scan(path);
     await act(path);
@@ -40,7 +40,7 @@ describe.runIf(process.platform === 'win32')('while a scanner holds a new file',
   });
 });
 
-test('what can never work fails at once', async () => {
+test('renaming a missing file fails at once, without further attempts', async () => {
   const began = Date.now();
   await expect(rename(join(folder, 'nothing'), join(folder, 'else'))).rejects.toThrow('ENOENT');
   expect(Date.now() - began).toBeLessThan(1000);

@@ -1,20 +1,23 @@
 /**
- * What Node does with files, for those that another program may hold open. Virus scanners do that to every new file for a
- * moment, and Windows refuses until they let go: what is refused there is tried again for two seconds.
+ * Node's file functions, with retries for files that another program holds open. Virus scanners open every new file
+ * for a moment, and until they close it Windows refuses to change it: such a call is repeated for two seconds.
  */
 import * as files from 'node:fs';
 import * as later from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 
-const LIMIT = 2000;
-/** A folder of new files is held until the scanner has looked at all of them: a weak computer takes its time over that. */
-const FOLDER_LIMIT = 30_000;
-const PAUSE = 50;
+const LIMIT_MS = 2000;
+/**
+ * Milliseconds. A virus scanner holds a new folder until it has checked all files in it, which takes long on a weak
+ * computer.
+ */
+const FOLDER_LIMIT_MS = 30_000;
+const PAUSE_MS = 50;
 const REFUSALS = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'];
 
 export const rename = (from: string, to: string): Promise<void> => patiently(() => later.rename(from, to));
 export const renameNewFolder = (from: string, to: string): Promise<void> =>
-  patiently(() => later.rename(from, to), FOLDER_LIMIT);
+  patiently(() => later.rename(from, to), FOLDER_LIMIT_MS);
 export const rm = (path: string, options?: files.RmOptions): Promise<void> =>
   patiently(() => later.rm(path, options));
 export const renameSync = (from: string, to: string): void => patientlySync(() => files.renameSync(from, to));
@@ -26,9 +29,9 @@ export const appendSync = (path: string, text: string): void =>
 
 export const readTextSync = (path: string): string => patientlySync(() => files.readFileSync(path, 'utf8'));
 
-/** For an action of several steps; the process has others to do while it waits. */
-export async function patiently(action: () => void | Promise<void>, limit = LIMIT): Promise<void> {
-  for (const end = performance.now() + limit; ; await delay(PAUSE)) {
+/** Retries an action of one or several steps for `limit` milliseconds, without blocking the process in between. */
+export async function patiently(action: () => void | Promise<void>, limit = LIMIT_MS): Promise<void> {
+  for (const end = performance.now() + limit; ; await delay(PAUSE_MS)) {
     try {
       return await action();
     } catch (error) {
@@ -39,7 +42,7 @@ export async function patiently(action: () => void | Promise<void>, limit = LIMI
 
 function patientlySync<Result>(action: () => Result): Result {
   const clock = new Int32Array(new SharedArrayBuffer(4));
-  for (const end = performance.now() + LIMIT; ; Atomics.wait(clock, 0, 0, PAUSE)) {
+  for (const end = performance.now() + LIMIT_MS; ; Atomics.wait(clock, 0, 0, PAUSE_MS)) {
     try {
       return action();
     } catch (error) {
@@ -48,6 +51,9 @@ function patientlySync<Result>(action: () => Result): Result {
   }
 }
 
-/** Elsewhere such an answer is about rights, and stays the same. */
+/**
+ * Only Windows refuses with these codes because a file is open. Elsewhere they mean missing rights, and a retry
+ * doesn't help.
+ */
 const mayPass = (error: unknown): boolean =>
   process.platform === 'win32' && REFUSALS.includes((error as NodeJS.ErrnoException).code ?? '');

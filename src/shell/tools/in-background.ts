@@ -1,6 +1,9 @@
 import { ShellError } from './errors';
 
-/** For work that nobody waits for. A window or page that has gone meanwhile needs none of it; other failures are told. */
+/**
+ * Runs work that nobody awaits, and logs its failure. That a window or page has closed or crashed meanwhile is no
+ * failure.
+ */
 export function inBackground(work: Promise<unknown>): void {
   work.catch(error => {
     const isOver = error instanceof ShellError && (error.kind === 'closed' || error.kind === 'crashed');

@@ -1,6 +1,6 @@
 import os from 'node:os';
 
-/** Whether the computer has an address that others could reach. */
+/** Whether the computer has a network address other than loopback. */
 export function isInNetwork(): boolean {
   const addresses = Object.values(os.networkInterfaces()).flat();
   return addresses.some(address => address && !address.internal);

@@ -1,4 +1,4 @@
-/** What the work results in, or nothing when it takes longer than `limit` milliseconds. */
+/** Resolves to the result of `work`, or to null when it takes longer than `limit` milliseconds. */
 export function within<T>(work: Promise<T>, limit: number): Promise<T | null> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(resolve, limit, null);

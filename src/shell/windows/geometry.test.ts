@@ -4,7 +4,7 @@ import { clampSize, visiblePart } from './geometry';
 const none = { width: 0, height: 0 };
 const WINDOW = { width: 800, height: 600 };
 
-test('a size stays within its limits, and within what an engine can take', () => {
+test('clampSize keeps a size within its limits, and within the largest that an engine can take', () => {
   const min = { width: 400, height: 300 };
   expect(clampSize({ width: 1, height: 1e300 }, { min, max: WINDOW })).toEqual({ width: 400, height: 600 });
   expect(clampSize(WINDOW, { min: { width: 1e12, height: 0 }, max: none })).toEqual({
@@ -34,7 +34,7 @@ test.each([
     [5000, 1e12, 10, 10],
     [799, 599, 1, 1],
   ],
-])('of the area %j a picture shows %j', ([x, y, width, height], expected) => {
+])('a picture of the area %j shows the part %j of the window', ([x, y, width, height], expected) => {
   const part = visiblePart({ x: x!, y: y!, width: width!, height: height! }, WINDOW);
   expect([part.x, part.y, part.width, part.height]).toEqual(expected);
 });

@@ -6,15 +6,18 @@ export interface SizeLimits {
   max: Size;
 }
 
-/** No screen is longer, and the engine goes down with all windows over much larger numbers. Pages may give any. */
+/**
+ * Pixels. No screen is larger. Much larger numbers crash the engine with all its windows, and pages may pass any
+ * number.
+ */
 const LONGEST = 8192;
 
 /** A length or place that the engine can take; what is no number counts as 0. */
-export const bearable = (pixels: number): number =>
+export const clampPixels = (pixels: number): number =>
   Math.round(Math.min(Math.max(Number(pixels) || 0, -LONGEST), LONGEST));
 
 const within = (value: number, min: number, max: number): number =>
-  bearable(Math.max(min, max > 0 ? Math.min(value, max) : value));
+  clampPixels(Math.max(min, max > 0 ? Math.min(value, max) : value));
 
 export const clampSize = ({ width, height }: Size, { min, max }: SizeLimits): Size => ({
   width: within(width, min.width, max.width),
@@ -28,13 +31,13 @@ export const smallerOf = (a: Size, b: Size): Size => ({
 
 /** The part of an area that can be seen in a window: one pixel at least. */
 export function visiblePart(area: Rectangle, { width, height }: Size): Rectangle {
-  const x = Math.min(Math.max(bearable(area.x), 0), Math.max(width - 1, 0));
-  const y = Math.min(Math.max(bearable(area.y), 0), Math.max(height - 1, 0));
+  const x = Math.min(Math.max(clampPixels(area.x), 0), Math.max(width - 1, 0));
+  const y = Math.min(Math.max(clampPixels(area.y), 0), Math.max(height - 1, 0));
   return {
     x,
     y,
-    width: Math.max(Math.min(bearable(area.x) + bearable(area.width), width) - x, 1),
-    height: Math.max(Math.min(bearable(area.y) + bearable(area.height), height) - y, 1),
+    width: Math.max(Math.min(clampPixels(area.x) + clampPixels(area.width), width) - x, 1),
+    height: Math.max(Math.min(clampPixels(area.y) + clampPixels(area.height), height) - y, 1),
   };
 }
 

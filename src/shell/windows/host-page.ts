@@ -2,7 +2,7 @@ import { PRODUCT } from '../engine/product';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
-import { SEEN } from '../pages/sight';
+import { VISIBILITY_KEY } from '../pages/visibility';
 import type { Rectangle, Size } from '../types';
 
 /** How one page lies in its window. */
@@ -17,11 +17,11 @@ export interface Placement {
   zoom: number;
 }
 
-/** What the host page tells; sizes in its own units. Of the screen it is the part that panels leave free. */
+/** What the host page reports; sizes in its own units. `screen` is the part of the screen that panels leave free. */
 export type HostNews =
   | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle; screen: Size }
   | { is: 'focus'; on: boolean }
-  /** `origin` is the engine's word for where the message comes from. */
+  /** `origin` is the sender's origin as the engine states it. */
   | { is: 'last-word'; word: LastWord; origin: string };
 
 /** Not every engine can lock keys. */
@@ -33,7 +33,7 @@ interface LockingNavigator extends Navigator {
 export interface HostCalls extends FrameCalls {
   /** From now on the page tells its news. */
   begin(titleEnd: string): void;
-  /** The frame that stood ready cannot be used. */
+  /** Replaces the frame that stands ready, because it can't be used. */
   renewFrame(): void;
   /** Gives the page the frame that stands ready, and makes the next one ready. */
   add(page: number): void;
@@ -68,7 +68,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOWED, PERMISSIONS, SEEN].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOWED, PERMISSIONS, VISIBILITY_KEY].map(text => JSON.stringify(text))});
 }</script>`;
 
 const FACILITIES = [
@@ -88,7 +88,10 @@ const FACILITIES = [
 ];
 const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
 
-/** Everything but new windows: the client decides about them, and the engine would show them before it was asked. */
+/**
+ * Everything but new windows: the client decides about those, and the engine would show them before the client is
+ * asked.
+ */
 const PERMISSIONS = [
   'downloads',
   'forms',
@@ -126,8 +129,9 @@ function runInHost(binding: string, allowed: string, permissions: string, seen: 
 
   let hasKeys = false;
   /**
-   * The engine may give the keys to this page although one of its frames has the focus, as in a window that comes up
-   * slowly. The frame believes that it has them, so no click of the user would bring them back.
+   * Gives the keyboard to the frame that has the focus. The engine may give it to this page instead, as in a window
+   * that comes up slowly. The frame then believes that it has the keyboard, so no click of the user would bring it
+   * back.
    */
   const handKeysOn = () => {
     const frame = document.activeElement;
@@ -157,7 +161,7 @@ function runInHost(binding: string, allowed: string, permissions: string, seen: 
     addEventListener('blur', tellFocus);
     addEventListener('focus', () => {
       hasKeys = true;
-      // In the usual course they are with the frame a moment later.
+      // Normally the frame has the keyboard a moment later.
       setTimeout(handKeysOn, 50);
     });
     addEventListener('blur', () => (hasKeys = false));
@@ -166,7 +170,7 @@ function runInHost(binding: string, allowed: string, permissions: string, seen: 
     addEventListener('beforeunload', event => event.preventDefault());
   };
 
-  /** Unlike every other way to move a frame this one keeps its page. */
+  /** Moves a frame by `moveBefore`, which keeps its page. Every other way to move a frame loads the page again. */
   const moveTo = (parent: HTMLElement, frame: HTMLIFrameElement) => {
     if (frame.parentElement === parent) return;
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);

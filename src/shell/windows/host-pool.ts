@@ -22,7 +22,7 @@ export class HostPool {
   private readonly spare: Host[] = [];
   /** Ids of all windows so far: one that closes may just have opened the next. */
   private readonly openers = new Set<string>();
-  /** Who waits for a new window, longest first. */
+  /** Callbacks of those who wait for a new window, the oldest first. */
   private readonly expecting: ((host: Host) => void)[] = [];
   private readonly first: Promise<Host>;
   private meetFirst: (host: Host) => void = () => {};
@@ -44,7 +44,7 @@ export class HostPool {
     return [...this.hosts].find(host => host.session.target.id === frameId);
   }
 
-  /** A window that is on no display yet, or the first one. */
+  /** An engine window that no window of the client uses: the spare one, or a new one. */
   async open(): Promise<Host> {
     await this.first;
     const spare = this.spare.pop();
@@ -65,9 +65,9 @@ export class HostPool {
       host.putAway(free);
       return;
     }
-    // The window's pages have gone already, and say their last words out of sight.
+    // Hidden at once: the client's window has closed, but its pages may still save their work.
     inBackground(host.native.setShown(false));
-    // Before the engine ends what is loaded in it.
+    // Announced before the engine closes the window with all frames in it.
     host.leave();
     inBackground(ended.then(() => this.close(host)));
   }
@@ -87,7 +87,7 @@ export class HostPool {
     }
   }
 
-  /** The window that was asked may be closed meanwhile: then another one is. */
+  /** Runs the script in one of the windows. If that one closes meanwhile, the next one is tried. */
   private async runInAnyHost(expression: string): Promise<void> {
     for (const host of this.hosts) {
       const { session } = host;
@@ -95,7 +95,7 @@ export class HostPool {
       try {
         await run().catch(async error => {
           if (session.isClosed || error.kind === 'refused') throw error;
-          // The window's page is being loaded again, and has taken the wish along.
+          // The host page was just being loaded again, and the script was lost with the old document.
           await host.ready;
           await run();
         });
@@ -108,7 +108,7 @@ export class HostPool {
   }
 
   private take(session: EngineSession): Host {
-    // The first window has been given its page on the way.
+    // The browser opens its first window with the host page in it.
     const isUnderway = this.hosts.size === 0;
     const host = new Host(session, this.engine, isUnderway);
     this.hosts.add(host);
@@ -128,11 +128,14 @@ export class HostPool {
     if (expecting) return expecting(host);
     this.spare.push(host);
     if (isFirst) this.meetFirst(host);
-    // The browser was slow, and has been asked twice.
+    // Nobody waits for this window: the browser was slow and has been asked twice.
     else host.putAway();
   }
 
-  /** A page opened it; the page's owner has been told the address. Its opener stands still until it has begun. */
+  /**
+   * Closes a window that a page has opened; the client has been told its address. The page is blocked until the new
+   * window may run, so that is allowed first.
+   */
   private async refuse(session: EngineSession): Promise<void> {
     const { browser } = this.engine;
     const { id: targetId } = session.target;

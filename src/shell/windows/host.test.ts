@@ -74,7 +74,7 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
   return { host: new Host(session, engine, false), loads, show };
 }
 
-test('a page that is loaded again because it was slow, and then still comes, gives no frames away', async () => {
+test('a host page that arrives only after it was loaded a second time gives no frame to a page', async () => {
   const { host, loads, show } = slowWindow();
   const frame = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(10_000);
@@ -85,7 +85,7 @@ test('a page that is loaded again because it was slow, and then still comes, giv
   expect(await frame).toBe('frame of load 2');
 });
 
-test('a computer that takes a minute for the page of a window gets it at last', async () => {
+test('a host page that takes a minute to load is still used in the end', async () => {
   const { host, loads, show } = slowWindow(loaderId => {
     setTimeout(() => loads.at(-1) === loaderId && show(loaderId), 60_000);
   });

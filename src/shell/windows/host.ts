@@ -2,10 +2,10 @@ import { Events } from '../../vocabulary/emitter';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { FrameHost } from '../pages/page';
+import { AsyncQueue } from '../tools/async-queue';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
-import { Line } from '../tools/waiting-line';
 import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
 
@@ -20,25 +20,34 @@ export type HostEvents = {
 };
 
 const ICON_SIZE = 64;
-/** Milliseconds. Each further load gets twice the time: a computer that is slower still gets there too. */
+/**
+ * Milliseconds until the host page is loaded again. Each further load gets twice the time, so that it succeeds on a
+ * slow computer, too.
+ */
 const FIRST_LOAD_LIMIT = 10_000;
-/** The engine may lose a load that it gets right after a crash, and somebody is looking at the empty window. */
+/**
+ * Milliseconds. Shorter than the first limit, because the engine may lose a load right after a crash, and the user
+ * sees an empty window meanwhile.
+ */
 const LOAD_LIMIT_AFTER_CRASH = 3000;
-/** Between a page's wish to navigate the window and the engine's question. */
+/** Milliseconds after the start of a navigation in which a "beforeunload" question belongs to that navigation. */
 const NAVIGATION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
   /** Frames without a page. The host page always has one ready, so that a page can set out without waiting for it. */
-  private readonly newFrames = new Line<string>();
-  /** New frames get an empty page first, which must not cross a page that is loaded. */
+  private readonly newFrames = new AsyncQueue<string>();
+  /**
+   * New frames whose first, empty page has not arrived yet. A frame is used only after that, or the empty page could
+   * replace the one that is loaded.
+   */
   private readonly emptyFrames = new Set<string>();
   private hasBegun = false;
-  /** How often its page was asked for: what belongs to an earlier time is of interest no longer. */
+  /** How often the host page was loaded, so that results of an earlier load can be ignored. */
   private loads = 0;
   /**
-   * The only document whose frames count, when the window's page is loaded again: the slow one may still come before it,
-   * and takes its frames along. Empty until the engine has named it.
+   * While the host page is loaded again, the id of that load; empty until the engine has named it. The first load may
+   * still arrive before it, but its frames don't count, because they vanish with it.
    */
   private awaited: string | undefined;
   /** Called when the host page's script has run, or never will. */
@@ -49,7 +58,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private refusedAt = Number.NEGATIVE_INFINITY;
   private pageLeftAt = Number.NEGATIVE_INFINITY;
 
-  /** Settled when it has been done: the next window may only then take its place. */
+  /** Settled when `putAway` has hidden the window. Only then can the client's next window use it. */
   puttingAway: Promise<void> = Promise.resolve();
   mode: WindowMode = 'normal';
   readonly native: NativeWindow;
@@ -131,17 +140,17 @@ export class Host extends Events<HostEvents> implements FrameHost {
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING }),
     ]);
-    // Of two loads the older would renew the frame that the newer has just made ready.
+    // An older load must stop here: it would replace the frame that the newer one has just made ready.
     if (load !== this.loads) return;
     this.documentCame(frameTree.frame.loaderId);
-    // The page was there before the shell, which has heard nothing of its frame.
+    // The page was there before the shell listened, so its frame was never reported. A new frame is.
     if (frameTree.childFrames && !this.hasBegun && this.awaited === undefined) {
       await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
     }
   }
 
   private async begin(): Promise<void> {
-    // Only a page that a user has touched may ask before it closes.
+    // The engine asks before it closes a page ("beforeunload") only if the page has had a user gesture.
     await this.session.send('Runtime.evaluate', { expression: hostBegin(this.titleEnd), userGesture: true });
     await this.native.find();
   }
@@ -163,7 +172,10 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.emit('closed');
   }
 
-  /** Out of the user's sight until the next window needs it, once the last one is done with it. */
+  /**
+   * Hides the engine's window until the client's next window needs it. `free` settles when the last one is done with
+   * it.
+   */
   putAway(free = Promise.resolve()): void {
     this.puttingAway = free.then(() => this.hide()).catch(() => {});
   }
@@ -204,7 +216,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     return Promise.race([frame, given.then(() => frame)]);
   }
 
-  /** A page wants to put another page in the place of the whole window. */
+  /** Notes that a page tries to navigate the whole window, which will be refused. */
   refuseNavigation(): void {
     this.refusedAt = performance.now();
   }
@@ -219,8 +231,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (this.engine.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
       return;
     }
-    // The engine asks the same way before it loads another page and before it closes the window, and only once: for the
-    // host page or for one in it that would rather not be left.
+    // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
+    // host page, or for a page in it that has a "beforeunload" listener of its own.
     const isOwn = frameId === this.session.target.id;
     const isNavigation = performance.now() - (isOwn ? this.refusedAt : this.pageLeftAt) < NAVIGATION_TIME;
     this.answer({ accept: isNavigation && !isOwn });
@@ -233,7 +245,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 }
 
-/** Runs in the host page. The desktop wants blue first, the canvas gives red first. */
+/** Runs in the host page and answers the pixels of a picture. The desktop wants blue first, a canvas has red first. */
 const pixelsOf = (url: string, size: number): string => `(async () => {
   const picture = new Image();
   picture.src = ${JSON.stringify(url)};
@@ -247,7 +259,10 @@ const pixelsOf = (url: string, size: number): string => `(async () => {
 
 let lastNumber = 0;
 
-/** Tells windows apart by their titles without changing what is read: one of two letters without a width for each bit. */
+/**
+ * A number in invisible letters, by which windows are told apart by their titles: one of two letters without width
+ * for each bit.
+ */
 function invisibleNumber(): string {
   lastNumber += 1;
   const bits = lastNumber.toString(2).padStart(16, '0');

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { X11Desktop } from '../engine/x11-desktop';
 import { NativeWindow } from './native-window';
 
-test('a window counts as shown only when the window manager has it: until then it could not be maximised', async () => {
+test('setShown(true) resolves only when the window manager has taken over the window', async () => {
   let looks = 0;
   const desktop = { find: async () => 7, setShown: () => {}, isUnderway: async () => ++looks < 3 };
   const window = new NativeWindow(Promise.resolve(desktop as unknown as X11Desktop), 'title');

@@ -4,7 +4,10 @@ import { inBackground } from '../tools/in-background';
 
 const ATTEMPTS = 100;
 
-/** A window as its system knows it. Where the system offers no way in, every wish is left undone. */
+/**
+ * A window of the operating system, changed without the engine. Where the system offers no access to it, calls do
+ * nothing.
+ */
 export class NativeWindow {
   /** 0 until it is known. */
   handle = 0;
@@ -42,8 +45,8 @@ export class NativeWindow {
     if (await this.found) await this.desktop?.setIcon(this.handle, size, pixels);
   }
 
-  async removeGround(): Promise<void> {
-    if (await this.found) this.desktop?.removeGround(this.handle);
+  async removeBackground(): Promise<void> {
+    if (await this.found) this.desktop?.removeBackground(this.handle);
   }
 
   /** False where a window cannot be hidden. */
@@ -59,7 +62,10 @@ export class NativeWindow {
     return true;
   }
 
-  /** The window manager drops wishes about a window that it doesn't know yet, and the browser's may overtake ours. */
+  /**
+   * Waits until the window is on the screen. Before that the window manager ignores requests for it, and the
+   * browser's requests may arrive before ours.
+   */
   private async arrive(): Promise<void> {
     for (let attempt = 0; attempt < ATTEMPTS && (await this.desktop?.isUnderway(this.handle)); attempt++) {
       await delay(10);

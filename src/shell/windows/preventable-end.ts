@@ -1,7 +1,7 @@
 import { within } from '../tools/time-limit';
 import type { CloseEvent, QuitEvent } from '../types';
 
-/** Put to listeners before something ends: they can refuse it, or have it wait for their last work. */
+/** The event that listeners get before something ends: they can refuse it, or have it wait for their last work. */
 export class PreventableEnd implements CloseEvent, QuitEvent {
   isPrevented = false;
   private readonly work: Promise<unknown>[] = [];

@@ -55,11 +55,11 @@ export class Seating {
     const host = await home;
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
-    // Nobody would end what follows; the frame is taken away by whoever has ended the page.
+    // Nothing would remove the listeners below if the page has ended already. `remove` takes its frame away.
     if (page.isDestroyed) return { host, frameId };
     page.followHost(host.session, frameId);
     const lose = () => inBackground(this.lose(page, frameId));
-    // A window tells early that it goes; a page that has come later still hears of its end.
+    // A window announces early that it closes. A page that got its frame after that still learns it from the session.
     const stops = [
       host.on('closed', lose),
       host.session.onClosed(lose),
@@ -71,7 +71,7 @@ export class Seating {
     return { host, frameId };
   }
 
-  /** A view loses its seat when the window in which it waited for another one is closed. */
+  /** Called when the frame's window has closed. A view that was only kept there moves to another window. */
   private async lose(page: ShellPage, frameId: string): Promise<void> {
     if (this.pageOfFrame.get(frameId) !== page) return;
     page.leaveHost();

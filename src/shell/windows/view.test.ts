@@ -6,9 +6,9 @@ const after = { width: 1200, height: 400 };
 const view = { x: 100, y: 50, width: 500, height: 250 };
 
 test.each([
-  ['stays when nothing was asked for', {}, view],
+  ['keeps its place and size if it is not set to follow its window', {}, view],
   [
-    'grows and shrinks by the change',
+    'grows and shrinks by as much as its window',
     { width: true, height: true },
     { x: 100, y: 50, width: 700, height: 150 },
   ],
@@ -18,7 +18,7 @@ test.each([
     { x: 120, y: 40, width: 600, height: 200 },
   ],
   [
-    'keeps its proportion when both were asked for',
+    'keeps its proportion to the window if it is set to do both',
     { width: true, height: true, horizontal: true, vertical: true },
     { x: 120, y: 40, width: 600, height: 200 },
   ],
@@ -31,9 +31,9 @@ test('a view never gets a negative size', () => {
 });
 
 test.each<[what: string, width: number, change: (grow: () => void, view: ShellView) => void]>([
-  ['that is hidden while its window grows fills it again', 1920, grow => grow()],
+  ['that is hidden while its window grows fills it again when it returns', 1920, grow => grow()],
   [
-    'that is placed before its window grows does too',
+    'that is placed before its window grows also fills it again',
     1920,
     (grow, view) => {
       view.setBounds({ x: 0, y: 0, width: 1024, height: 768 });
@@ -41,7 +41,7 @@ test.each<[what: string, width: number, change: (grow: () => void, view: ShellVi
     },
   ],
   [
-    'that is placed after that keeps its place',
+    'that is placed after its window has grown keeps its size',
     300,
     (grow, view) => {
       grow();

@@ -15,9 +15,12 @@ export interface ViewOwner {
 export class ShellView implements View {
   private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   private follow: AutoResize = {};
-  /** What the window's changes are reckoned from, so that many small ones do not add up to an error. */
+  /**
+   * Bounds of the view and size of the window from which all changes are calculated, so that rounding errors don't
+   * add up.
+   */
   private anchor: { bounds: Rectangle; window: Size } | null = null;
-  /** The window that it has been taken out of, and how large that was when its place was last set. */
+  /** The window that the view was removed from, and that window's size when the view's bounds were last set. */
   private absence: { window: Surroundings; size: Size } | null = null;
   private isShown = true;
   clickThrough = false;
@@ -75,7 +78,7 @@ export class ShellView implements View {
     this.absence = { window, size: window.getContentSize() };
   }
 
-  /** The view follows what has become of its window meanwhile. */
+  /** Catches up with the changes of the window's size since the view was removed from it. */
   returns(window: Surroundings): void {
     const { absence } = this;
     this.absence = null;
@@ -110,7 +113,10 @@ export class ShellView implements View {
   }
 }
 
-/** In proportion where that is asked for, else by the window's change. */
+/**
+ * A view's new bounds: in proportion to the window where `follow` says so, otherwise changed by as much as the
+ * window.
+ */
 export function resized(bounds: Rectangle, follow: AutoResize, before: Size, after: Size): Rectangle {
   let { x, y, width, height } = bounds;
   if (follow.horizontal && before.width > 0) {

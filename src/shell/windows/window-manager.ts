@@ -7,7 +7,7 @@ import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
-import { FOLLOW_SIGHT } from '../pages/sight';
+import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -31,25 +31,25 @@ import { type Seat, Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
-/** Milliseconds. The engine gives no first picture of a window that has just been minimised, and takes the next. */
-const FIRST_PICTURE_LIMIT = 1500;
-const PICTURE_LIMIT = 10_000;
-const PULSE_INTERVAL = 2000;
+/** Milliseconds. The first capture of a window that has just been minimised never arrives, but the next one does. */
+const FIRST_PICTURE_LIMIT_MS = 1500;
+const PICTURE_LIMIT_MS = 10_000;
+const PULSE_INTERVAL_MS = 2000;
 /** For a page that is busy or hangs while it is left. */
 const LEAVING_LIMIT_MS = 500;
 
 export interface WindowsListener {
   created(window: Window): void;
   pageGone(page: Page, details: ProcessGoneDetails): void;
-  /** Pages of others hear nothing of what the client tells. */
+  /** Whether the address is one of the client's own pages. Other pages are sent no messages. */
   isOwnPage(url: string): boolean;
 }
 
-/** All windows, views and pages, and the road from the engine's frames to them. */
+/** All windows, views and pages, and which of the engine's frames belong to them. */
 export class WindowManager implements Windows, PageFinder, PageSurroundings, ViewOwner, WindowOwner {
   readonly blockingAnswers = new BlockingAnswers();
   readonly frames = new OpenFrames();
-  /** A page that does not answer for so long counts as unresponsive. */
+  /** Milliseconds. A page that does not answer for so long counts as unresponsive. */
   busyLimit = 10_000;
   defaultUserAgent = '';
   isHeadless = false;
@@ -58,7 +58,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
   private readonly seating = new Seating();
-  /** Pages that say their last words: they may save what the student has done. */
+  /** Closed pages that may still be saving what the student has done. */
   private readonly ending = new Set<Promise<unknown>>();
   /** Closed pages that hang or may, until their processes have answered or ended. */
   private readonly stuck = new Set<Promise<void>>();
@@ -85,7 +85,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     ]);
     this.defaultUserAgent = userAgent;
     this.hasX11 = x11 !== null;
-    const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL);
+    const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL_MS);
     pulse.unref();
     engine.onGone(() => clearInterval(pulse));
   }
@@ -102,14 +102,14 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       const host = this.pool?.hostOf(frameId);
       if (!host) return this.hostAround(session)?.pageLeaves();
       host.refuseNavigation();
-      // What a page does to the top window is meant for itself: it knows of no other.
+      // To its own scripts a view is the top window, so a page that navigates the top window means its own frame.
       this.pageOfSession(session)
         ?.loadURL(url)
         .catch(() => {});
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WITHOUT_BROWSER_HABITS + FOLLOW_SIGHT,
+        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY,
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
@@ -137,7 +137,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     if (!host) return;
     host.crashed();
     for (const page of await this.seating.clear(host)) this.pageCrashed(page, details);
-    // Also pages that were about to get a frame in it.
+    // All windows do this, because some of their pages may have been about to get a frame in the crashed one.
     for (const window of this.windows) window.stack.placeAnew();
   }
 
@@ -243,7 +243,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   ended(window: ShellWindow): void {
     this.windows.splice(this.windows.indexOf(window), 1);
     this.setFocused(window, false);
-    // What the window said last may have come after another one had the focus already.
+    // The last focus event of the closed window may have arrived after that of the window that has the focus now.
     if (!this.focusedWindow) for (const other of this.windows) inBackground(other.readFocus());
     this.endPage(window.page);
     this.checkProcessOf(window.page);
@@ -272,7 +272,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     page.end();
   }
 
-  /** The next page of the same site would join a process that hangs, and hang as well. */
+  /**
+   * Ends the process of a page that hangs, and then removes its frame. Otherwise the next page of the same site would
+   * join that process, and hang as well.
+   */
   private removeStuck(page: ShellPage): void {
     const ended = page.endProcess().then(() => {
       this.stuck.delete(ended);
@@ -282,8 +285,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   /**
-   * A window may close before its page is known to hang. The process lives on in the pages that share it, which may be out
-   * of sight, where nobody ends it: so one of them is asked.
+   * Checks a process whose page was closed before it was known to hang. Other pages may keep the process alive, out
+   * of sight, where nobody would end it: so one of them is asked.
    */
   private checkProcessOf(closed: ShellPage): void {
     const other = [...this.pagesById.values()].find(page => page.sharesProcessWith(closed));
@@ -386,7 +389,7 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
 async function takePicture(host: Host, area: Rectangle): Promise<Picture> {
   const clip = { ...area, scale: 1 };
   const take = () => host.session.send('Page.captureScreenshot', { format: 'png', clip });
-  const picture = (await within(take(), FIRST_PICTURE_LIMIT)) ?? (await within(take(), PICTURE_LIMIT));
+  const picture = (await within(take(), FIRST_PICTURE_LIMIT_MS)) ?? (await within(take(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');
   return new EnginePicture({ width: area.width, height: area.height }, picture.data, host.session);
 }

@@ -3,7 +3,7 @@ import { ShellError } from '../tools/errors';
 import type { Host } from './host';
 import { WindowPlacer } from './window-placer';
 
-test('a page that is not as large as its window yet makes neither the window nor its views jump', async () => {
+test('a size report from before the window was placed is ignored, and the page is asked again', async () => {
   const placed: object[] = [];
   const asked: string[] = [];
   const send = async (method: string, { bounds }: { bounds?: object }) => {
@@ -25,15 +25,15 @@ test('a page that is not as large as its window yet makes neither the window nor
   const tell = (width: number, height: number, around = outer) =>
     placer.read({ inner: [width, height], outer: around });
   expect(await tell(1070, 680)).toBeNull();
-  // Else the window's views would stay as they are: the page may have told all that it will.
+  // The page is asked again: it may have no further change to report, and the window's views would keep their size.
   await expect.poll(() => asked).toEqual(['report', 'report']);
-  // What it was before the window was given its place.
+  // A report from before the window was placed.
   expect(await tell(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
   expect(await tell(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });
   expect(placed).toHaveLength(1);
 });
 
-test('a window is shown although the engine was just refusing what it was told before', async () => {
+test('a window is shown even if the engine has just refused its previous state', async () => {
   const shown: boolean[] = [];
   const host = {
     mode: 'normal',
@@ -56,7 +56,7 @@ test('a window is shown although the engine was just refusing what it was told b
   expect(shown).toEqual([false, true]);
 });
 
-test('a window that comes back in steps, or a little larger, counts as where it was put until it is moved', async () => {
+test("brief or small deviations from a window's wanted place are ignored, until the window is moved", async () => {
   const outer = { x: 425, y: 180, width: 1070, height: 680 };
   let now = outer;
   const host = {
@@ -84,7 +84,7 @@ test('a window that comes back in steps, or a little larger, counts as where it 
   vi.restoreAllMocks();
 });
 
-test('a window whose first picture is drawn beyond the screens comes to its own one, not to the nearest', async () => {
+test('a window that is drawn off the screens at first is maximised on its own screen, not the nearest', async () => {
   const [left, own] = [-1920, 0].map(x => ({ x, y: 0, width: 1920, height: 1040 }));
   const window = { left: 100, top: 100, width: 400, height: 300, windowState: 'normal' };
   const host = {
@@ -111,7 +111,7 @@ test('a window whose first picture is drawn beyond the screens comes to its own 
   expect(window).toMatchObject({ left: own!.x, windowState: 'maximized' });
 });
 
-test('what the last window still hears of its place is not taken for the state of the next one', async () => {
+test('a late answer about a window that has ended does not change the state of the next one', async () => {
   const bounds = { x: 0, y: 0, width: 500, height: 300 };
   let answer = () => {};
   const asked = vi.fn();

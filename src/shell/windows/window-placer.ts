@@ -25,19 +25,22 @@ interface EngineBounds extends Size {
   windowState: WindowMode;
 }
 
-/** With more between what the engine and the page say of a window, one of them has not caught up yet. */
+/** Pixels. If the sizes that engine and page report for a window differ by more, one of the two is out of date. */
 const WIDEST_FRAME = 40;
-/** Screens at 125 % have no place for every number: the engine's answer may differ by so much from what it was told. */
+/**
+ * Pixels. On a screen that is scaled to 125 % not every number is possible: the engine may report a value that
+ * differs by this much from the one it was given.
+ */
 const ROUNDING = 2;
-/** A system that takes longer to change a window's state will not do it. */
+/** Milliseconds. A system that takes longer to change a window's state will not do it. */
 const SETTLE_LIMIT = 500;
-/** Within this time a page takes the size of its window. */
+/** Milliseconds in which a page takes the size of its window. */
 const PAGE_TIME = 100;
 const RETURN_ATTEMPTS = 10;
 const MOST_DOUBTS = 10;
 /** No screen reaches so far. */
 const BEYOND_SCREENS = { x: -10_000, y: -10_000 };
-/** A page that is only slow has caught up by then. */
+/** After so many reports that don't match, the page isn't just slow, and the window is placed again. */
 const DOUBTS_OF_SLOW_PAGE = 4;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
@@ -47,10 +50,12 @@ export class WindowPlacer {
   private isAtWork = false;
   private isOver = false;
   private lastWork: Promise<void> = Promise.resolve();
-  /** Minimised and not seen back since, or its page does not take its size. */
+  /** Whether it has to be checked that the window is back: it was minimised, or its page doesn't take its size. */
   private mustBeSeen = false;
   private fillsScreen = false;
-  /** Screen to which a window belongs that waits beyond them all: the engine would name the one nearest to it there. */
+  /**
+   * The screen of a window that is kept beyond all screens. There the engine would report the nearest screen instead.
+   */
   private ownScreen: Rectangle | null = null;
   private lastWorkEnded = 0;
   /** How often in a row page and engine did not agree. */
@@ -78,7 +83,10 @@ export class WindowPlacer {
     await this.lastWork.catch(() => {});
   }
 
-  /** Settles when nothing more is done to the engine's window, nor said about it: the next one may have it then. */
+  /**
+   * Settles when this object neither changes the engine's window any more nor reads its state, so that the next
+   * window can use it.
+   */
   async end(): Promise<void> {
     this.isOver = true;
     this.wanted = null;
@@ -105,7 +113,7 @@ export class WindowPlacer {
     if (host.mode === 'normal' && isSpread && !isOut) {
       const spreading = this.makeReadyToSpread(host, bounds);
       inBackground(spreading);
-      // The window is shown whatever the engine says.
+      // The window is shown even if the engine refuses this.
       await spreading.catch(() => {});
     }
     const isDone = (await host.native.setShown(!isOut)) || this.isHeadless;
@@ -116,10 +124,13 @@ export class WindowPlacer {
     await this.bringTo(host, next, bounds);
     this.ownScreen = null;
     if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
-    if (this.mustBeSeen && next !== 'minimized') await this.seeItBack(host, next, bounds);
+    if (this.mustBeSeen && next !== 'minimized') await this.ensureRestored(host, next, bounds);
   }
 
-  /** Where a window cannot be hidden, its first picture is drawn there: the page of a minimised one draws nothing. */
+  /**
+   * Keeps the window beyond all screens until its first picture is drawn, where windows cannot be hidden. In a
+   * minimised window a page draws nothing.
+   */
   private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
     this.ownScreen ??= await this.screen();
     const { width, height } = isSpread ? this.ownScreen : this.toOuter(bounds);
@@ -128,7 +139,10 @@ export class WindowPlacer {
     await this.setBounds(host, { ...BEYOND_SCREENS, width, height });
   }
 
-  /** A window that is maximised or full screen takes the screen on which it stands. */
+  /**
+   * Puts the window in its place first, because it fills the screen on which it lies when it is maximised or full
+   * screen.
+   */
   private async makeReadyToSpread(host: Host, bounds: Rectangle): Promise<void> {
     const isOutOfSight = !host.native.isShown;
     if (isOutOfSight && this.fillsScreen) return;
@@ -138,7 +152,7 @@ export class WindowPlacer {
     if (isOutOfSight) await this.fillScreen(host);
   }
 
-  /** Out of sight its page is drawn as large as it will be when it is seen. */
+  /** Gives a hidden window the size of the screen, so that its page is drawn as large as it will be seen. */
   private async fillScreen(host: Host): Promise<void> {
     await this.setBounds(host, await this.screen());
     this.fillsScreen = true;
@@ -150,10 +164,11 @@ export class WindowPlacer {
   }
 
   /**
-   * A system that was still about to minimise the window does so after it was told to bring it back. And the page may
-   * stay as small as it was while minimised, until the window's size changes again.
+   * Checks that a minimised window has come back, and tries again if not. A slow system may minimise the window only
+   * after it was told to bring it back. And the page may keep the small size it had while minimised, until the
+   * window's size changes again.
    */
-  private async seeItBack(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
+  private async ensureRestored(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
     for (let attempt = 0; attempt < RETURN_ATTEMPTS; attempt++) {
       await delay(PAGE_TIME);
       if (this.wanted || this.isOver) return;
@@ -178,7 +193,7 @@ export class WindowPlacer {
 
   private async setMode(host: Host, mode: WindowMode): Promise<void> {
     if (mode === host.mode) return;
-    // From these two there is no direct way to another state than the one before.
+    // From full screen and minimised, the engine can only return to the state before.
     const isAway = host.mode === 'fullscreen' || host.mode === 'minimized';
     if (isAway && mode !== 'normal') {
       const before = await this.readState(host);
@@ -189,8 +204,9 @@ export class WindowPlacer {
   }
 
   /**
-   * A window that was maximised is so again after full screen. Where no panel takes room of the screen it is as large as
-   * before then, and its page stays in full screen until the size changes.
+   * Restores the window until its size has changed. A window that was maximised before full screen is maximised again
+   * after it. Where no panel takes room on the screen that is the same size, and the page believes that it is still
+   * in full screen until the size changes.
    */
   private async changeSize(host: Host, { width, height }: Size): Promise<void> {
     for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
@@ -200,7 +216,7 @@ export class WindowPlacer {
     }
   }
 
-  /** Systems take a moment to do what they are told, and until then the engine tells the past. */
+  /** Changes the window's state and waits until the system has done so. Until then the engine reports the old state. */
   private async leaveMode(host: Host, mode: WindowMode): Promise<void> {
     await this.send(host, { windowState: mode });
     for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
@@ -223,7 +239,10 @@ export class WindowPlacer {
     return bounds;
   }
 
-  /** Nothing while a wish of the client is being carried out, or before the first: the window may have served another. */
+  /**
+   * What the user or the system has done to the window. Null while a change by the client is being carried out, and
+   * before the first one, since the engine's window may have served another window.
+   */
   async read(
     news: Pick<Extract<HostNews, { is: 'changed' }>, 'inner' | 'outer'>,
   ): Promise<ObservedWindow | null> {
@@ -246,8 +265,9 @@ export class WindowPlacer {
   }
 
   /**
-   * Where the client has put it, unless somebody has moved it since. Systems bring a window back from the task bar in
-   * small steps: taken for its place, each of them would be where it comes back the next time.
+   * The bounds that the client has set, unless the user has moved the window since. Systems bring a window back from
+   * the task bar in small steps: if a step were taken for the window's place, the window would come back there the
+   * next time.
    */
   private placeOf(host: Host, outer: Rectangle): Rectangle {
     const seen = this.fromOuter(outer);
@@ -258,17 +278,20 @@ export class WindowPlacer {
     return bounds;
   }
 
-  /** The page tells when its own size has changed, but not when the engine has learnt of it: that may come later. */
+  /**
+   * Has the page report again a little later. A page reports when its own size has changed, but the engine may know
+   * of that change only afterwards.
+   */
   private async askAgain(host: Host): Promise<void> {
     if (this.doubts >= MOST_DOUBTS) return;
     this.doubts += 1;
     await delay(PAGE_TIME * this.doubts);
-    if (this.doubts === DOUBTS_OF_SLOW_PAGE && this.last?.mode !== 'hidden') this.seeAgain();
+    if (this.doubts === DOUBTS_OF_SLOW_PAGE && this.last?.mode !== 'hidden') this.placeAgain();
     await host.call('report');
   }
 
-  /** The page of a window that has lost its process may begin at a size of one pixel, and stay white. */
-  private seeAgain(): void {
+  /** Places the window again. After a crash its page may begin at a size of one pixel, and stay white. */
+  private placeAgain(): void {
     this.mustBeSeen = true;
     if (this.last) this.want(this.wanted ?? this.last);
   }

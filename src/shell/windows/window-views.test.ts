@@ -5,7 +5,7 @@ import { ShellView } from './view';
 import type { ShellWindow, WindowOwner } from './window';
 import { WindowViews } from './window-views';
 
-test('what fills a window does so while the client still takes the window for smaller', async () => {
+test('a view that fills its window is placed without a size, in case the known window size is too small', async () => {
   const placed = new Map<number, Placement>();
   const host = {
     call: async (_name: 'place', page: number, placement: Placement) => placed.set(page, placement),

@@ -58,7 +58,7 @@ export class WindowViews {
     if (this.stack.some(view => view.page.isFocused() && !isSeen(view))) this.passKeyboardOn();
   }
 
-  /** The window's host page has started again and knows of none. */
+  /** Places all pages again after the window's host page has started anew and forgotten them. */
   placeAnew(): void {
     this.placed = new WeakMap();
     this.arrange();
@@ -68,7 +68,7 @@ export class WindowViews {
     this.typedIn = [...this.typedIn.filter(other => other !== page && !other.isDestroyed), page];
   }
 
-  /** Keys would go nowhere until the next click: they go on to where they went before. */
+  /** Gives the keyboard to the page that had it before. Otherwise keys would go nowhere until the next click. */
   passKeyboardOn(): void {
     const own = this.window.page;
     const seen = [own, ...this.stack.filter(isSeen).map(({ page }) => page)];

@@ -4,7 +4,7 @@ import type { ShellPage } from '../pages/page';
 import type { Host } from './host';
 import { ShellWindow, type WindowOwner } from './window';
 
-test('a class that comes back from the task bar still fills the screen after a film in it has done so', async () => {
+test('a restored full-screen class stays full-screen after a video in it has left full screen', async () => {
   const screen = { x: 0, y: 0, width: 1920, height: 1080 };
   const state = { left: 0, top: 0, width: 1920, height: 1080, windowState: 'normal' };
   const host = Object.assign(new Events<Record<string, unknown[]>>(), {
@@ -13,7 +13,7 @@ test('a class that comes back from the task bar still fills the screen after a f
     native: {
       setShown: async () => true,
       setFrame: async () => {},
-      removeGround: async () => {},
+      removeBackground: async () => {},
       setState: async () => {},
     },
     session: {

@@ -8,7 +8,7 @@ import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
-import { bearable, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
+import { clampPixels, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews } from './host-page';
 import type { NativeWindow } from './native-window';
@@ -30,7 +30,7 @@ export interface WindowOwner {
   readonly isHeadless: boolean;
 }
 
-/** How long a closing window waits for the last work of those who were asked. */
+/** How long a closing window waits for work that listeners of `close` have asked it to wait for. */
 const CLOSE_LIMIT_MS = 1000;
 /** How long a window that is to be shown waits for its page's first picture. */
 const PICTURE_LIMIT_MS = 2000;
@@ -44,19 +44,22 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Path of a picture. */
   private icon: string;
   private isShown: boolean;
-  /** Begins when it is first shown, and ends when it may be seen. */
+  /** Runs from the first `show` until the window may come into sight. */
   private revealing: Promise<void> | null = null;
   private isRevealed: boolean;
-  /** Hidden after it was shown. Before that its pages count as seen, so that they get ready for it. */
+  /**
+   * Whether the window was hidden after it had been shown. Before it is first shown its pages count as visible, so
+   * that they get ready.
+   */
   private isHidden = false;
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly settled: Promise<void>;
   private mode: WindowMode = 'normal';
-  /** Where it goes back to from being minimised. */
+  /** The mode to which the window returns from being minimised. */
   private modeBefore: WindowMode = 'normal';
   /** Full screen because a page has asked for it. */
   private isFilledByPage = false;
-  /** Whether it goes back to that from being full screen. */
+  /** Whether the window is maximised again after full screen. */
   private wasMaximized = false;
   private bounds: Rectangle;
   /** Bounds outside full screen: where the window goes back to. */
@@ -68,7 +71,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private isClosing = false;
   private isResizable: boolean;
   private isMovable: boolean;
-  /** Where in the window its user holds it. */
+  /** The point of the window that the user is dragging it by. */
   private grip: Point = { x: 0, y: 0 };
   private readonly subscriptions: Unsubscribe[] = [];
   private readonly followed = new WeakSet<ShellPage>();
@@ -106,7 +109,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
     inBackground(host.then(opened => this.settle(opened, options)));
     const hasPlace = options.x !== undefined || options.y !== undefined;
-    // A window that is to be seen is put in its place once.
+    // A visible window without a given place is placed later, when its screen is known, so that it doesn't jump.
     if (hasPlace || !this.isShown) this.place();
     this.settled = this.settleOnScreen(hasPlace);
     inBackground(this.settled);
@@ -124,20 +127,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.subscriptions.push(
       host.on('news', news => this.hear(news)),
       host.on('close-wanted', () => this.closeForUser()),
-      host.on('crashed', () => this.dress()),
+      host.on('crashed', () => this.sendAppearance()),
       host.on('closed', () => this.end()),
     );
-    this.dress();
+    this.sendAppearance();
     inBackground(host.native.setFrame(options.frame ?? true));
-    inBackground(host.native.removeGround());
+    inBackground(host.native.removeBackground());
     this.native = host.native;
     // The engine's window may have served another one before.
     this.setAlwaysOnTop(options.alwaysOnTop ?? false);
     this.setSkipTaskbar(options.skipTaskbar ?? false);
   }
 
-  /** What the host page shows of the window itself; one that starts again has forgotten it. */
-  private dress(): void {
+  /** Tells the host page the window's title, icon and background. A host page that starts again has forgotten them. */
+  private sendAppearance(): void {
     this.call('setTitle', this.title);
     if (this.icon) this.setIcon(this.icon);
     this.call('setBackground', this.background);
@@ -154,7 +157,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     for (const event of events) this.page.on(event, () => this.emit(event));
   }
 
-  /** While a page has the focus, the engine tells nobody else that the whole window loses it. */
+  /**
+   * Listens to the focus events of a page in the window. While that page has the focus, the engine tells only the
+   * page that the whole window loses it.
+   */
   private followFocus(page: ShellPage): void {
     if (this.followed.has(page)) return;
     this.followed.add(page);
@@ -170,7 +176,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.takeFocus(result.value);
   }
 
-  /** The engine believes that a window has the focus which nobody sees yet. */
+  /** A window that isn't visible yet doesn't count as focused, whatever the engine says. */
   private takeFocus(on: boolean): void {
     this.owner.setFocused(this, on && this.isVisible());
   }
@@ -196,19 +202,21 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** An empty window would flash: it comes into sight with its page's first picture. */
   private async reveal(): Promise<void> {
     const { page } = this;
-    // Whoever opens a window gives it its page in the same breath.
+    // The code that opens a window loads its page in the same turn.
     await nextTurn();
     const picture = page.url ? page.firstPicture.then(() => true) : undefined;
-    // The limit is the page's own: on a weak computer the browser alone needs longer for the window.
+    // The time limit begins only now: on a weak computer the browser may need longer than that to open the window.
     await this.settled.catch(() => {});
     const hasPicture = picture && (await within(picture, PICTURE_LIMIT_MS));
-    if (!hasPicture) await within(this.whenGroundDrawn(), PICTURE_LIMIT_MS).catch(() => {});
+    if (!hasPicture) await within(this.whenBackgroundDrawn(), PICTURE_LIMIT_MS).catch(() => {});
     this.isRevealed = true;
     this.place();
   }
 
-  /** A window without a picture shows its ground, which is black or white until it is drawn in the window's size. */
-  private async whenGroundDrawn(): Promise<void> {
+  /**
+   * Waits until the window's background is drawn. It is black or white until it has been drawn in the window's size.
+   */
+  private async whenBackgroundDrawn(): Promise<void> {
     await this.placer.whenDone();
     const { session } = await this.host;
     await session.send('Runtime.evaluate', { expression: NEXT_PICTURE, awaitPromise: true });
@@ -236,7 +244,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (mode === 'normal') this.follow(this.normal);
   }
 
-  /** Full screen that the client hasn't asked for is the wish of a page, unless the window comes back to it. */
+  /**
+   * Takes up a new mode. Full screen that the client hasn't asked for comes from a page, unless the window returns to
+   * it from being minimised.
+   */
   private enter(mode: WindowMode, isAsked = true): void {
     const before = this.mode;
     if (mode === before) return;
@@ -278,7 +289,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     else if (mode !== 'minimized') this.setBoundsTo(bounds);
   }
 
-  /** The engine knows no limits: they are put right afterwards. */
+  /** The engine doesn't know the window's size limits, so a size beyond them is corrected afterwards. */
   private takeNormal(bounds: Rectangle): void {
     const { width, height } = this.isResizable ? clampSize(bounds, this.limitsHere) : this.normal;
     this.normal = { ...bounds, width, height };
@@ -348,7 +359,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   // --- closing
 
-  /** As the cross of its frame does. */
+  /** Closes the window as the cross in its title bar does. */
   closeForUser(): void {
     const question = new PreventableEnd();
     this.emit('close-wanted', question);
@@ -397,7 +408,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     return this.mode === 'minimized';
   }
 
-  /** A window that takes the whole screen keeps it. */
+  /** Has no effect in full screen. */
   maximize(): void {
     if (this.mode !== 'fullscreen') this.setMode('maximized');
   }
@@ -421,11 +432,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     else this.setMode(this.wasMaximized ? 'maximized' : 'normal');
   }
 
-  /** What the client itself has made full screen stays so when a page is done with it. */
+  /**
+   * Fills the screen with the window while a page asks for it. A window that the client itself has made full screen
+   * stays so afterwards.
+   */
   fillFor(page: ShellPage): void {
     this.stack.arrange();
     if (!page.isFullScreen) this.takeScreenBack();
-    // The page has to hear of Esc.
+    // The page needs the keyboard, so that it receives Esc.
     else if (!page.isFocused()) page.focus();
     if (!page.isFullScreen || this.isFullScreen()) return;
     this.setFullScreen(true);
@@ -442,7 +456,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   // --- place and size
 
-  /** The screen is known only once the window is there; whoever has moved it by then is right. */
+  /** Centres the window as soon as its screen is known, unless it was given a place or has been moved meanwhile. */
   private async settleOnScreen(hasPlace: boolean): Promise<void> {
     const { x, y } = this.normal;
     try {
@@ -460,7 +474,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     return { ...this.limits, min: smallerOf(this.limits.min, this.screen) };
   }
 
-  /** What the client gives a window has room on its screen; its user may do as he likes. */
+  /** Fits a size that the client sets into the window's screen. The user may make the window larger. */
   private fitted(size: Size): Size {
     return smallerOf(clampSize(size, this.limitsHere), this.screen);
   }
@@ -613,8 +627,8 @@ const ICON_TYPES: Record<string, string> = {
 };
 
 const roundPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
-  x: bearable(x),
-  y: bearable(y),
+  x: clampPixels(x),
+  y: clampPixels(y),
   width,
   height,
 });

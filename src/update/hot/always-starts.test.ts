@@ -50,7 +50,7 @@ let url: string;
 const tells = (outcome: string) => `globalThis.${JUDGE}?.('${outcome}');`;
 const GOOD_START = `${tells('called')} ${tells('excused')}`;
 
-/** It prints the number of its files and that of its configuration, and then its start goes as `ends` says. */
+/** Makes a client. It prints its own version number and that of its configuration, and then runs the script `ends`. */
 function clientOf(appVersionCode: number, ends = GOOD_START): string {
   const appRoot = join(root, String(appVersionCode));
   mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
@@ -87,11 +87,11 @@ function reinstall(): void {
 
 const run = promisify(execFile);
 
-/** What it says when it starts. */
+/** The last line that the client prints when it starts. */
 const start = async () => lastLine((await run(program, [], { env })).stdout);
 const lastLine = (text: string) => text.split('\n').at(-1);
 
-/** The same of clients that may end badly, one after the other. */
+/** The last lines of several starts, one after the other. They may fail. */
 async function starts(times: number): Promise<(string | undefined)[]> {
   const said = [];
   for (let time = 0; time < times; time++) {
@@ -100,7 +100,7 @@ async function starts(times: number): Promise<(string | undefined)[]> {
   return said;
 }
 
-/** As a hot update does. */
+/** Puts a client's archive and configuration in place, as a hot update does. */
 async function putInPlace(client: string): Promise<void> {
   await writeArchive(files.archive, client, ['main.js', CONFIG]);
   cpSync(join(client, CONFIG), files.config);
@@ -132,15 +132,17 @@ test('the helper puts in place what the worker has staged, and completes the res
   });
 });
 
-/** Whoever is killed when, the client starts, and never takes itself for a newer one than it is. */
+/**
+ * Whichever process is killed at any moment: the client starts, and its configuration is never newer than its files.
+ */
 const GOOD = ['1 1', '2 1', '2 2'];
 
 test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
   ['worker', async () => startWorker(), 400],
   ['helper', () => stage().then(startHelper), 200],
-  ['client as it starts for the first time', async () => spawn(program, { env, stdio: 'ignore' }), 150],
+  ['client during its first start', async () => spawn(program, { env, stdio: 'ignore' }), 150],
 ])(
-  'the %s is killed at any moment',
+  'the client still starts after the %s was killed at any moment',
   { timeout: (20_000 + ROUNDS * 5000) * PATIENCE },
   async (_who, begin, longest) => {
     for (let round = 0; round < ROUNDS; round++) {
@@ -160,7 +162,7 @@ test.each([
   ['half an archive', '1 1', () => truncateSync(files.archive, 2_000_000)],
   ['no archive', '1 1', () => rmSync(files.archive)],
   ['half a configuration', '2 2', () => truncateSync(files.config, 20)],
-])('with %s the last program starts, under its own number', async (_what, said, damage) => {
+])('with %s the last program still starts, under its own version number', async (_what, said, damage) => {
   expect(await start()).toBe('1 1');
   await stage();
   await once(startHelper(), 'exit');
@@ -171,14 +173,14 @@ test.each([
 test.each([
   ['half a', () => truncateSync(files.config, 20)],
   ['no', () => rmSync(files.config)],
-])('a client with %s configuration is brought to the next version like any other', async (_what, damage) => {
+])('a client with %s configuration is still updated to the next version', async (_what, damage) => {
   damage();
   await stage();
   await once(startHelper(), 'exit');
   expect(await start()).toBe('2 2');
 });
 
-test('what a power cut has left of a staged update is not put in place', async () => {
+test('a staged update that a power cut has damaged is not installed', async () => {
   await stage();
   const { archive } = updateFiles(files.staged);
   writeFileSync(archive, Buffer.alloc(statSync(archive).size));
@@ -193,7 +195,7 @@ test('what a power cut has left of a staged update is not put in place', async (
 });
 
 test.skipIf(process.platform !== 'linux')(
-  'a student whose client has nothing to start reads why',
+  'a client without any program to start shows an error that asks to install it again',
   async () => {
     const box = join(root, 'box');
     mkdirSync(box, { recursive: true });
@@ -206,14 +208,14 @@ test.skipIf(process.platform !== 'linux')(
   },
 );
 
-/** The only one that is laid out, as a power cut may leave it: its file is as long as it was. */
+/** Damages the only program that is laid out, as a power cut may: its file has its old length, but lost its content. */
 function damageProgram(): void {
   const programs = join(env.LOCALAPPDATA, 'Small/program');
   const main = join(programs, readdirSync(programs)[0]!, 'main.js');
   writeFileSync(main, Buffer.alloc(statSync(main).size));
 }
 
-test('a program that was damaged on the disk is whole again at the next start', async () => {
+test('a program that was damaged on the disk is unpacked again at the next start', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   await start();
   damageProgram();
@@ -224,14 +226,26 @@ test('a program that was damaged on the disk is whole again at the next start', 
 const [OLD, NEW] = ['1 1', '3 3'];
 
 test.each<[what: string, ends: string, starts: string[]]>([
-  ['works', GOOD_START, [NEW, NEW, NEW, NEW]],
-  ['does not load', `require('./forgotten')`, [OLD, OLD, OLD, OLD]],
-  ['throws while it starts', `setTimeout(() => { throw 'a fault' })`, [NEW, NEW, OLD, OLD]],
-  ['ends itself', 'process.exit()', [NEW, NEW, OLD, OLD]],
-  ['shows a dead page until it is closed', 'setTimeout(process.exit, 50)', [NEW, NEW, OLD, OLD]],
-  ['ends itself after its home page has called', tells('called'), [NEW, NEW, OLD, OLD]],
-  ['ends where any version would', tells('excused'), [NEW, NEW, NEW, NEW]],
-  // The version before gets home.
+  ['works is kept', GOOD_START, [NEW, NEW, NEW, NEW]],
+  ['does not load is never used', `require('./forgotten')`, [OLD, OLD, OLD, OLD]],
+  [
+    'throws while it starts is given up after two starts',
+    `setTimeout(() => { throw 'a fault' })`,
+    [NEW, NEW, OLD, OLD],
+  ],
+  ['ends itself is given up after two starts', 'process.exit()', [NEW, NEW, OLD, OLD]],
+  [
+    'shows a dead page until it is closed is given up after two starts',
+    'setTimeout(process.exit, 50)',
+    [NEW, NEW, OLD, OLD],
+  ],
+  [
+    'ends itself after its home page has called is given up after two starts',
+    tells('called'),
+    [NEW, NEW, OLD, OLD],
+  ],
+  ['ends where any version would is kept', tells('excused'), [NEW, NEW, NEW, NEW]],
+  // The version before reaches its home page, so this one is at fault.
   ['finds no home', tells('no home'), [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
   ['is killed each time', `process.kill(process.pid, 'SIGKILL')`, [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
 ])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, ends, expected) => {
@@ -239,7 +253,7 @@ test.each<[what: string, ends: string, starts: string[]]>([
   expect(await start()).toBe(OLD);
   await putInPlace(clientOf(3, ends));
   expect(await starts(expected.length)).toEqual(expected);
-  // The version before is the last that was good, not the last one.
+  // The client goes back to the last version that was good, not to the last one.
   await putInPlace(clientOf(4, `require('./forgotten')`));
   expect(await start()).toBe(ends === GOOD_START ? NEW : OLD);
   await putInPlace(clientOf(5));
@@ -249,7 +263,7 @@ test.each<[what: string, ends: string, starts: string[]]>([
 test.each([
   ['fails', 'process.exit()'],
   ['is killed each time', `process.kill(process.pid, 'SIGKILL')`],
-])('a next version that %s starts as long as the one before does not load', async (_what, ends) => {
+])('a next version that %s is still started if the version before does not load', async (_what, ends) => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
   damageProgram();
@@ -257,7 +271,7 @@ test.each([
   expect(await starts(4)).toEqual([NEW, NEW, NEW, NEW]);
 });
 
-test('a service that is down takes the new version from nobody', async () => {
+test('a new version is kept after starts during which the service was down', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   const whileUp = (outcome: string) => `if (process.env.IS_DOWN) ${tells('no home')} else ${outcome}`;
   await putInPlace(clientOf(6, whileUp(GOOD_START)));
@@ -280,7 +294,7 @@ test('a new version whose files another program holds starts as soon as that let
   expect(await start()).toBe('8 8');
 });
 
-test('an installer gives the version that it brings another chance', async () => {
+test('a version that was given up is tried again after an installation', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
   await putInPlace(clientOf(3, 'process.exit()'));
@@ -289,14 +303,14 @@ test('an installer gives the version that it brings another chance', async () =>
   expect(await starts(3)).toEqual([NEW, NEW, OLD]);
 });
 
-test('clients that start during the swap, and at the same time, all start', async () => {
+test('clients that start at the same time while an update is being installed all start', async () => {
   await stage();
   const helper = once(startHelper(), 'exit');
   const starts = Array.from({ length: 8 }, async (_, at) => {
     await sleep(at * 15);
     return start();
   });
-  // Old files may have found the new number, for this once.
+  // A start during the swap may have used the old files with the new configuration.
   for (const said of await Promise.all(starts)) expect([...GOOD, '1 2']).toContain(said);
   await helper;
   expect(await start()).toBe('2 2');

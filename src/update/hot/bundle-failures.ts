@@ -29,8 +29,9 @@ class BundleCount {
 /** Counts how often a bundle could not be put in place, by the name of its file. */
 export const bundleFailures = new BundleCount(LocalDataKey.HOT_UPDATE_FAILURES);
 /**
- * Counts how often a bundle was fetched for this version, which would not ask again if what the bundle brings worked and
- * were newer. By its address: a service may call all its bundles "update.zip", and the next one is to mend this.
+ * Counts how often this version of the client has downloaded a bundle. If the bundle brought a newer version that
+ * works, this version would not run any more, and would not ask again. Counted by address: a service may call all its
+ * bundles "update.zip", and the next one may be the repaired one.
  */
 export const bundlesFetched = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED);
 

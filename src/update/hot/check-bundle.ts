@@ -2,13 +2,13 @@ import { createHash } from 'node:crypto';
 import { checkArchive } from '../../base/files/resource-archive';
 import { readJSON } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { HotUpdateError } from './failures';
+import { HotUpdateError } from './hot-update-error';
 import { type Manifest, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
- * Answers the manifest, which vouches for the archive's header, and the header for every file. `onManifest` hears of it
- * also when it vouches for another archive.
+ * Checks an update, and answers its manifest. The manifest has the digest of the archive's header, and the header has
+ * the digests of all files. `onManifest` is called even if the manifest belongs to another archive.
  */
 export async function diffMd5(
   folder: string,

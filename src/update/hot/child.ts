@@ -1,9 +1,9 @@
 /** The process of a hot update. Its arguments: the bundle's address, and the client's resources folder. */
 import { HotUpdateWorker } from './worker';
 
-// The client keeps its files to its user; the program is for all users of the computer.
+// The client's own files can be read by its user only, but the program is for all users of the computer.
 process.umask(0o022);
-// A client that has ended may start again, and have another worker.
+// Ends with the client, which may start again and have another worker.
 process.on('disconnect', () => process.exit());
 
 const [, , url = '', folder = ''] = process.argv;

@@ -13,8 +13,9 @@ const dispatcher = new Agent({
 });
 
 /**
- * Fetches what will run on this computer: over https, and from nowhere else than the service has said. Whatever is
- * answered becomes the file, since a page in the bundle's place shows when it is unpacked.
+ * Downloads a bundle. Its content will run on this computer, so it has to come over https, and redirects are not
+ * followed. The status of the answer isn't checked: an error page in place of the bundle is noticed when it is
+ * unpacked.
  */
 export async function downloadBundle(url: string, file: string): Promise<void> {
   if (new URL(url).protocol !== 'https:')

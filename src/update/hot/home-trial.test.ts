@@ -19,7 +19,7 @@ afterAll(() => {
   delete shared[JUDGE];
 });
 
-test('a new version whose start opens no window at all has failed', async () => {
+test('a new version that opens no window within ten seconds has failed', async () => {
   vi.useFakeTimers();
   expectWindow();
   await vi.advanceTimersByTimeAsync(10_000);
@@ -27,7 +27,7 @@ test('a new version whose start opens no window at all has failed', async () => 
   vi.useRealTimers();
 });
 
-test('an end before home is there proves nothing, unless the page was there and did nothing', async () => {
+test('quitting before the home page has called counts as "no home", but not after five silent seconds', async () => {
   vi.useFakeTimers();
   startHomeTrial(new FakeWindow());
   excuseEnd();
@@ -46,14 +46,14 @@ test('a new version that has no home window has failed, and makes way for the ne
 
 test.each<[page: string, url: string, outcome: Outcome]>([
   ['the home page', 'https://service/student/home?os=stuwin', 'called'],
-  ['the one without a network', `${runtimeConfig.appOfflineMainHome}#/nologin`, 'called'],
-  ['the one for a service that can not be had', renderProtocol.programError, 'no home'],
-])('a new version whose page has called: %s', (_page, url, outcome) => {
+  ['the offline page', `${runtimeConfig.appOfflineMainHome}#/nologin`, 'called'],
+  ['the error page', renderProtocol.programError, 'no home'],
+])('a call of %s (%s) counts as "%s"', (_page, url, outcome) => {
   hearTrialCall({ url } as Page);
   expect(told).toEqual([outcome]);
 });
 
-test('a student who closes the client at home says nothing against it', () => {
+test('closing the client on its home page does not count against a new version', () => {
   hearTrialCall({ url: 'https://service/student/home' } as Page);
   excuseEnd();
   expect(told).toEqual(['called', 'excused']);

@@ -1,4 +1,7 @@
-/** The running client's part in the trial of a new version: it has the home page call, and tells what came of it. */
+/**
+ * The running client's part in the trial of a new version: makes the home page call the client, and reports the
+ * outcome.
+ */
 import { isOnTrial, tellTrial } from '../../base/files/program-trial';
 import { removeOlder } from '../../base/files/resource-archive';
 import { inBackground } from '../../base/log/background';
@@ -8,9 +11,9 @@ import { isErrorPage } from '../../home/home-address';
 import { application, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 
-/** A page may have nothing to say by itself while nobody is signed in. */
+/** Makes a page call the client, because it may make no call by itself while nobody is signed in. */
 const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
-/** What a busy computer needs for that. Milliseconds. */
+/** Time that a busy computer may need for that call. Milliseconds. */
 const CALL_LIMIT = 5000;
 /** The launch window opens as soon as the shell is ready. Milliseconds. */
 const WINDOW_LIMIT = 10_000;
@@ -29,14 +32,14 @@ export function expectWindow(): void {
 export function startHomeTrial(window: Window | undefined): void {
   const reason = process.env.VELMORA_WAY_BACK;
   if (reason) HotUpdateLog.error('the version before runs instead of the newer one:', reason);
-  // It was good at an earlier start, and needs none to go back to.
+  // This version has passed its trial at an earlier start, so there is no need to keep the older ones.
   else if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
   if (!isOnTrial()) return;
   if (window && !window.isDestroyed) haveCall(window.page);
   else giveUp();
 }
 
-/** A version without a home window would keep the next start out, with nothing for the student to close. */
+/** Quits a version that has no home window: the student could not close it, and it would block the next start. */
 function giveUp(): void {
   HotUpdateLog.error('the new version has no home window, and ends');
   tellTrial('failed');
@@ -57,15 +60,18 @@ function noteSilence(): void {
   if (homePage === 'expected') homePage = 'silent';
 }
 
-/** The client's page for a home page that can't be had shows that the client works, not that it finds its service. */
+/**
+ * Called when a page has called the client. The error page shows that the client works, but not that it finds its
+ * service.
+ */
 export function hearTrialCall({ url }: Page): void {
   homePage = 'called';
   tellTrial(isErrorPage(url) ? 'no home' : 'called');
 }
 
 /**
- * The client quits in good order. Before home is there that proves nothing: the student may have changed his mind, or
- * given up on a version that never gets there, or that version may have quit by itself.
+ * Called when the client quits normally. Before its home page has called, that proves nothing: the student may have
+ * changed his mind, or given up on a version that never shows the page, or the version may have quit by itself.
  */
 export function excuseEnd(): void {
   if (homePage !== 'silent') tellTrial(homePage === 'called' ? 'excused' : 'no home');

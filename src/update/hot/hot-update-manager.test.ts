@@ -63,7 +63,7 @@ const DONE = {
   loggerList: [],
 };
 
-test('a sign-in asks for this version and has the bundle fetched', async () => {
+test('a sign-in checks for an update of this version, and starts the worker that downloads it', async () => {
   const client = manager();
   await client.toUpdate();
   const { appId, appVersionCode } = runtimeConfig;
@@ -79,7 +79,7 @@ test('a sign-in asks for this version and has the bundle fetched', async () => {
   expect(requests).toHaveLength(1);
 });
 
-test('a run from a checkout never asks', async () => {
+test('a client that runs from a checkout never checks for updates', async () => {
   await manager({ isDev: true }).toUpdate();
   expect(requests).toEqual([]);
 });
@@ -97,11 +97,11 @@ test.each([[{ data: { match: 0 } }], [{ data: { match: 1, updateInfo: { url: '' 
 
 test.each([
   ['is damaged', { isSuccess: false, msg: 'diffError' }, 3],
-  ['brings nothing that runs, or nothing newer,', { isSuccess: true }, 3],
-  ['does not arrive', { isSuccess: false, msg: 'downloadError' }, 5],
-  ['may not be stored', { isSuccess: false, msg: 'noAccess' }, 5],
-  ['finds no room on the disk', { isSuccess: false, msg: 'unZipError', isDiskFull: true }, 5],
-])('a bundle that %s is fetched in so many of five runs: %o, %i', async (_what, result, fetches) => {
+  ['brings no newer version that runs', { isSuccess: true }, 3],
+  ['cannot be downloaded', { isSuccess: false, msg: 'downloadError' }, 5],
+  ['cannot be stored', { isSuccess: false, msg: 'noAccess' }, 5],
+  ['does not fit on the disk', { isSuccess: false, msg: 'unZipError', isDiskFull: true }, 5],
+])('a bundle that %s (%o) is downloaded in %i of five runs', async (_what, result, fetches) => {
   for (let run = 0; run < 5; run++) {
     await manager().toUpdate();
     worker.emit('message', { ...DONE, ...result });
@@ -118,13 +118,13 @@ test.each([
   expect(existsSync(join(resourcesPath, 'result.json'))).toBe(false);
 });
 
-test.each([['null'], ['{"isSuccess":tr'], ['[]']])('a result file with %s is none', async text => {
+test.each([['null'], ['{"isSuccess":tr'], ['[]']])('a result file with %s is ignored', async text => {
   writeFileSync(join(resourcesPath, 'result.json'), text);
   await manager().toUpdate();
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
 });
 
-test('a class ends the worker, but not a check that is under way', async () => {
+test('abort() ends the worker, but not a check that is still running', async () => {
   const client = manager();
   const check = client.toUpdate();
   client.abort();
@@ -145,9 +145,9 @@ const installHelper = (name = 'bytecode.exe') =>
 
 withHelper.each([
   ['the helper', 'bytecode.exe'],
-  ['the client, whose helper is gone,', 'program'],
+  ['the client, whose helper is missing,', 'program'],
 ])(
-  '%s puts in place what was left staged, before another is asked for or this one called a success',
+  '%s installs an update that was left staged before the client checks for another one',
   async (_who, name) => {
     installHelper(name);
     vi.spyOn(process, 'execPath', 'get').mockReturnValue(join(resourcesPath, 'program'));
@@ -160,7 +160,7 @@ withHelper.each([
   },
 );
 
-test('what was staged for an older client is not put over the one that an installer has brought', async () => {
+test('an update that was staged for an older client is deleted, not installed over a newer one', async () => {
   mkdirSync(join(resourcesPath, 'updateDir'));
   leaveResult({ isSuccess: true, fileName: 'next.zip' });
   stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
@@ -170,7 +170,7 @@ test('what was staged for an older client is not put over the one that an instal
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
 });
 
-withHelper('an installer at work has the client end without its own update', async () => {
+withHelper('a client that gives way to an installer quits without installing its own update', async () => {
   installHelper();
   const client = manager();
   await client.toUpdate();
@@ -184,7 +184,7 @@ withHelper('an installer at work has the client end without its own update', asy
   expect(existsSync(join(resourcesPath, 'out.log'))).toBe(false);
 });
 
-withHelper('only a staged update has the helper started at the end', async () => {
+withHelper('the helper is started when the client quits only if an update was staged', async () => {
   installHelper();
   for (const isSuccess of [undefined, false, true]) {
     const client = manager();

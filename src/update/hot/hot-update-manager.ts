@@ -3,8 +3,9 @@
  *    ▲         │           │
  *    └─────────┴───────────┘ no bundle for this version, or a class begins
  *
- * A sign-in asks. What an earlier run has left staged leads to "done" at once, as does an installer at work. Nothing
- * follows "done" in the same run; on Windows the client's end starts the helper where an update is staged.
+ * A sign-in starts the check. An update that an earlier run has left staged leads to "done" at once, and so does an
+ * installer that was opened. "done" is the last stage of a run. On Windows, when an update is staged, the client starts
+ * the helper as it quits.
  */
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -33,7 +34,7 @@ import {
 } from './resources';
 import type { HotUpdateChildMessage } from './worker';
 
-/** Whose lines these are in the client's log. */
+/** The process that a line in the client's log comes from. */
 enum Origin {
   client = 1,
   worker = 2,
@@ -43,7 +44,7 @@ enum Origin {
 /** As reports have it. */
 const IS_MAC = isMac ? 1 : 0;
 
-/** The bundle was never seen, or there was nowhere to put it. */
+/** Failures that don't count against a bundle: it never arrived, or there was nowhere to put it. */
 const NOT_THE_BUNDLES_FAULT = ['downloadError', 'noAccess'];
 
 type Stage =
@@ -95,10 +96,10 @@ export class HotUpdateManager {
   async toUpdate(): Promise<void> {
     if (this.needs.isDev || this.stage.at !== 'none') return;
     this.enter({ at: 'asking' });
-    // Until it has been put in place nobody knows how the last update went.
+    // An update that is still staged is put in place first. How it went is known only after that.
     if (this.needs.isWindows && existsSync(this.files.staged)) {
       if (isMadeForThis()) return this.finishLast();
-      // Since it was fetched an installer has brought a newer client, over which it must not be put.
+      // An installer has brought a newer client since, which the staged update must not replace.
       await this.removeStaged();
     }
     await this.toLast();
@@ -113,13 +114,15 @@ export class HotUpdateManager {
       await rm(path, { recursive: true, force: true }).catch(this.logFailure);
   }
 
-  /** The computer was shut down with the client open, and the helper did not get to it. */
+  /**
+   * Starts the helper for an update that the last run has left staged: the computer was shut down with the client open.
+   */
   private finishLast(): void {
     this.enter({ at: 'done', isStaged: false });
     this.startHelper();
   }
 
-  /** A class is about to be entered: it gets the whole line. */
+  /** Stops the download when a class is about to be entered, which needs the whole bandwidth. */
   abort(): void {
     if (this.stage.at !== 'fetching') return;
     this.stage.worker.kill();
@@ -128,7 +131,7 @@ export class HotUpdateManager {
     this.log('更新流程中断');
   }
 
-  /** An installer is at work: nothing made for this client may be put over the next one. */
+  /** Gives up the hot update when an installer was opened, whose newer version it must not replace. */
   async giveWay(): Promise<void> {
     if (this.needs.isDev) return;
     const worker = 'worker' in this.stage ? this.stage.worker : undefined;
@@ -154,7 +157,7 @@ export class HotUpdateManager {
     if (stage.at === 'fetching') stage.worker.kill();
   }
 
-  /** How the previous run's update went is told once. */
+  /** Reports, once, how the update of the previous run went. */
   private async toLast(): Promise<void> {
     const result = await this.takeResult();
     if (!result) {
@@ -196,7 +199,7 @@ export class HotUpdateManager {
     else this.enter({ at: 'none' });
   }
 
-  /** Nothing when there is none for this version, or when it has failed too often. */
+  /** The address of the bundle. Nothing when there is none for this version, or when it has failed too often. */
   private async findBundle(): Promise<string | undefined> {
     const { appId, appVersionCode: vc } = runtimeConfig;
     const params = { appId, vc, os: isMac ? 'mac-intel64' : 'windows' };
@@ -264,7 +267,7 @@ export class HotUpdateManager {
     try {
       const output = [this.files.helperOutput, this.files.helperErrors].map(path => openSync(path, 'a'));
       const helper = spawn(program, [`--resourcesPath=${resourcesPath}`], {
-        // Not the client's own, which the next version deletes.
+        // Not the client's own folder, which the next version deletes.
         cwd: resourcesPath,
         detached: true,
         stdio: ['ignore', ...output],
@@ -278,8 +281,9 @@ export class HotUpdateManager {
   }
 
   /**
-   * The client's program under another name, under which virus scanners like to take it away. It is linked here: whoever
-   * packs or copies the client would make two large files of one.
+   * The helper is the client's program under another name. It is a hard link that is made here, because packing or
+   * copying the client would turn it into a second large file. Virus scanners often remove it: then the program itself
+   * is used.
    */
   private helperProgram(): string {
     const { helper } = this.files;
@@ -319,7 +323,7 @@ export class HotUpdateManager {
   private readonly logError = (error: unknown): void => this.logFailure(`子进程错误：${messageOf(error)}`);
 }
 
-/** The client is still the version for which the last bundle was fetched. */
+/** Whether the client is still the version for which the last bundle was downloaded. */
 const isMadeForThis = (): boolean =>
   String(localData.get(LocalDataKey.HOT_UPDATE_BASE)) === String(runtimeConfig.appVersionCode);
 

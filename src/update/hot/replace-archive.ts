@@ -3,15 +3,15 @@ import { readArchived } from '../../base/files/resource-archive';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { patiently, rename } from '../../shell/tools/held-files';
-import { failingAs, HotUpdateError } from './failures';
+import { failingAs, HotUpdateError } from './hot-update-error';
 import { remove } from './remove';
 import { CONFIG, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
- * Puts the staged archive and its version number in place. Whenever this is killed, the client starts: the archive
- * changes in one step, and so does the configuration. The archive is the first, since an old number with a new archive
- * only has the update offered again, while a new number with the old archive would keep the client from it.
+ * Puts the staged archive and its version number in place. The client starts even if this is killed at any moment: the
+ * archive changes in one step, and so does the configuration. The archive comes first. With a new archive and the old
+ * number, the update is only offered again. With the old archive and the new number, it would never be offered again.
  */
 export async function replaceArchive(folder: string, manifest: Manifest, log: WorkerLog): Promise<void> {
   const { archive, config, staged } = resourceFiles(folder);
@@ -62,7 +62,7 @@ async function renameArchive(from: string, to: string, log: WorkerLog): Promise<
   }
 }
 
-/** What was unpacked may still be in the system's memory only. */
+/** Makes sure that the file is on the disk: what was unpacked may still be only in the system's memory. */
 async function flush(path: string): Promise<void> {
   const file = await open(path, 'r+');
   await file.sync().finally(() => file.close());

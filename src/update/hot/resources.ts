@@ -1,8 +1,8 @@
 /** The installed client's resources folder, as far as hot updates change it, and what they leave there. */
 import { join } from 'node:path';
-import type { FailureCode } from './failures';
+import type { FailureCode } from './hot-update-error';
 
-/** In the archive. */
+/** Path of the configuration in the archive. */
 export const CONFIG = 'config/appConfig/runtime.json';
 
 export const resourceFiles = (folder: string) => {
@@ -47,7 +47,7 @@ export interface HotUpdateResult {
   appVersionCode?: string | number;
   /** The bundle's file name. */
   fileName?: string;
-  /** Whatever was under way failed for want of room on the disk. */
+  /** The update has failed because the disk was full. */
   isDiskFull?: boolean;
   /** Added by the helper: how long the new archive took to its place, in milliseconds, and what was logged meanwhile. */
   replaceTime?: number;
@@ -57,8 +57,8 @@ export interface HotUpdateResult {
 /** With the indent that these files have always had. */
 export const jsonText = (value: unknown): string => JSON.stringify(value, null, 3);
 
-/** Without what a signed address has behind it. */
+/** The address without its query, which is another one each time when addresses are signed. */
 export const addressOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
 
-/** Failures are counted under it. */
+/** A bundle's file name, under which its failures are counted. */
 export const fileNameOf = (url: string): string => addressOf(url).split('/').at(-1)!;

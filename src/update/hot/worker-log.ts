@@ -17,7 +17,7 @@ export class WorkerLog {
     try {
       appendFileSync(this.file, `${new Date().toLocaleTimeString('en-GB')} ${entry.text}\n`);
     } catch {
-      // Where nothing can be written, that is what the result says.
+      // Ignored: when nothing can be written there, the update fails and reports that.
     }
   }
 }

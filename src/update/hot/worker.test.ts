@@ -88,7 +88,7 @@ const mainOf = (archive: string) => {
   return readFileSync(archive, 'utf8').slice(-3);
 };
 
-test('a bundle takes the place of the old archive, and the configuration its number', async () => {
+test('a bundle replaces the archive, and the configuration gets its version number', async () => {
   const { isSuccess, loggerList, result } = await update({});
   expect(isSuccess).toBe(true);
   expect(result).toEqual({ isSuccess: true, appVersionCode: 274, fileName: 'update-274.zip' });
@@ -99,7 +99,7 @@ test('a bundle takes the place of the old archive, and the configuration its num
   expect(readdirSync(folder).sort()).toEqual(['app.asar', 'app.asar.unpacked', 'arun.log', 'result.json']);
 });
 
-test('on Windows it stays beside, with or without a number', async () => {
+test('on Windows a bundle is only staged, with or without a version number', async () => {
   const { isSuccess } = await update({ manifest: { appVersionCode: undefined } }, { isWindows: true });
   expect(isSuccess).toBe(true);
   expect(mainOf(join(files.staged, 'asar'))).toBe('new');
@@ -114,14 +114,14 @@ const damaged = async () => {
 test.each<
   [what: string, code: string, bundle: () => Promise<Bundle> | Bundle, options?: Parameters<typeof update>[1]]
 >([
-  ['a plain address', 'downloadError', () => ({}), { isPlain: true }],
-  ['a line that is cut', 'downloadError', () => ({}), { faults: { cutAfter: 100 } }],
-  ['no such file', 'unZipError', () => ({}), { faults: { status: 404 } }],
-  ['a page in its place', 'unZipError', () => ({}), { faults: { notZip: true } }],
-  ['another digest', 'diffError', () => ({ manifest: { md5: '0' } })],
+  ['an http address', 'downloadError', () => ({}), { isPlain: true }],
+  ['a connection that breaks off', 'downloadError', () => ({}), { faults: { cutAfter: 100 } }],
+  ['a missing file', 'unZipError', () => ({}), { faults: { status: 404 } }],
+  ['a web page in place of the bundle', 'unZipError', () => ({}), { faults: { notZip: true } }],
+  ['a wrong digest', 'diffError', () => ({ manifest: { md5: '0' } })],
   ['a damaged file in the archive', 'diffError', async () => ({ archive: await damaged() })],
-  ['half an archive', 'diffError', async () => ({ archive: (await archiveOf('new')).subarray(0, -1) })],
-  ['no number', 'updateJsonError', () => ({ manifest: { appVersionCode: undefined } })],
+  ['a truncated archive', 'diffError', async () => ({ archive: (await archiveOf('new')).subarray(0, -1) })],
+  ['a missing version number', 'updateJsonError', () => ({ manifest: { appVersionCode: undefined } })],
 ])('%s leaves the client as it was', async (_what, code, bundle, options) => {
   const { isSuccess, msg, result } = await update(await bundle(), options);
   expect([isSuccess, msg, result.isSuccess, result.msg]).toEqual([false, code, false, code]);
@@ -130,25 +130,25 @@ test.each<
   expect(existsSync(files.bundle)).toBe(false);
 });
 
-test('a bundle that is refused for its digest is told with its number', async () => {
+test('the result for a bundle with a wrong digest contains the version number of the bundle', async () => {
   const { result } = await update({ manifest: { md5: '0' } });
   expect(result).toMatchObject({ msg: 'diffError', appVersionCode: 274 });
 });
 
-test('nothing in a bundle gets past its own folder', async () => {
+test('files outside of the update folder of a bundle are not installed', async () => {
   await update({ others: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
   expect(mainOf(files.archive)).toBe('new');
   expect(existsSync(files.helper)).toBe(false);
 });
 
-test('an archive that cannot be replaced keeps its number', async () => {
+test('the version number stays the same if the archive cannot be replaced', async () => {
   rmSync(files.archive);
   mkdirSync(join(files.archive, 'in the way'), { recursive: true });
   expect(await update({})).toMatchObject({ msg: 'replaceError' });
   expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
 });
 
-test('without any configuration that can be read the old archive stays in place', async () => {
+test('the old archive stays in place if the configuration cannot be read', async () => {
   writeFileSync(files.config, '{"appName":');
   expect(await update({})).toMatchObject({ msg: 'runtimeError' });
   expect(mainOf(files.archive)).toBe('old');

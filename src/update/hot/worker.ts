@@ -8,7 +8,7 @@ import { isDiskFull, transferError } from '../../downloads/transfer-records';
 import { rm } from '../../shell/tools/held-files';
 import { diffMd5 } from './check-bundle';
 import { downloadBundle } from './download-bundle';
-import { type FailureCode, failingAs, HotUpdateError } from './failures';
+import { type FailureCode, failingAs, HotUpdateError } from './hot-update-error';
 import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
 import {
@@ -111,7 +111,7 @@ export class HotUpdateWorker {
     this.log.info('文件下载完成');
   }
 
-  /** Beside the client, so that nothing in the bundle can write over it. */
+  /** Unpacks the bundle into a folder of its own, so that nothing in it can overwrite the client. */
   private async unZipFile(): Promise<void> {
     this.log.info('开始解压文件');
     try {

@@ -7,7 +7,7 @@ import { feedFolder, isFeedAddress, modifyUpdateConfig } from './feed';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
-test('the feed file gets its address and keeps the rest; a broken one stays as it is', async () => {
+test('modifyUpdateConfig sets the address in the feed file, and leaves a broken file unchanged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'feed-'));
   vi.spyOn(fakeShell.application, 'getPath').mockReturnValue(folder);
   const file = join(folder, 'app-update.yml');
@@ -35,7 +35,7 @@ test.each([
   ['file:///a', false],
   [`https://${'a'.repeat(50_000)}!`, false],
   [`https://h/${'a?'.repeat(50_000)}!`, false],
-])('the feed may lie at an address or not, and no address takes long', (address, isAllowed) => {
+])('isFeedAddress accepts valid web addresses only, and is always fast (case %#)', (address, isAllowed) => {
   const start = performance.now();
   expect(isFeedAddress(address)).toBe(isAllowed);
   expect(performance.now() - start).toBeLessThan(500);
@@ -45,4 +45,4 @@ test.each([
   ['https://h/mac/lastapp.dmg', 'https://h/mac'],
   ['/a', '/'],
   ['abc', 'ab'],
-])('the feed of %s is its folder', (url, folder) => expect(feedFolder(url)).toBe(folder));
+])('the feed folder of %s is %s', (url, folder) => expect(feedFolder(url)).toBe(folder));

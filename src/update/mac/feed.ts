@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { AppUpdateLog } from '../../base/log/logger';
 import { application } from '../../shell';
 
-/** Each text fits in one way only, so that no address can keep the client busy. */
+/** Each text can match in one way only, so that no address can keep the client busy with backtracking. */
 const HOST = String.raw`(?:[\w-]\.?)*(?::\d*)?`;
 const BETWEEN = String.raw`(?:\?\??|\??\.\??)?=?&?`;
 const SEGMENT = String.raw`/(?:\.?\??=?&?[\w-](?:${BETWEEN}[\w-])*\??)?`;
@@ -23,7 +23,7 @@ export async function checkForUpdateMac(feed: string): Promise<void> {
   else AppUpdateLog.error('当前更新链接不合法');
 }
 
-/** The updater reads the file as it is when this fails. */
+/** Writes the address into the updater's file. When that fails, the file stays as it is. */
 export async function modifyUpdateConfig(url: string): Promise<void> {
   const file = join(application.getPath('resources'), 'app-update.yml');
   try {

@@ -9,11 +9,11 @@ import type {
 } from './second-generation';
 
 const { request } = channelsFor('calling');
-/** They read packages. */
+/** For channels that read packages. */
 const filing = channelsFor('filing');
 
 export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
-  /** A game has finished a step of its life. */
+  /** A game's page has finished a lifecycle hook (`Hooks`). */
   hookFinished: request<(report: HookReport) => true>(),
   AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>({
     reads: path => [path],
@@ -34,18 +34,18 @@ export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
 /** The channel of the named event centre, both ways. */
 export const EVENTS_CENTER = '__SHELL_EVENTS_CENTER__';
 
-/** Names of participants that are no page's own. */
+/** Reserved names of participants; all others are the pages' own. */
 export const Participant = {
   MAIN: 'main',
   /** Any sender, or everybody. */
   ALL: '*',
-  /** The sender, where he is the receiver too. */
+  /** The sender itself, for events that it sends to its own listeners. */
   SELF: '__SHELL_EVENTS_SELF__',
 } as const;
 
-/** What a page tells or asks others by name. */
+/** An event or a question that a page sends to other participants by their names. */
 export interface EventsCenterRecord {
-  /** A question waits for the handlers' results. Anything but "NORMAL" is one. */
+  /** "NORMAL" sends an event. Anything else is a question: the sender waits for the handlers' results. */
   type?: 'NORMAL' | 'RESPONSIVE';
   toName: string | string[];
   eventName: string | string[];
@@ -55,10 +55,10 @@ export interface EventsCenterRecord {
   timeout?: number;
 }
 
-/** The same, on its way to a page. */
+/** An event or a question, as the main process passes it on to a page. */
 export interface EventsCenterPush extends Pick<EventsCenterRecord, 'type' | 'eventName' | 'payload'> {
   fromName: string;
-  /** The channel on which this one question is answered. */
+  /** The channel for the answer to this question alone. */
   handlerName?: string;
 }
 
@@ -76,12 +76,12 @@ export const eventsCenterRequests = {
 
 /** Where a view lies; without a size it fills the window below the home page's header. */
 export interface ViewPlace extends Partial<Record<'x' | 'y' | 'width' | 'height', number>> {
-  /** Stays as it is when the window grows. */
+  /** The view keeps its size when the window is resized. */
   staticSize?: boolean;
   transparent?: boolean;
 }
 
-/** Answers the wish to see a page over the home page. */
+/** The answer to a page that asked to open a view over the home page. */
 export interface CommonBVLoadResult {
   /** -1 when there is no view. */
   id: number;

@@ -1,20 +1,21 @@
 /**
- * Channels between pages and the main process stand in typed tables: a channel's name, what travels on it, what comes
- * back, what it comes to, and what it names. Both ends take their types from the table, and the main process
- * serves a channel only to pages that may do so much.
+ * Typed tables of the channels between pages and the main process. A row gives a channel's arguments and answer, the
+ * kind of action that a call is (`ActionKind`), and the files, entries or addresses that a call names (`targets`). Both
+ * ends take their types from the table, and the main process serves a channel only to pages that have the rights for
+ * all of this.
  */
 
-/** What asking on a channel comes to. Whose pages may do that stands in one table (`src/network/rights.ts`). */
-export type Deed =
-  /** Nothing that lasts: most calls. */
+/** The kind of action that a call is. `src/network/rights.ts` has the table that says which pages may take which. */
+export type ActionKind =
+  /** Has no lasting effect; most calls are of this kind. */
   | 'calling'
-  /** Telling that a page could not be loaded. */
+  /** Reports that a page could not be loaded. */
   | 'failing'
-  /** Leading the student into class and out of it, hiding and muting it, and saying what is fetched for it. */
+  /** Takes the student into class and out of it, hides or mutes the class, or says what is downloaded for it. */
   | 'guiding'
-  /** Saving pictures and reading packages. */
+  /** Saves pictures or reads packages. */
   | 'filing'
-  /** Acting on the student's machine and on other pages: programs, scripts, who is signed in. */
+  /** Acts on the student's computer or on other pages: starts programs, runs scripts, signs a user in. */
   | 'acting'
   /** For the client's own pages alone: its dialogs, its update, the developers' windows. */
   | 'managing';
@@ -25,36 +26,37 @@ type Shape = (...args: any[]) => unknown;
 /** A request has one answer; a message has none, or many; a question blocks the page until it is answered. */
 type Kind = 'request' | 'message' | 'question';
 
-/** What a page may have a right to by name: each is a column of that table. */
+/** Rights that depend on what a call names. Each is a column of the table in `src/network/rights.ts`. */
 export type Right =
-  /** Deeds, where what a call comes to depends on its arguments. */
+  /** An `ActionKind`, for channels where the kind of action depends on the arguments. */
   | 'asks'
-  /** Files, as paths or addresses. */
+  /** Files that are read or changed, as paths or addresses. */
   | 'reads'
   | 'changes'
   /** Folders that are filled, emptied or deleted with all that is in them. */
   | 'replaces'
-  /** Addresses that the client asks for the page. */
+  /** Addresses that the client requests on behalf of the page. */
   | 'fetches'
-  /** Entries that it writes in the client's memory, and in the persisted store. */
+  /** Keys that the page writes in the client's memory, and in the persisted store. */
   | 'remembers'
   | 'stores'
   /** Events that other pages and the services of the class hear. */
   | 'announces';
 
 /**
- * What a call names, read out of its arguments. Where it names nothing, the client chooses. Pages send lists for texts,
- * and who looks a name up in a record finds it by either: so a name that is compared here is made a text first.
+ * Functions that read out of a call's arguments what the call names, one for each right. An empty name needs no right,
+ * because the client then chooses by itself. Convert a name to a string before comparing it: a page may send
+ * `['cookie']`, which doesn't equal 'cookie' but finds the same entry of a record.
  */
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
-export type Wishes<Of extends Shape = (...args: any[]) => unknown> = {
+export type TargetReaders<Of extends Shape = (...args: any[]) => unknown> = {
   readonly [Name in Right]?: (...args: Parameters<Of>) => unknown[];
 };
 
 export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
   readonly kind: K;
-  readonly deed: Deed;
-  readonly wishes?: Wishes;
+  readonly action: ActionKind;
+  readonly targets?: TargetReaders;
   /** For the types alone: there never is a value. */
   readonly shape?: Of;
 }
@@ -62,24 +64,24 @@ export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
 export type Channels = Readonly<Record<string, Channel>>;
 
 const rowOf =
-  <K extends Kind>(kind: K, deed: Deed) =>
-  <Of extends Shape>(wishes?: Wishes<Of>): Channel<K, Of> => ({ kind, deed, wishes });
+  <K extends Kind>(kind: K, action: ActionKind) =>
+  <Of extends Shape>(targets?: TargetReaders<Of>): Channel<K, Of> => ({ kind, action, targets });
 
 /**
  * Makes the rows of a table: `request<(path: string) => number>()`. What a message's function returns is pushed back
  * on the channel of the same name.
  */
-export const channelsFor = (deed: Deed) => ({
-  request: rowOf('request', deed),
-  message: rowOf('message', deed),
-  question: rowOf('question', deed),
+export const channelsFor = (action: ActionKind) => ({
+  request: rowOf('request', action),
+  message: rowOf('message', action),
+  question: rowOf('question', action),
 });
 
 type Prefixed<Prefix extends string, Table> = {
   readonly [Name in keyof Table & string as `${Prefix}${Name}`]: Table[Name];
 };
 
-/** The same rows under longer names: of a table of channels, or of those who serve them. */
+/** Puts a prefix before all names of a table, be it a table of channels or of the functions that serve them. */
 export function prefixed<const Prefix extends string, Table extends object>(
   prefix: Prefix,
   table: Table,
@@ -88,22 +90,22 @@ export function prefixed<const Prefix extends string, Table extends object>(
   return Object.fromEntries(rows) as Prefixed<Prefix, Table>;
 }
 
-/** What the page gives. */
-export type Given<C> = C extends Channel<Kind, infer Of> ? Parameters<Of> : never;
-/** What the page gets. */
-export type Gotten<C> = C extends Channel<Kind, infer Of> ? ReturnType<Of> : never;
-/** The names of one kind. */
+/** The arguments that the page sends on a channel. */
+export type ArgumentsOf<C> = C extends Channel<Kind, infer Of> ? Parameters<Of> : never;
+/** The answer that the page gets on a channel. */
+export type AnswerOf<C> = C extends Channel<Kind, infer Of> ? ReturnType<Of> : never;
+/** The names of a table's channels of one kind. */
 export type NamesOf<Table extends Channels, K extends Kind> = {
   [Name in keyof Table & string]: Table[Name] extends Channel<K> ? Name : never;
 }[keyof Table & string];
 
 type Pushes<Of> = { [Name in keyof Of]: Shape };
 
-/** A page as the main process tells it something unasked; `Of` says what, name by name. */
-export interface Told<Of extends Pushes<Of>> {
+/** A page to which the main process pushes messages. `Of` has a function type for each channel's arguments. */
+export interface PushTarget<Of extends Pushes<Of>> {
   send<Name extends keyof Of & string>(channel: Name, ...values: Parameters<Of[Name]>): void;
 }
-/** The page's end of that. */
-export interface Hears<Of extends Pushes<Of>> {
+/** The page's end, which listens for these pushed messages. */
+export interface PushSource<Of extends Pushes<Of>> {
   on<Name extends keyof Of & string>(channel: Name, listener: Of[Name]): () => void;
 }

@@ -3,7 +3,7 @@ import { channelsFor, prefixed } from './channel';
 
 const { message } = channelsFor('managing');
 
-/** Names the channel on which its page waits for the answer. */
+/** A message that wants an answer: `__callback__` names the channel on which the page waits for it. */
 interface Question {
   __callback__?: string;
 }
@@ -18,7 +18,7 @@ export type ViewBounds = Record<'x' | 'y' | 'width' | 'height', number>;
 export type DebugPlace = 'log' | 'config' | 'runtime' | 'lorqPath' | 'store' | 'actionDebug';
 export type CollectionCommand = 'start' | 'stop' | 'export' | 'startContentTracing';
 
-/** From the debug window's page. What a message brings travels as JSON text, alone in a list. */
+/** Messages from the debug window's page. A message's argument is sent as a JSON text, in a list of one. */
 export const debugMessages = prefixed('debug:', {
   /** Without a window the answer is an empty record. */
   getCurrentBw: message<(question: Question) => Partial<TargetWindowInfo>>(),
@@ -40,7 +40,7 @@ export interface TargetWindowInfo {
   pid: number;
   title: string;
   url: string;
-  /** Test builds are not locked. */
+  /** With "Test" the debug window opens without a code. */
   envType?: string;
 }
 
@@ -53,7 +53,7 @@ export interface TargetViewInfo {
   alias?: string;
 }
 
-/** What of the configuration testers change, as the file keeps it. */
+/** The settings that testers can change, in the form of the configuration file. */
 export interface SwitchSettings {
   appHost: string;
   appMainHome: string;
@@ -66,7 +66,7 @@ export interface SwitchSettings {
   openPreview: 0 | 1;
 }
 
-/** From the page that changes the environment, in the same form. */
+/** Messages from the page on which testers change the environment. Their arguments are sent in the same form. */
 export const environmentMessages = {
   SET_CONFIG: message<(settings: SwitchSettings) => void>(),
   TestGoClassRoom: message<(room: { enter: string }) => void>(),

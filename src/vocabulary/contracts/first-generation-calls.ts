@@ -12,9 +12,9 @@ export type CallExample = readonly [
 
 const PICTURE = 'data:image/png;base64,aGVsbG8=';
 
-/** `folder` is one in which the client lets pages work. */
+/** `folder` must be one in which pages may read and write files. */
 export const answeredCalls = (folder: string, isIsolated = true): CallExample[] => [
-  // Isolated pages know one method by a name without the blank, and get no answer to the other.
+  // Isolated pages call the first method without the trailing blank, and get no answer to `TESTMETHOD`.
   [isIsolated ? 'GetAppDataTemDirectory' : 'GetAppDataTemDirectory ', [], 'RetGetAppDataTemDirectory'],
   isIsolated ? ['TESTMETHOD', [1, 2]] : ['TESTMETHOD', [1, 2], 'TESTMETHOD'],
   ['IsSupportEyepro', [], 'RetIsSupportEyepro'],
@@ -50,7 +50,7 @@ export const answeredCalls = (folder: string, isIsolated = true): CallExample[] 
   ['ApmSwitchMatch', [], 'ReApmSwitchMatch'],
 ];
 
-/** Calls that nothing answers, and after which the page is still there. */
+/** Calls that get no answer. None of them closes the page. */
 export const silentCalls: readonly CallExample[] = [
   ['EyeproMode', [1, 0, 255, 240, 200]],
   ['EyeproMode', [0]],
@@ -104,7 +104,7 @@ export const fileCalls = (folder: string): [FILE_METHOD | 'getPCPathConfig', Par
   return [
     ['getDir', { type: 'documents' }],
     ['createDir', { path: `${folder}/new`, config: {} }],
-    // The name that both kinds of pages know.
+    // Isolated and other pages both know the method by this name.
     ['getPCPathConfig', {}],
     ['writeFile', { path, content: 'hello world', config: { encoding: 'utf8' } }],
     ['readFile', { path, config: { encoding: 'utf8' } }],

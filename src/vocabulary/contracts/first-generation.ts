@@ -53,9 +53,9 @@ const EXERCISE_BOOK_METHODS = [
 ] as const;
 export type ExerciseBookMethod = (typeof EXERCISE_BOOK_METHODS)[number];
 
-/** The methods on the common channel are for every page of the service ... */
+/** The row of all methods on the common channel that every page of the service may call. */
 export const USUAL_METHOD: Channel = message();
-/** ... but for these. */
+/** The other methods on the common channel, and the rights that each of them needs. */
 export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, Channel>>> = {
   AppLoadFail: failed.message(),
   PCTrySpawn: acting.message(),
@@ -63,9 +63,11 @@ export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, C
   PCTryExecFile: acting.message(),
   startUpdate: acting.message(),
   endUpdate: acting.message(),
-  /** Who signs in decides whose lessons and answers these are. */
+  /** The signed-in user decides whose lessons and answers the client handles. */
   Login: acting.message(),
-  /** Where the student is, and as whom; whether he sees it; what the home page shows, with a network and without one. */
+  /**
+   * These take the student to other pages, sign him out, hide or resize the window, or change what the home page shows.
+   */
   ...tableOf(
     [
       'GoClassRoom',
@@ -96,7 +98,7 @@ export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, C
   ...tableOf(EXERCISE_BOOK_METHODS, () => guiding.message()),
 };
 
-/** Events of that bus that the main process hears. */
+/** Events of the bus (`DACETEmit`) that the main process listens to. */
 export const busMessages = {
   /** Each operation has a row of its own, below. */
   FileManagerChannel:
@@ -115,7 +117,7 @@ const reading = filing.message<FileOperation>({ reads: ({ path }) => [path] });
 const changing = filing.message<FileOperation>({ changes: ({ path }) => [path] });
 
 export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
-  /** Where the student keeps his pictures and lessons, and which of these go, is up to him. */
+  /** Only the student decides where his pictures and lessons are kept, and which lessons are deleted. */
   setDir: acting.message(),
   removeLecture: acting.message(),
   getDir: filing.message(),
@@ -137,13 +139,13 @@ export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
 // ---------------------------------------------------------------------------------------------------------------
 // Isolated pages
 
-/** Every method travels alike: its arguments, and last {callback: whether the page waits for an answer}. */
+/** All methods have this form: their arguments, then a record whose `callback` says if the page waits for an answer. */
 export const isolatedCall = acting.message<(args: unknown[]) => unknown>();
 export const isolatedLoadFailure: typeof isolatedCall = failed.message();
 
 export interface FileManagerRequest {
   params?: FileParams;
-  /** The answer is pushed instead, to a function that waits for it. */
+  /** True: the page has passed a callback, so the answer is pushed to the page instead of returned. */
   callback: boolean;
 }
 export interface FileParams {
@@ -155,7 +157,7 @@ export interface FileParams {
   fileList?: unknown[];
   config?: FileConfig;
 }
-/** Each operation reads its own. */
+/** Options; each operation reads only those that it knows. */
 interface FileConfig {
   encoding?: BufferEncoding;
   type?: 'file' | 'dir' | 'other';
@@ -203,10 +205,10 @@ export const v3Requests = prefixed('invoke_v3_', {
   readFile: filing.request<V3Call>({ reads: params => [params?.filePath] }),
 });
 
-/** A page and the window that shows it. */
+/** Messages from a page to the window that shows it. */
 export const hostWindowMessages = {
   'beforeClass:close': guiding.message<() => void>(),
-  /** From now on the page hears of the window's events. */
+  /** From now on the window's events are pushed to the page. */
   'beforeClass:follow': message<() => void>(),
 };
 export interface HostWindowPushes {

@@ -3,11 +3,11 @@ import { channelsFor, prefixed } from './channel';
 const { request } = channelsFor('calling');
 const filing = channelsFor('filing');
 
-/** What players and media devices are asked for outside the page. */
+/** Requests that a page's players and media devices can't fulfil inside the page. */
 export const mediaRequests = {
-  /** Null where the system does not tell. */
+  /** Null where the system doesn't report its volume. */
   ...prefixed('mediaDevices_', { getVolume: request<() => number | null>() }),
-  /** A data URL, and the file that it becomes. */
+  /** Saves a picture, given as a data URL, to the path. */
   player_savePicture: filing.request<(picture: string, path: string) => void>({
     changes: (_picture, path) => [path],
   }),

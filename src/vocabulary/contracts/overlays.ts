@@ -17,7 +17,7 @@ export interface DialogOptions {
   confirmBtn?: DialogButton;
   closeBtn?: DialogButton;
   rightCloseBtn?: unknown;
-  /** Colours; they select the page that can be coloured. */
+  /** Colours. With them the client shows another dialog page, one that can be coloured. */
   skin?: DialogSkin;
 }
 export interface DialogSkin {

@@ -23,9 +23,9 @@ export interface V2HandleResult<Data = unknown> {
 }
 
 type Answer<Data = never> = V2HandleResult<Data>;
-/** What a channel tells beside the common members. */
+/** An answer that has members of its own beside the common ones. */
 type AnswerWith<More> = V2HandleResult & Partial<More>;
-/** A record that most callers extend with their ids. */
+/** A request record; most callers add their ids to it. */
 type Options<Fields = unknown> = CallerIds & Fields;
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -45,28 +45,31 @@ export interface HookReport {
 }
 
 const { request, message } = channelsFor('calling');
-/** They lead the student into class and out of it, hide its window, and say what is fetched for it. */
+/** For channels that take the student into class and out of it, hide its window, or say what is downloaded for it. */
 const guiding = channelsFor('guiding');
-/** They start programs, and put scripts into other pages. */
+/** For channels that start programs, or put scripts into other pages. */
 const acting = channelsFor('acting');
-/** They read and write files. */
+/** For channels that read and write files. */
 const filing = channelsFor('filing');
 
 export const windowRequests = {
   EV2Max: request<(ids: CallerIds) => Answer<{ isFullScreen: boolean }>>(),
   EV2Mini: guiding.request<(ids: CallerIds) => Answer>(),
-  /** True while the window is NOT maximised: pages were written for it. */
+  /** True while the window is NOT maximised. Pages of the service rely on this. */
   EV2IsMax: request<(ids: CallerIds) => AnswerWith<{ isMax: boolean }>>(),
   EV2GetContentSize: request<(ids: CallerIds) => Answer<[width: number, height: number]>>(),
   EV2SetBrowserViewResetZoom: request<(ids: CallerIds) => Answer>(),
-  /** Closes the window, or leads a view of courseware back: where the client shows that an address isn't safe. */
+  /**
+   * Sent by the page that the client shows in place of an unsafe address. Closes the window; in a view of courseware it
+   * goes back to the page before instead.
+   */
   ErrorRefresh: request<(ids: CallerIds) => Answer>(),
   EV2IsSupportEyepro: request<(ids: CallerIds) => Answer<{ IsSupport: true; EyeState: true }>>(),
   EV2EyeproMode: request<(options: Options<EyeModeOptions>) => Answer>(),
   Ev2SetBvFocus: request<(view: ViewIdentifier) => void>(),
 };
 
-/** Entries of the memory that hold the student's session. The last stands for all that begin like it. */
+/** Keys of the in-memory state that hold the student's session. "user." reads all entries that begin with it. */
 const SESSION = ['cookie', 'user.cookie', 'user.'];
 
 /** What `EV2ExecuteMethod` carries out by name. */
@@ -84,7 +87,10 @@ export type ExecutedMethod =
   | 'getDiskSize'
   | 'clearLectureCache'
   | 'clearDiskCache';
-/** They clear the disk, open the folder of a film, and note how far the student is in it. */
+/**
+ * Methods that need the right to act: they clear the disk, let the page read a film's folder, or store how far the
+ * student has watched it.
+ */
 const ACTING_METHODS: readonly string[] = [
   'clearDiskCache',
   'getDecodeM3U8Path',
@@ -111,7 +117,7 @@ export const systemRequests = {
   EV2MarkPoint: request<(point: { type: string; data: unknown }) => Answer<unknown>>(),
   EV2logcat: request<(record: unknown) => Answer>(),
   EV2RealTimeClient: guiding.request<(order: { type: 'start' | 'stop'; data: unknown }) => true>(),
-  /** A container's page has finished a step of its life. */
+  /** A container's page has finished a lifecycle hook (`Hooks`). */
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
   EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>({
@@ -126,7 +132,7 @@ export const systemRequests = {
 
 export interface RecordingRequest {
   ids: CallerIds;
-  /** Under which the window's page holds the recording. */
+  /** Address of the recording, normally a blob URL of the window's page. */
   file: string;
   credentials: { tmpSecretId: string; tmpSecretKey: string; sessionToken: string };
   bucket: string;
@@ -164,21 +170,24 @@ export interface PackageRequest {
   tempDirectory: string;
   /** The archive's name without extension. */
   filename: string;
-  /** Gets what the archive's top folder holds. */
+  /** Folder that receives the contents of the archive's top folder. */
   directory: string;
 }
 export interface TextReading {
   filePath: string;
   opts?: { encoding?: string };
 }
-/** A program's name, or what to start it with. */
+/** A program's name, or the command with its arguments and options. */
 export type ProgramRequest = string | { cmd: string; args?: string[]; options?: object };
 
-/** The name may lead into a subfolder; without one the client makes a name. */
+/** `fileName` may lead into a subfolder. If it is missing, the client makes up a name. */
 const pictureFile = ({ saveTo, fileName }: PictureTarget) => [saveTo && `${saveTo}/${fileName || 'picture'}`];
 
 export const fileRequests = {
-  /** The window's page fetches it, and that one reaches more than others do. */
+  /**
+   * The recording is fetched by the window's page, which may read more addresses than the caller. So an address other
+   * than a blob URL needs the right to act.
+   */
   videoSaveFromRoom: filing.request<
     (recording: RecordingRequest) => Answer<{ filename: string }> | undefined
   >({
@@ -273,7 +282,7 @@ export interface ViewBounding {
   width: number;
   height: number;
 }
-/** A view is named by its name or by its page's id; the name is tried first, and then alone. */
+/** Identifies a view by its name or by its page's id. With a name given, the id is ignored. */
 export interface ViewIdentifier {
   id?: number;
   name?: string;
@@ -285,13 +294,13 @@ export interface ViewRequest {
   url: string;
   urlSearch?: { query?: Record<string, unknown> };
   bounding?: ViewBounding;
-  /** Recorded and told, it decides nothing. */
+  /** Stored and reported back, without effect on the order of the views. */
   zIndex?: number;
   type?: BrowserViewType;
   /** Courseware source type of the page. */
   sourceType?: number;
   parentBVName?: string;
-  /** What lies below gets the clicks: for views that only show something. */
+  /** Clicks go to what lies below the view. For views that only show something. */
   clickThrough?: boolean;
 }
 export interface BrowserViewInfo {
@@ -305,7 +314,7 @@ export interface BrowserViewInfo {
   type?: string;
 }
 type OneView = Options<ViewIdentifier>;
-/** The facade puts what pages give, a name or a record, into a member of its own. */
+/** The host object puts the page's argument, a name or a record, into `options`. */
 type Layer = Options<{ options: string | ViewIdentifier }>;
 
 export const viewRequests = {
@@ -334,7 +343,7 @@ export const viewRequests = {
   EV2InsertCssToBrowserView:
     acting.request<(sheet: ViewIdentifier & { cssCode: string }) => AnswerWith<{ insertedKey: string }>>(),
   EV2RemoveBrowserViewInsertedCss: acting.request<(sheet: ViewIdentifier & { key: string }) => Answer>(),
-  /** By the time the script runs, the view may show any page. */
+  /** Needs the right to act, because the view may show another page by the time the script runs. */
   EV2ExecuteJavaScript: acting.request<(script: ViewIdentifier & { code: string }) => Answer>(),
   EV2CallbackNative: request<(notice: Options<{ name: string; data: unknown }>) => Answer | undefined>(),
 
@@ -348,7 +357,7 @@ export const viewRequests = {
 };
 
 // ---------------------------------------------------------------------------------------------------------------
-// What feeds the page for a while, and the event bus
+// Streams of messages to the page, and the event bus
 
 export type StreamRequest = { data: unknown; uuid: number } | { action: 'stop'; uuid: number };
 
@@ -394,7 +403,7 @@ export const roomMessages = {
   EV2SystemLock: message<() => boolean>(),
 };
 
-/** The same as the request of that name, from courseware that doesn't wait for an answer. */
+/** `hookFinished` as a message, for courseware that doesn't wait for an answer. */
 export const containerMessages = {
   hookFinished: message<(report: HookReport) => void>(),
 };

@@ -15,7 +15,7 @@ export interface StoreRequest {
   key: string;
   value?: unknown;
 }
-/** The page that made it knows it again by the id. */
+/** A change that a page has made. All pages are told of it; that page recognises its own change by the id. */
 export interface PageChange extends StoreChange {
   id?: string;
 }

@@ -1,7 +1,7 @@
 import { renderProtocol } from '../../config';
 import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
-import type { Told } from '../../vocabulary/contracts/channel';
+import type { PushTarget } from '../../vocabulary/contracts/channel';
 import { type DialogOptions, type DialogPushes, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { dialogBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
@@ -38,7 +38,7 @@ export class Modal {
     // A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id.
     serve(messages, dialogMessages, {
       renderUIDialogEvent: ({ page }, button) => {
-        const asker: Told<DialogPushes> | undefined = this.views.find(page.id)?.asker;
+        const asker: PushTarget<DialogPushes> | undefined = this.views.find(page.id)?.asker;
         asker?.send('renderUIDialogOnClick', button, page.id);
       },
     });

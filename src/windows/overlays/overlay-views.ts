@@ -5,10 +5,13 @@ import type { MessageEvent, Page, Rectangle, Size, Unsubscribe, View, Window } f
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
 
-/** A page that hasn't drawn by then counts as shown: its overlay would stay for good. Milliseconds. */
+/**
+ * Milliseconds. A page that hasn't drawn by then counts as shown. Otherwise a toast would never begin to count its
+ * time, and stay for good.
+ */
 const LONGEST_DRAWING = 5000;
 
-/** A toast whose page has gone stays for so long. Milliseconds. */
+/** Milliseconds for which a toast stays after the page that asked for it has closed. */
 const LAST_READING = 2000;
 
 /** The asking page and where it is shown. */
@@ -18,7 +21,7 @@ interface Overlay {
   view: View;
   /** The page that asked for it. */
   asker: Page;
-  /** End the watch over what would take it away. */
+  /** Remove the listeners that close the overlay or change its place. */
   watches: Unsubscribe[];
 }
 
@@ -64,7 +67,7 @@ export class OverlayViews {
       ),
     );
     const { id, page } = view;
-    // A toast lies over what the student types and clicks, and has nothing for either.
+    // A toast has nothing to click, and must not catch clicks that are meant for what lies below it.
     if (this.kind === UITYPE.TOAST) view.setClickThrough(true);
     const place = () => view.setBounds(boundsIn(window.getContentSize()));
     place();
@@ -92,7 +95,8 @@ export class OverlayViews {
   private watch(id: number, window: Window, asker: Page): Unsubscribe[] {
     const close = () => void this.close(id);
     const watches: Unsubscribe[] = [window.on('closed', close)];
-    // Nobody is left to hear a dialog's buttons. A toast is read to its end, however long it was to stay.
+    // A dialog closes when the page that asked for it has gone, because nobody else handles its buttons. A toast
+    // stays a little longer, so that it can be read.
     if (this.kind === UITYPE.DIALOG) {
       const endings = ['did-navigate', 'process-gone', 'destroyed'] as const;
       watches.push(...endings.map(ending => asker.on(ending, close)));

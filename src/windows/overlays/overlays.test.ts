@@ -33,7 +33,7 @@ test('a dialog and a toast stay above views that come later, the newer one on to
   expect(idsOfTop(2)).toEqual([dialog, toast]);
 });
 
-test('a click goes to the page that asked for this dialog', async () => {
+test('a click in a dialog is reported only to the page that has opened it', async () => {
   const modal = new Modal();
   const [first, second] = [new FakePage('view', {}), new FakePage('view', {})];
   const one = await modal.create(request(first), { msg: '1' }, room);
@@ -86,21 +86,21 @@ test.each([
   ['goes on to another page', (asker: FakePage) => asker.emit('did-navigate', 'https://x.example/next')],
   ['crashes', (asker: FakePage) => asker.emit('process-gone', { reason: 'crashed' })],
   ['is closed', (asker: FakePage) => asker.end()],
-])('a dialog goes when the page that asked for it %s', async (_how, leave) => {
+])('a dialog is closed when the page that has opened it %s', async (_how, leave) => {
   const asker = new FakePage('view', {});
   await new Modal().create(request(asker), { msg: 'x' }, room);
   leave(asker);
   expect(window.views).toEqual([]);
 });
 
-test('a toast leaves keys and clicks to what lies below it', async () => {
+test('a toast takes neither the focus nor clicks from the page below it', async () => {
   window.page.focus();
   await new Toast().create(request(), { msg: 'Saved' }, room);
   expect(window.page.isFocused()).toBe(true);
   expect(made.views.at(-1)!.clickThrough).toBe(true);
 });
 
-test('a toast has its time from when its text is there', async () => {
+test('the time of a toast begins only when its text is visible', async () => {
   vi.useFakeTimers();
   let draw = () => {};
   vi.spyOn(FakePage.prototype, 'executeJavaScript').mockReturnValueOnce(
@@ -133,7 +133,7 @@ test('a toast goes after its time, or when the next one comes', async () => {
   vi.useRealTimers();
 });
 
-test('a toast that the next one replaces while its page loads has not failed', async () => {
+test('a toast that is replaced by the next one while its page loads does not reject', async () => {
   made.prepareView = ({ page }) => {
     made.prepareView = () => {};
     page.loading = () => new Promise((_, fail) => page.on('destroyed', () => fail(new Error('gone'))));
@@ -143,7 +143,7 @@ test('a toast that the next one replaces while its page loads has not failed', a
   expect(ids).toEqual(made.views.map(({ id }) => id));
 });
 
-test('a toast outlives the question that has shown it by seconds only', async () => {
+test('a toast is removed two seconds after the page that has opened it has ended', async () => {
   vi.useFakeTimers();
   const question = new FakePage('view', {});
   await new Toast().create(request(question), { msg: 'one', duration: 1e9 }, room);
@@ -166,6 +166,6 @@ test.each([
   ['loading toast', toastBounds(LARGE, { loading: true }), [440, 267, 120, 126]],
   ['toast at the top', toastBounds(LARGE, { msg: 'abc', position: { top: '0%' } }), [406, -20, 188, 80]],
   ['toast at 12.5%', toastBounds(LARGE, { msg: 'abc', position: { left: '12.5%' } }), [125, 290, 188, 80]],
-])('bounds of a %s', (_what, { x, y, width, height }, expected) => {
+])('the bounds of a %s are %j', (_what, { x, y, width, height }, expected) => {
   expect([x, y, width, height]).toEqual(expected);
 });

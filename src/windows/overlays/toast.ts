@@ -4,7 +4,7 @@ import { toastBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
 import { type OverlayRequest, OverlayViews } from './overlay-views';
 
-const DURATION = 2000;
+const DURATION_MS = 2000;
 
 /** Short messages over the window, one at a time. */
 export class Toast {
@@ -19,7 +19,7 @@ export class Toast {
     const { window } = request;
     if (!window) return undefined;
     this.views.closeAll();
-    const { msg, loading, duration = DURATION } = options;
+    const { msg, loading, duration = DURATION_MS } = options;
     if (!msg && !loading) throw new Error('a toast needs a message');
     return this.views.open(
       request,

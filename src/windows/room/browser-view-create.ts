@@ -19,7 +19,7 @@ export interface EyeMode {
 
 export const DEFAULT_EYE_MODE_CONFIG: Readonly<EyeMode> = { isOpen: false };
 const DEFAULT_BV_BOUNDS: Rectangle = { x: 0, y: 0, width: 10, height: 10 };
-/** Seconds, whatever the name says: the tint of a new view must not be seen coming. */
+/** Seconds, whatever the name says. The tint of a new view fades in so fast that nobody notices. */
 const EYE_PROTECTION_OPACITY = 0.1;
 
 const BRIDGE_SCRIPT_FILES = { BV: 'bv', UIBV: 'uibv', PARENT_BV: 'parentbv' } as const;
@@ -44,7 +44,7 @@ const LEADING_PARAMS: readonly string[] = [
 
 /** Decides how a view is made: settings, bridge script, address. */
 export class BrowserViewCreateService {
-  /** A caller decides nothing about access: its settings lie below the safe ones. */
+  /** The caller's settings can't give a page more access: the safe ones override them. */
   makeWebPreferences({ name, webPreferences }: BrowserViewOptions): PageSettings {
     return {
       ...webPreferences,
@@ -79,7 +79,7 @@ export class BrowserViewCreateService {
     return { url, urlOptions: { query } };
   }
 
-  /** Attached, on top, with its bounds; nothing is loaded. */
+  /** Creates a view and puts it on top of the window, with its bounds. Loads nothing yet. */
   createBrowserViewInstance(options: BrowserViewOptions, window: Window, eyeMode: EyeMode): QELBrowserView {
     const { name, type, zIndex, sourceType, bounding = DEFAULT_BV_BOUNDS, clickThrough = false } = options;
     const webPreferences = {
@@ -105,7 +105,10 @@ export class BrowserViewCreateService {
   }
 }
 
-/** Lays arguments over those of the address: a known name keeps its place, the leading ones go to the front. */
+/**
+ * Adds arguments to an address, in place of those with the same name. A known name keeps its place; `LEADING_PARAMS`
+ * go to the front.
+ */
 export function writeQuery(address: string, values: Record<string, unknown>): string {
   const [, path = '', own = '', fragment = ''] = partsOf(address);
   const all: Record<string, unknown> = { ...readQuery(own), ...values };

@@ -49,7 +49,10 @@ export class BrowserViewExtensionService {
     return [...this.outside];
   }
 
-  /** After a view was created, raised or shown: `id` is that view's, which its operation has already placed. */
+  /**
+   * Raises the UI views again after another view was created, raised or shown. `id` is that view's; it is in its
+   * place already.
+   */
   reloadUI(id: number, stage: ExtensionStage): void {
     if (stage === EXTENSION_STAGES.UPDATE_BROWSER_VIEW) return;
     const views = this.pool.getUIViews();

@@ -25,9 +25,12 @@ import { labelOf, ViewLife } from './view-life';
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
   typeof view === 'string' ? { name: view } : view;
 
-/** The door to the views of one classroom window. What it does itself is to lay them over each other. */
+/**
+ * The interface to the views of one classroom window. It orders their layers itself, and leaves everything else to
+ * its services.
+ */
 export class BrowserViewManager {
-  /** The manager of the latest classroom window, for whoever only has a view's id. */
+  /** The manager of the latest classroom window, for callers that have only a view's id. */
   private static latest: BrowserViewManager | undefined;
 
   private readonly pool = new BrowserViewPool();
@@ -64,7 +67,7 @@ export class BrowserViewManager {
   /** The class is over. */
   async destroy(): Promise<void> {
     this.extension.notifyThirdParty(BVM_EVENTS.DESTROY);
-    this.life.over();
+    this.life.endClass();
     this.extension.clear();
   }
 
@@ -134,7 +137,7 @@ export class BrowserViewManager {
     }
   }
 
-  /** Raises all others in their order: the window's own layers can only be changed from above. */
+  /** Puts a view at the bottom by raising all others in their order: a window can only raise views. */
   async setBottomBrowserView(view: string | ViewIdentifier): Promise<boolean> {
     const label = labelOf(identifierOf(view));
     BvmLog.info(`[LAYER] BrowserView ${label} - 开始置底`);
@@ -227,7 +230,10 @@ export class BrowserViewManager {
     return this.extension.getStats();
   }
 
-  /** Beside natively drawn video no view may be slowed down in the background: the shell slows none at any time. */
+  /**
+   * Has no effect. While video is drawn natively, no view may be throttled in the background, and the shell never
+   * throttles any.
+   */
   setOpenD3D(_isOpen: boolean): void {}
 
   // --- what is done to the pages

@@ -12,7 +12,7 @@ export interface MessageTarget {
   targetId?: number;
 }
 
-/** Each load of a view's page begins with these. */
+/** Scripts that run in a view's page after each load. */
 const INJECT_JS_TEMPLATES = {
   BASE_BV_INFO: (name: string, sourceType: number | undefined) =>
     `EV2Client.__browserViewName__ = ${JSON.stringify(name)};
@@ -20,14 +20,16 @@ EV2Client.__sourceType__ = ${JSON.stringify(String(sourceType))};`,
   PARENT_BV_NAME: (parentName: string) => `globalThis.__parentBVName__ = ${JSON.stringify(parentName)};`,
 };
 
-/** What is done to views that are there. Nothing here throws: a page's request must not fail over a lost view. */
+/** Operations on existing views. None of them throws: a page's request must not fail because a view has gone. */
 export class BrowserViewOperationService {
   constructor(
     private readonly pool: BrowserViewPool,
     private readonly extension: BrowserViewExtensionService,
   ) {}
 
-  /** The page learns who it is; each load forgets it. */
+  /**
+   * Tells a page the name and the source type of its view, and its parent's name. Each load of the page forgets them.
+   */
   async injectBrowserViewInfo(
     view: QELBrowserView,
     name: string,
@@ -128,7 +130,10 @@ export class BrowserViewOperationService {
     return view ? [view.bv] : [];
   }
 
-  /** Does one thing to one view, at once. A view that isn't there and a failure leave a log line and nothing. */
+  /**
+   * Runs `act` on one view, at once. When there is no such view, or `act` fails, that is logged and the result is
+   * undefined.
+   */
   private async on<T>(
     identifier: ViewIdentifier,
     step: string,

@@ -7,13 +7,13 @@ import { windows } from '../../shell';
 import type { Page, ProcessGoneDetails, Rectangle, View, Window } from '../../shell/types';
 import { BrowserViewType, ContainerName, CR_TYPE, CRASH_TYPE, FlowHookId, VERSION } from '../../vocabulary';
 import type { BrowserViewInfo } from '../../vocabulary/contracts/second-generation';
-import { _isTips_, loadLocalPage } from '../address';
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { closeMode, openMode } from '../eye-protection';
+import { _isTips_, loadLocalPage } from '../loadable-address';
 import { type Capture, getScreenShot } from '../page-capture';
 import type { PageSettings } from '../page-settings';
 
-/** In-class pages paint on glass: what lies below a view shows wherever its page paints nothing. */
+/** In-class pages are transparent: what lies below a view shows wherever its page paints nothing. */
 const defaultViewWebPreferences = (): PageSettings => ({
   systemModulesInFrames: true,
   isolation: false,
@@ -180,7 +180,7 @@ export class QELBrowserView {
     return getScreenShot(this.view);
   }
 
-  /** An overlay is glass over the whole lesson, which is tinted already. */
+  /** Tints the page, unless it is an overlay: overlays are transparent, and the lesson below them is tinted already. */
   openProtectionEyeMode(color?: string, seconds?: number): void {
     if (this.isTinted || this.type === BrowserViewType.UIBV) return;
     this.isTinted = true;

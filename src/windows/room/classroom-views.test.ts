@@ -52,7 +52,7 @@ test('UI views stay above whatever is created, raised or shown', async () => {
   expect(layers()).toEqual(['course', 'help', 'praise']);
 });
 
-test('an overlay takes clicks only while its page is there; one that is lost counts as closed', () => {
+test('an overlay accepts clicks when its page has loaded, and is reported as closed when it crashes', () => {
   open('room');
   open('help', { type: 'UIBV' });
   const [room, view] = made.views;
@@ -65,7 +65,7 @@ test('an overlay takes clicks only while its page is there; one that is lost cou
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
-test('an overlay whose page never comes makes room for the next one of its name', () => {
+test('an overlay whose page does not load within a minute is removed', () => {
   vi.useFakeTimers();
   const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
   open('catalogue', overlay);
@@ -76,7 +76,7 @@ test('an overlay whose page never comes makes room for the next one of its name'
   vi.useRealTimers();
 });
 
-test('a classroom page that loads anew finds only the overlays that it can take over', () => {
+test('a reload of the classroom page closes all overlays that it cannot take over', () => {
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
   open('room');
   const { page } = made.views[0]!;
@@ -88,7 +88,7 @@ test('a classroom page that loads anew finds only the overlays that it can take 
   expect(layers()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
 });
 
-test('the next overlay gets the page that was made ready for it; what is left ends with the class', async () => {
+test('the next overlay uses the view that was prepared for it, and the end of the class removes all views', async () => {
   vi.useFakeTimers();
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
   const bounding = { x: 0, y: 0, width: 800, height: 600 };
@@ -109,7 +109,7 @@ test('the next overlay gets the page that was made ready for it; what is left en
   vi.useRealTimers();
 });
 
-test('an overlay that stays has a successor, which the next one takes even half loaded', () => {
+test('while an overlay is open another view is prepared, which the next overlay uses even half loaded', () => {
   vi.useFakeTimers();
   const bounding = { x: 0, y: 0, width: 230, height: 300 };
   const overlay = {
@@ -136,14 +136,14 @@ test('a page that asks for a view when its class is over gets none', async () =>
   expect(made.views).toHaveLength(1);
 });
 
-test('a hidden UI view stays hidden when others are raised', () => {
+test('a hidden UI view stays hidden when another view is created', () => {
   open('help', { type: 'UIBV' });
   manager.hideOneBrowserView({ name: 'help' });
   open('course');
   expect(layers()).toEqual(['course']);
 });
 
-test('a name can be used once, and again after its view has gone', async () => {
+test('the name of a view is unique, and can be used again after the view was removed', async () => {
   open('a');
   expect(() => open('a')).toThrow('bv name 重复！');
   expect(made.views).toHaveLength(1);
@@ -152,7 +152,7 @@ test('a name can be used once, and again after its view has gone', async () => {
   expect(open('a')).toMatchObject({ name: 'a' });
 });
 
-test('a view that fails on the way is taken out of the window again', () => {
+test('a view that cannot be set up is removed from the window', () => {
   const failure = new Error('no such place');
   made.prepareView = view => {
     view.setBounds = () => {
@@ -166,7 +166,7 @@ test('a view that fails on the way is taken out of the window again', () => {
   expect(open('a')).toMatchObject({ name: 'a' });
 });
 
-test('game courseware gives way to the room that draws its video natively, and comes back when raised', async () => {
+test('raising a room with native video hides game courseware, until that is raised again', async () => {
   appState.setState(STATE.ROOM.GO_ROOM_OPTIONS, { enableBVShowHide: true, d3dHideContainers: ['board'] });
   open('room');
   open('course', { sourceType: 81 });
@@ -178,7 +178,7 @@ test('game courseware gives way to the room that draws its video natively, and c
   expect(layers()).toEqual(['chat', 'room', 'course']);
 });
 
-test('the owners of outside views hear of changed layers once for each change, and of the end', async () => {
+test('every change of layers is announced once on bvDialogEvent, and so is the end of the views', async () => {
   const heard: string[] = [];
   for (const notice of Object.values(BVM_EVENTS)) bvDialogEvent.on(notice, () => heard.push(notice));
   open('a');
@@ -190,7 +190,7 @@ test('the owners of outside views hear of changed layers once for each change, a
   expect(window.views).toEqual([]);
 });
 
-test('a page learns who it is after every load, and its name cannot end the script', async () => {
+test('a view gets its name and source type after every load, even with quotes in its name', async () => {
   const name = `a"; alert('x'); //`;
   open(name, { sourceType: 5, parentBVName: 'room' });
   const page = made.views[0]!.page;
@@ -205,7 +205,7 @@ test('a page learns who it is after every load, and its name cannot end the scri
   expect(scope).toEqual({ __parentBVName__: 'room' });
 });
 
-test('a message for a view that is not there reaches nobody', async () => {
+test('a message for an unknown view is not sent to other views', async () => {
   open('a');
   open('b');
   const received = () => made.views.map(({ page }) => page.sent.length);
@@ -232,6 +232,6 @@ test.each([
     { gone: undefined, none: null, list: [1, 2] },
     'https://h/p?bare&x=1&x=2&none&list=1&list=2',
   ],
-])('the arguments of %s', (address, values, expected) => {
+])('%s with the arguments %j becomes %s', (address, values, expected) => {
   expect(writeQuery(address, values)).toBe(expected);
 });

@@ -1,7 +1,10 @@
 import { BvmLog } from '../../base/log/logger';
 import type { QELBrowserView } from './browser-view';
 
-/** The lesson needs the computer more than the next overlay does, most of all at its start. Praise may follow an answer soon. */
+/**
+ * Milliseconds until the next overlay's page is loaded. At its start the lesson needs the computer for itself; after an
+ * overlay the next one may be wanted soon.
+ */
 const PREPARE_AFTER = {
   overlay: 300,
   entry: 6000,
@@ -10,7 +13,7 @@ const PREPARE_AFTER = {
 };
 
 /**
- * The overlays' page, loaded again before the next overlay is asked for: a child sees praise while it is still news. It lies
+ * Loads the overlays' page before the next overlay is asked for, so that a child sees praise at once. The page lies
  * out of sight in the class's window until it becomes the view of an overlay.
  */
 export class SpareOverlay {
@@ -41,7 +44,9 @@ export class SpareOverlay {
     });
   }
 
-  /** Hands the spare view out, if it has this address. Still loading, it is there sooner than another would be. */
+  /**
+   * Hands the spare view out, if it has this address. Even one that is still loading is ready sooner than a new one.
+   */
   take(url: string): QELBrowserView | undefined {
     if (this.spare?.url !== url) return undefined;
     const { view } = this.spare;

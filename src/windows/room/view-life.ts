@@ -34,11 +34,17 @@ const OVERLAY_CLOSED = 'onCloseClick';
 const SPARE = 'spareOverlay';
 /** The page of a live class's overlays. */
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
-/** A classroom page that loads anew opens these again, and could not while the old ones have their names. */
+/**
+ * The pages of overlays that a classroom page opens again when it is loaded anew. The old ones are closed for that,
+ * because they still have the names.
+ */
 const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
-/** Overlays of these names stay in the window: such a page takes them over. */
+/** The beginning of the names of overlays that stay open then: the new classroom page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
-/** An overlay's page lies on the disk: not there by then, its process has died as the load began. Milliseconds. */
+/**
+ * Milliseconds. An overlay's page lies on the disk. If it isn't loaded by then, its process has died at the start of
+ * the load.
+ */
 const LOAD_LIMIT = 30_000;
 const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
   OVERLAY_PAGES.some(page => url.startsWith(page));
@@ -92,7 +98,10 @@ export class ViewLife {
     }
   }
 
-  /** Pages are heard for a moment after their window has closed: a view made then would lie over the next class. */
+  /**
+   * Messages from pages still arrive for a moment after their window has closed. A view made then would cover the
+   * next class.
+   */
   private make(options: BrowserViewOptions): QELBrowserView {
     if (this.isOver) throw new Error('the class is over');
     return this.creation.createAndLoadBrowserView(options, this.window, this.eyeMode);
@@ -100,7 +109,7 @@ export class ViewLife {
 
   private takeSpare(options: BrowserViewOptions): QELBrowserView | undefined {
     const { name, type, url, bounding, zIndex, urlSearch, parentBVName } = options;
-    // The spare one has its address already.
+    // The spare view is loaded already, so its address can't take arguments any more.
     const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
     const view = isPlain && bounding ? this.spare.take(url) : undefined;
     // Two pages that load at the same time would hinder each other.
@@ -149,7 +158,10 @@ export class ViewLife {
     }
   }
 
-  /** A classroom page that loads anew doesn't know what it had opened: a question would lie over the lesson for good. */
+  /**
+   * Closes the overlays that a classroom page has opened before it was loaded anew. It doesn't know them any more, so
+   * a question would cover the lesson for good.
+   */
   private endForgottenOverlays(): void {
     for (const { id, name, bv } of this.pool.getUIViews()) {
       if (!isOwnOverlay(bv) || name.startsWith(LASTING_OVERLAYS)) continue;
@@ -158,9 +170,9 @@ export class ViewLife {
   }
 
   /**
-   * An overlay lies over the whole lesson. Until its page is there nobody sees it, and a host may never send it: clicks
-   * go through. A page that is lost takes its view along, and whoever waits for its end hears of that as if it had
-   * closed.
+   * Keeps an overlay, which covers the whole lesson, from blocking it. Clicks go through until its page has loaded,
+   * since nobody sees the overlay before, and a server may never send the page. If the page is lost, its view is
+   * removed, and all pages are told that the overlay has closed.
    */
   private keepLessonFree(
     { id, name, url, view, page }: QELBrowserView,
@@ -230,7 +242,7 @@ export class ViewLife {
   }
 
   /** The class is over. */
-  over(): void {
+  endClass(): void {
     this.isOver = true;
     this.endAll();
     this.spare.end();

@@ -19,7 +19,7 @@ const tree = (placing: Placing) =>
     [128, 182],
     { anchor: [64, 180], ...placing },
   );
-/** The cap of those who have finished. */
+/** A graduation cap. */
 const CAP = `<path d="M76 52c0 14 88 14 88 0V30H76z" fill="#1f6168"/><path d="M120 2 204 32l-84 30L36 32z" fill="#2a777c"/><path d="M120 32 186 42v30" fill="none" stroke="#ffc84a" stroke-width="5" stroke-linecap="round"/><circle cx="186" cy="76" r="8" fill="#ffc84a"/>`;
 
 export default animation(

@@ -21,25 +21,25 @@ const sections = [
   section(200, video(90), video(150)),
 ];
 test.each<[string, MenuOptions, [number, number]]>([
-  ['the passage that plays', { updateList: flat, currDuration: 90 }, [0, 1]],
-  ['the last passage has no end in a list without sections', { updateList: flat, currDuration: 500 }, [0, 2]],
-  ['the beginning', { updateList: flat, currDuration: 0 }, [0, 0]],
-  ['an interaction is current by its id alone', { updateList: sections, currDuration: 55 }, [-1, -1]],
+  ['the passage that is playing', { updateList: flat, currDuration: 90 }, [0, 1]],
+  ['the last passage, until the end of the lesson', { updateList: flat, currDuration: 500 }, [0, 2]],
+  ['the first passage at second 0', { updateList: flat, currDuration: 0 }, [0, 0]],
+  ['none during an interaction whose id is not given', { updateList: sections, currDuration: 55 }, [-1, -1]],
   [
-    'the id of the running interaction, also as text',
+    'the interaction whose id is given, even as text',
     { updateList: sections, currentInteractId: '7' },
     [0, 1],
   ],
-  ['the later of two sections that overlap', { updateList: sections, currDuration: 95 }, [1, 0]],
-  ['nothing after the end of the last section', { updateList: sections, currDuration: 200 }, [-1, -1]],
+  ['in the later of two sections that overlap', { updateList: sections, currDuration: 95 }, [1, 0]],
+  ['none after the end of the last section', { updateList: sections, currDuration: 200 }, [-1, -1]],
   [
-    'nothing in a section without an end',
+    'none in a section without an end',
     { updateList: [section(undefined, video(0))], currDuration: 1 },
     [-1, -1],
   ],
-  ['nothing in no catalogue', { currDuration: 5 }, [-1, -1]],
-  ['nothing in nonsense', { updateList: [null, 4] as never, currDuration: 5 }, [-1, -1]],
-])('current: %s', (_, options, expected) => {
+  ['none without a catalogue', { currDuration: 5 }, [-1, -1]],
+  ['none in an invalid catalogue', { updateList: [null, 4] as never, currDuration: 5 }, [-1, -1]],
+])('the current item is %s', (_, options, expected) => {
   expect(currentItem(catalogueOf(options), options)).toEqual(expected);
 });
 
@@ -58,11 +58,11 @@ test.each([
   [[1, 1], 'finish'],
   [[1, 0], 'doing'],
   [[2, 2], 'undone'],
-])('a section with the locks %j is "%s"', (locks, mark) => {
+])('a section whose items have the isUnLocked values %j is marked "%s"', (locks, mark) => {
   expect(sectionMark({ subDir: locks.map(isUnLocked => ({ isUnLocked })) })).toBe(mark);
 });
 
-test('the prize stands at the end of the lesson, the rocket at the current item', () => {
+test('the last item of the lesson shows the prize, and the current item the rocket if it is unlocked', () => {
   const [open, done, locked] = [2, 1, 0].map(isUnLocked => ({ isUnLocked }));
   const lesson = catalogueOf({ updateList: [section(9, open!, locked!), section(9, open!, done!)] });
   const marks = (current: [number, number]) =>
@@ -86,6 +86,6 @@ test.each<[MenuItem, MenuOptions, string]>([
   [{ isUnLocked: 1, anchorType: 2 }, {}, 'jump'],
   [{ isUnLocked: 1, anchorType: 1, interactId: 7 }, { currentInteractId: 7 }, 'jump'],
   [{ isUnLocked: 2 }, {}, 'nothing'],
-])('a click on %j during %j: %s', (item, options, choice) => {
+])('a click on the item %j in a menu with %j results in "%s"', (item, options, choice) => {
   expect(choiceOf(item, options)).toBe(choice);
 });

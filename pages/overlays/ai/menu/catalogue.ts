@@ -1,4 +1,4 @@
-/** The catalogue of an AI lesson, as the room page tells it, and what the menu shows of it. */
+/** The catalogue of an AI lesson, as the room page sends it, and what the menu shows of it. */
 
 export const DOT_TYPE = { FRAME: 1, COCOS: 2, IDE: 3, SCENE: 4, BUILD: 5 } as const;
 export const MENU_TYPE = { PARENT: 1, SUB: 2 } as const;

@@ -5,7 +5,7 @@ import { popping, sparkles } from '../../../../artwork/stage';
 const COIN: Point = [100, 100];
 const drawing = coin(50, 50);
 
-/** Falls, and turns about itself on the way. */
+/** A coin that falls, and turns on the way. */
 function falling(to: Point, size: number, from: number): Layer {
   const at: Key<Point>[] = [
     [from, [to[0], to[1] - 240], 'in'],

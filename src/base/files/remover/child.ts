@@ -1,4 +1,4 @@
-/** Deletes a folder and takes its time over it: the client that asked has ended. */
+/** Deletes a folder, in a process that goes on after the client that started it has ended. */
 import { rmSync } from 'node:fs';
 
 // The scanner of a Windows computer, or the browser that has just ended, may still hold some of the files.

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 
-/** What pages leave out of folder names that they make of lesson titles. */
+/** Characters that pages leave out when they make folder names of lesson titles. */
 const LEFT_OUT = /[~!@#$%^&()\-+=<>?:{}|,./;[\]*_`"'·！￥…（）—《》？：“”【】、；‘，。]/g;
 
 /** A file as Base64 text; null when there is none. Pages may give the path as it was before its names were cleaned. */

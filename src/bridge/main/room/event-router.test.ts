@@ -12,29 +12,37 @@ const from = (_sourceContainer: string, target: Partial<RoomEmitEnvelope['option
 });
 
 test.each([
-  ['a view to nobody', from('browserView', {}), 'all'],
-  ["the window's page to nobody", from('browserWindow', {}), 'window'],
-  ['nobody by the id 0', from('browserView', { targetId: 0, targetName: '' }), 'all'],
+  ['an event from a view without a target goes to the window and all views', from('browserView', {}), 'all'],
   [
-    'the client by name',
+    "an event from the window's page without a target goes to the window",
+    from('browserWindow', {}),
+    'window',
+  ],
+  ['the target id 0 means no target', from('browserView', { targetId: 0, targetName: '' }), 'all'],
+  [
+    'the target name "mainProcess" leads to the client itself',
     from('browserView', { targetName: 'mainProcess', targetType: 'browserView' }),
     'main',
   ],
   [
-    'the window although a view is named',
+    'the target type "browserWindow" leads to the window even if a view is named',
     from('browserView', { targetType: 'browserWindow', targetName: 'room' }),
     'window',
   ],
-  ['the parent', from('browserView', { targetName: 'parent' }), 'window'],
-  ['a view by name', from('browserWindow', { targetName: 'room' }), 'views'],
-  ['a view by id', from('browserWindow', { targetId: 7 }), 'views'],
-  ['every view', from('browserWindow', { targetType: 'browserView' }), 'views'],
-  ['a kind that there is not', from('browserWindow', { targetType: 'moon' }), undefined],
+  ['the target name "parent" leads to the window', from('browserView', { targetName: 'parent' }), 'window'],
+  ['the name of a view leads to the views', from('browserWindow', { targetName: 'room' }), 'views'],
+  ['the id of a view leads to the views', from('browserWindow', { targetId: 7 }), 'views'],
+  [
+    'the target type "browserView" leads to all views',
+    from('browserWindow', { targetType: 'browserView' }),
+    'views',
+  ],
+  ['an unknown target type leads nowhere', from('browserWindow', { targetType: 'moon' }), undefined],
 ])('%s', (_, options, route) => {
   expect(routeOf(options)).toBe(route);
 });
 
-test('an event for everybody reaches the views first, and the window also when a view is lost', async () => {
+test('an event without a target goes to the views first; the name "ROOM" leads to the view "room"', async () => {
   const order: string[] = [];
   const extInfo = { sourceContainer: 'browserView', sourceID: 5, _callback: undefined };
   const room = {
@@ -47,7 +55,7 @@ test('an event for everybody reaches the views first, and the window also when a
       { id: 5, kind: 'view' },
       { eventName: 'hi', data: 1, options },
     );
-  // It says that it is the window's page.
+  // The event claims to come from the window's own page, but its sender is a view.
   await emit({ ...from('browserWindow', {}), _sourceID: 1 });
   expect(order).toEqual(['views', 'window']);
   expect(room.send2BWRenderProcess).toHaveBeenCalledWith('page:hi', 1, extInfo);

@@ -1,4 +1,4 @@
-/** The post office of a classroom window: an event of one page goes to the client, to the window's page, or to views. */
+/** Routes events in a classroom window: from one of its pages to the client, to the window's own page, or to views. */
 import { IPCManagerLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
 import type { MainWindow } from '../../../classroom';
@@ -8,7 +8,7 @@ import type { EmitExtInfo, RoomEmitEnvelope } from '../../../vocabulary/contract
 
 type Route = 'main' | 'all' | 'window' | 'views';
 
-/** Nothing for a target that nobody can be. */
+/** Chooses where an event goes. Undefined for a target that can't exist. */
 export function routeOf(options: RoomEmitEnvelope['options']): Route | undefined {
   const { targetType, targetName, targetId, _sourceContainer } = options;
   if (targetType === TargetType.MAINPROCESS || targetName === TargetName.MAINPROCESS) return 'main';

@@ -49,18 +49,18 @@ const methods = {
   getMatchHost: ({ url }: { url: string }) => doubleCloudCore._matchHost(url) ?? {},
   saveOfflinePlayProgress: saveProgress,
   getDiskSize: freeSpace,
-  /** Pages free space elsewhere and ask here how much there is. */
+  /** Only returns the free space: pages delete their files elsewhere. */
   clearLectureCache: freeSpace,
   clearDiskCache: async () => {
     exerciseBusiness.forgetPackages();
-    // Some pages tell their class when they start its services, and nowhere else.
+    // Some pages name their class only when they start its services, so the id in those options counts as well.
     const { liveRoomId } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
     await sourceManager.removeSourceCache([commonData.getLiveRoomId(), liveRoomId]);
     return true;
   },
 } satisfies Record<ExecutedMethod, unknown>;
 
-/** What these methods answer when they fail; all others answer null. */
+/** The values that these methods reject with when they fail. All others resolve to null. */
 const FAILURES: Record<string, unknown> = { getDiskSize: 0, clearLectureCache: 0, clearDiskCache: false };
 
 /** Null also for a method that doesn't exist. */

@@ -4,7 +4,7 @@ import { userSettingManager } from '../../../base/files/user-settings';
 import { inBackground } from '../../../base/log/background';
 import { IpcLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
-import { pathStrFormat } from '../../../base/tools/paths';
+import { pathStrFormat } from '../../../base/tools/path-format';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { downloadFile } from '../../../downloads/zip-download';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
@@ -24,7 +24,7 @@ import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
 import { listAssets, readForPage } from '../files-for-pages';
 import { uploadFile } from '../http-for-pages';
-import { tryExec, tryExecFile, trySpawn } from '../programs';
+import { tryExec, tryExecFile, trySpawn } from '../programs-for-pages';
 import { readAsBase64 } from './base64-files';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
 
@@ -45,7 +45,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     (_, { parentPath, desc = true }) => folderHelper._listDir(parentPath, 'dir', desc),
     { arg: 'empty' },
   ),
-  /** The number tells how the download has ended; the text says "success" whatever it was. */
+  /** `errNo` tells how the download has ended. `errMsg` is "success" even if it has failed. */
   PCDownloadFile: enveloped(async (_, { config }) => {
     await refuseHiddenNearby(config.url);
     const { status, data } = await downloadFile(config);
@@ -69,7 +69,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   },
 };
 
-/** Without an answer when it fails. */
+/** Uploads a file. The page gets no answer if that fails. */
 async function uploadForPage(
   { channel: funcName }: RoomCall,
   arg: { filePath?: string; fileType?: string },

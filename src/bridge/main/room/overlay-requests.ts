@@ -3,7 +3,7 @@ import { modal } from '../../../windows/overlays/dialog';
 import { toast } from '../../../windows/overlays/toast';
 import type { RoomCall, RoomHandlers } from './room-call';
 
-/** Dialogs and toasts. Their ids are told as they are; 0 means that nothing is shown. */
+/** Dialogs and toasts. The answer is the bare id, not wrapped in a record; 0 means that nothing is shown. */
 export const overlayHandlers: RoomHandlers<typeof overlayRequests> = {
   UICallDialogCreate: (call, options) => {
     const dialog = JSON.parse(options);

@@ -2,7 +2,7 @@
 import type { MainWindow } from '../../../classroom';
 import { mayReach } from '../../../network/rights';
 import type { MessageEvent, Page, Window } from '../../../shell/types';
-import type { Channel, Channels, Given, Gotten } from '../../../vocabulary/contracts/channel';
+import type { AnswerOf, ArgumentsOf, Channel, Channels } from '../../../vocabulary/contracts/channel';
 import type { V2HandleResult, ViewIdentifier } from '../../../vocabulary/contracts/second-generation';
 import type { BrowserViewManager } from '../../../windows/room/browser-view-manager';
 
@@ -10,7 +10,7 @@ export class RoomCall {
   constructor(
     readonly channel: string,
     readonly event: MessageEvent,
-    /** Of the class that is open; the pages on the way there may ask before it is made. */
+    /** The window of the open class. Null if a page on the way to class asks before the window is made. */
     readonly room: MainWindow | null,
   ) {}
 
@@ -24,7 +24,7 @@ export class RoomCall {
     return this.room.browserViewManager;
   }
 
-  /** Fails for a page that isn't the asking one's to change. */
+  /** Throws if the asking page may not change the given one. */
   reach(page: Page | undefined): void {
     if (page && !mayReach(this.event, page, this.channel))
       throw new Error('this page is not for the asking one');
@@ -35,14 +35,16 @@ export class RoomCall {
   }
 }
 
-/** Who serves a table's channels. What a message has for its page goes out with `event.reply`. */
+/**
+ * The functions that serve a table's channels. A request is answered by the returned value, a message by `event.reply`.
+ */
 export type RoomHandlers<Table extends Channels> = {
   readonly [Name in keyof Table]: (
     call: RoomCall,
-    ...args: Given<Table[Name]>
+    ...args: ArgumentsOf<Table[Name]>
   ) => Table[Name] extends Channel<'message'>
     ? unknown
-    : Gotten<Table[Name]> | Promise<Awaited<Gotten<Table[Name]>>>;
+    : AnswerOf<Table[Name]> | Promise<Awaited<AnswerOf<Table[Name]>>>;
 };
 
 interface Envelope {
@@ -50,11 +52,11 @@ interface Envelope {
   arg?: 'request' | 'empty' | 'none';
   /** What stands for the data when the work has failed. */
   otherwise?: unknown;
-  /** The page's request fails with the work. */
+  /** Whether the page's request rejects when the work fails, instead of getting an answer with the error. */
   isUnguarded?: boolean;
 }
 
-/** An answer that says more than its data. */
+/** A result whose members are copied into the answer itself. */
 export class Members {
   constructor(readonly members: Partial<V2HandleResult> & Record<string, unknown>) {}
 }
@@ -68,7 +70,7 @@ export function enveloped<Args extends unknown[], Result>(
   { arg = 'request', isUnguarded = false, ...more }: Envelope = {},
 ) {
   return async (call: RoomCall, ...args: Args): Promise<V2HandleResult<DataOf<Result>>> => {
-    // Made once and filled: pages read state by such calls many times a second.
+    // One object that is filled, not copied, because pages make such calls many times a second.
     const answer: Record<string, unknown> = { funcName: call.channel };
     if (arg !== 'none') answer.arg = arg === 'request' ? args[0] : {};
     try {

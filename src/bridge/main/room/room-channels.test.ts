@@ -18,14 +18,14 @@ function openPage(): FakePage {
   return Object.assign(page, { url: `${runtimeConfig.appHost}/student/room` });
 }
 
-test('the calls of a classroom are served while a class is open, class after class', async () => {
+test('classroom calls are answered only while a class is open, also in the next class', async () => {
   const page = openPage();
   const manager = new V2ActionManager(fakeShell.messages as never);
   const ask = (channel: string, ...args: unknown[]) => requestFromPage(page, channel, ...args);
   await expect(ask('EV2IsSupportEyepro', {})).rejects.toThrow('nobody answers');
   for (const lesson of ['first', 'second']) {
     manager._bootstrap();
-    // Whoever starts it again meanwhile changes nothing.
+    // A second start changes nothing.
     manager._bootstrap();
     expect(await ask('EV2IsSupportEyepro', { lesson }), lesson).toMatchObject({ arg: { lesson }, errNo: 0 });
     manager._destroy();
@@ -33,7 +33,7 @@ test('the calls of a classroom are served while a class is open, class after cla
   }
 });
 
-test('a page that asks before there is a classroom window is told so', async () => {
+test('classroom calls fail with a clear message while no classroom window is open', async () => {
   const page = openPage();
   const manager = new V2ActionManager(fakeShell.messages as never);
   manager._bootstrap();
@@ -49,7 +49,7 @@ test('a page that asks before there is a classroom window is told so', async () 
   expect(await ask('EV2IsMax', {})).toMatchObject({ errNo: 0, isMax: true });
 });
 
-test('a view for the whole window fills it, though the window has grown since its page asked', async () => {
+test('a view with the former size of the window fills the window, even if that has grown since', async () => {
   studentAppConfig._bootstrap();
   const page = openPage();
   const manager = new V2ActionManager(fakeShell.messages as never);
@@ -72,7 +72,7 @@ test('a view for the whole window fills it, though the window has grown since it
   ]);
 });
 
-test('what a page of the last class still asks for as it ends puts no view over the next class', async () => {
+test('a page of the last class cannot open a view in the window of the next class', async () => {
   studentAppConfig._bootstrap();
   const manager = new V2ActionManager(fakeShell.messages as never);
   manager._bootstrap();
@@ -86,7 +86,7 @@ test('what a page of the last class still asks for as it ends puts no view over 
   expect(window.views).toEqual([]);
 });
 
-test('one channel carries many small requests, and each failure is an answer', async () => {
+test('the "monitor" channel handles requests by name, and answers failures with an error record', async () => {
   const page = openPage();
   new V2ActionManager(fakeShell.messages as never)._bootstrap();
   const ask = (name: string, payload: string) => requestFromPage(page, 'monitor', { name, payload });

@@ -36,7 +36,7 @@ export class V2ActionManager {
 
   constructor(private readonly registry: Messages = messages) {}
 
-  /** A table that can't be served costs its own calls, not the student his class. */
+  /** Serves all tables of channels. If one table can't be served, the others still are, so that the class can go on. */
   _bootstrap(): void {
     PageApiLog.info('V2ActionManager _bootstrap');
     if (this.served.length > 0) return;
@@ -55,7 +55,7 @@ export class V2ActionManager {
     }
   }
 
-  /** Every call gets the window of its moment: the class may move on to another room. */
+  /** Sets the window for all calls from now on. It changes when the class moves on to another room. */
   _setMainWindow(mainWindow: MainWindow): void {
     this.mainWindow = mainWindow;
   }

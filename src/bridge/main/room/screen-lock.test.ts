@@ -14,7 +14,7 @@ test.each<[string, (keyof PowerEvents)[], boolean[]]>([
     ['lock-screen', 'suspend', 'resume', 'unlock-screen'],
     [true, true, false],
   ],
-])('%s', (_, events, told) => {
+])('followLock reports each change when %s', (_, events, told) => {
   const machine = new Events<PowerEvents>();
   power.on = machine.on.bind(machine);
   vi.spyOn(console, 'log').mockImplementation(() => {});

@@ -2,8 +2,9 @@ import { power } from '../../../shell';
 import type { Unsubscribe } from '../../../shell/types';
 
 /**
- * True when the screen locks or the computer sleeps, false when the student can be back: a lid that is opened wakes the
- * computer, and its screen is locked for a while yet.
+ * Calls `listener` with true when the screen is locked or the computer sleeps, and with false when the student can be
+ * back. A computer that wakes up because its lid is opened may still be locked. The student is back only when it is
+ * unlocked.
  */
 export function followLock(listener: (isLocked: boolean) => void): Unsubscribe {
   let isScreenLocked = false;

@@ -1,4 +1,4 @@
-/** What feeds a classroom's page for a while: it asks once, and is told on the same channel whenever there is news. */
+/** Subscriptions of a classroom's page. It asks once, and gets messages on the same channel whenever there is news. */
 
 import { inBackground } from '../../../base/log/background';
 import { messageOf } from '../../../base/tools/failures';
@@ -14,8 +14,8 @@ import type { RoomCall, RoomHandlers } from './room-call';
 import { followLock } from './screen-lock';
 
 /**
- * A closing page has so long for its last work: then the student is home, and may be on his way to the next class, which
- * takes these channels over. Milliseconds.
+ * Milliseconds that a closing page has to save its data. After that the student is at home and may enter the next
+ * class, which takes over these channels.
  */
 const LAST_WORK_LIMIT = 500;
 
@@ -35,7 +35,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
       event,
       window.on('close', closing => {
         event.reply(channel);
-        // Answered after all that the page does at once, such as saving how far the student has come.
+        // The page answers when its own listeners have run, and have saved how far the student is.
         closing.waitFor(within(event.page.executeJavaScript('0'), LAST_WORK_LIMIT));
       }),
     ),
@@ -58,14 +58,14 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2Emit: ({ room, event }, envelope) => room && v2HybridEventBus(room, event.page, envelope),
 };
 
-/** Nobody is told any more once the page has gone or shows another document. */
+/** Stops telling the page when it has gone or shows another document. */
 function whileThere({ page }: MessageEvent, stop: Unsubscribe): void {
   const watches = (['did-navigate', 'destroyed'] as const).map(ending => page.on(ending, end));
   function end(): void {
     stop();
     for (const unwatch of watches) unwatch();
   }
-  // What a page that closes as it opens has asked comes after its end.
+  // The request of a page that is closed while it opens may arrive after the page has gone.
   if (page.isDestroyed) end();
 }
 

@@ -18,7 +18,7 @@ import { enveloped, Members, type RoomHandlers } from './room-call';
 /** No page waits longer for a disk. Milliseconds. */
 const DISK_LIMIT = 2000;
 
-/** For requests whose answer repeats nothing of them, and has "" for data that can't be had. */
+/** For answers that don't repeat the request's arguments, and have "" as data after a failure. */
 const plain = { arg: 'empty', otherwise: '' } as const;
 
 export const systemHandlers: RoomHandlers<typeof systemRequests> = {
@@ -28,8 +28,8 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   EV2IsSystemIdle: enveloped(async (_, options) => ({
     isIdle: await idleStateCheck.checkIdleState(options?.idleThreshold),
   })),
-  GetAppInfo: enveloped(() => told(appInformation, '获取APP信息失败')),
-  EV2GetOSVersion: enveloped(() => told(systemVersion, '版本号检测获取参数失败')),
+  GetAppInfo: enveloped(() => factsOrError(appInformation, '获取APP信息失败')),
+  EV2GetOSVersion: enveloped(() => factsOrError(systemVersion, '版本号检测获取参数失败')),
   EV2ApmSwitchMatch: enveloped(
     () => new Members({ apmSwitchMatchData: grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE) }),
   ),
@@ -59,8 +59,8 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   }),
 };
 
-/** Facts that are not there yet are a failure with a text and a number of its own. */
-function told<Facts>(read: () => Facts, failure: string): Facts | Members {
+/** Returns the facts that `read` finds. If they aren't known yet, returns error number 2 with the text `failure`. */
+function factsOrError<Facts>(read: () => Facts, failure: string): Facts | Members {
   try {
     return read();
   } catch {
@@ -86,7 +86,7 @@ function appInformation(): Record<string, unknown> {
   };
 }
 
-/** `versionCode` is the client's where the system has been asked: pages were written for it. */
+/** `versionCode` is the client's, not the system's, once the system's information has been read. Pages expect that. */
 function systemVersion() {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
   const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
@@ -100,8 +100,8 @@ function systemVersion() {
 }
 
 /**
- * What pages keep as files are entries of the store with a beginning of their own. A page that has its answer relies
- * on them, as on the mark that the child has handed in his work: they are on the disk by then.
+ * Reads, writes or deletes a page's file, which is an entry of the store with the prefix "FE_". A write is answered
+ * only when it is on the disk, because pages rely on it, for example on the note that the child has handed in his work.
  */
 async function usePageFile(file: PageFileRequest): Promise<unknown> {
   const key = `FE_${file.name}`;

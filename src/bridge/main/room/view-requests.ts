@@ -4,7 +4,7 @@ import { inBackground } from '../../../base/log/background';
 import { localData } from '../../../base/store/local-data';
 import { runtimeConfig } from '../../../config';
 import { apmTool } from '../../../monitoring/senders/apm';
-import { lend } from '../../../network/rights';
+import { noteOpener } from '../../../network/rights';
 import { LocalDataKey } from '../../../vocabulary';
 import type { viewRequests } from '../../../vocabulary/contracts/second-generation';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
@@ -13,14 +13,15 @@ const fail = (errMsg: string, errNo = 1) => new Members({ errNo, errMsg });
 
 export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2CreateBrowserView: enveloped(({ views, room, event }, options) => {
-    // A page is heard for a moment after its end, when the student may be in the next class.
+    // Requests of a page may arrive shortly after its end. The student may be in the next class then, and must get no
+    // view of the last one there.
     if (event.page.isDestroyed) return fail('fail');
     const made = views && room?.addBrowserView(options);
     if (!made) return fail('fail');
     if ('id' in made) {
       const { id } = made;
       const end = () => inBackground('view of a view', views.destroyBrowserView({ id }));
-      lend(views.getBrowserViewPageContents({ id })!, event, end);
+      noteOpener(views.getBrowserViewPageContents({ id })!, event, end);
     }
     const { errNo, errMsg } =
       'errMsg' in made ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
@@ -37,7 +38,7 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2UpdateBrowserView: enveloped((call, update) => {
     call.reachView(update);
     const page = call.views.getBrowserViewPageContents(update);
-    if (page && update.url) lend(page, call.event);
+    if (page && update.url) noteOpener(page, call.event);
     const view = call.views.updateBrowserView(update);
     const errMsg = view ? 'success' : '未找到更新的bv';
     return new Members({ errMsg, data: { bvId: view?.id, name: view?.name } });
@@ -87,7 +88,9 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   Ev2ChangeD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
 };
 
-/** The page's own entry for notices of the client. An error in it stays in the page's console. */
+/**
+ * Calls the function of a view's page that takes notices of the client. An error in it only goes to the page's console.
+ */
 async function callPage(call: RoomCall, notice: { name: string; data: unknown }) {
   const { name, data } = notice;
   const page = call.views.getBrowserViewPageContents({ name });
@@ -116,7 +119,7 @@ function handleOf(bytes: Uint8Array): number {
   return new DataView(bytes.buffer, bytes.byteOffset).getUint32(0, endianness() === 'LE');
 }
 
-/** From now on this version of the client has its pages draw the video. */
+/** Notes that native drawing has failed. From now on, pages draw the video themselves in this version of the client. */
 function noteFailedDrawing(): true {
   const value = runtimeConfig.appVersionCode;
   localData.set(LocalDataKey.RENDER_D3D_EXCEPTION, value);

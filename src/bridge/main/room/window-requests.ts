@@ -22,15 +22,18 @@ export const windowHandlers: RoomHandlers<typeof windowRequests> = {
   Ev2SetBvFocus: ({ views }, view) => views.setBrowserViewFocus(view),
 };
 
-/** Courseware that has led its view to an unsafe address is no reason to leave the class. */
+/**
+ * Leaves an error page. Only a page that may control the window closes it. Courseware that has led its view to an
+ * unsafe address goes back or loses the view, and the class goes on.
+ */
 function leaveErrorPage({ window, views, event, channel }: RoomCall): void {
   const { page } = event;
-  if (mayAsk({ deed: 'guiding' }, channel, event)) window.close();
+  if (mayAsk({ action: 'guiding' }, channel, event)) window.close();
   else if (page.canGoBack()) page.goBack();
   else inBackground('page of courseware', views.destroyBrowserView({ id: page.id }));
 }
 
-/** Pages read in the store how the room was last shown. */
+/** Maximises or restores the room's window, and stores the result, because pages read it from the store. */
 function toggleRoomSize(window: Window): boolean {
   const fills = toggleMaximized(window);
   localData.set(LocalDataKey.IS_MAX, String(fills));

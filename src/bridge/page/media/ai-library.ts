@@ -14,11 +14,11 @@ export interface AiHost {
     EV2Client['invokeMethod'],
     'getPCPathConfig' | 'getMemoryData' | 'downloadFile' | 'executeMethod'
   >;
-  /** Read when it is needed: the page waits for its copy. */
+  /** Read this only when it is needed, because the page has to wait for its copy of the data. */
   readonly common: Pick<LocalCommonData, 'getAIConfig' | 'setAiStatus'>;
 }
 
-/** The model's own library takes no path with other letters. */
+/** Whether the path has only Latin-1 letters. The model's own library can't read other paths. */
 const isReadable = (path: unknown): path is string =>
   typeof path === 'string' && path !== '' && [...path].every(letter => letter.charCodeAt(0) <= 255);
 

@@ -1,4 +1,4 @@
-/** The video's picture as a data URL, for a file with this ending. Without a size it keeps its own. */
+/** The video's picture as a data URL, PNG or JPEG by the ending of `path`. Without a size it keeps the video's. */
 export function pictureOf(video: HTMLVideoElement, path: string, width = 0, height = 0): string {
   if (!video.videoWidth) throw new Error('there is no picture yet');
   const canvas = document.createElement('canvas');

@@ -2,7 +2,7 @@
 export interface Planes {
   width: number;
   height: number;
-  /** Its next picture takes the place of this one. */
+  /** Overwritten by the next picture. */
   bytes: Uint8Array;
 }
 

@@ -19,7 +19,7 @@ export function createMediaDevices(port: PagePort) {
   const look = async () => {
     devices = await navigator.mediaDevices.enumerateDevices();
   };
-  /** Before the start there are none. */
+  /** Lists the devices of a kind. The list is empty before `initSDK`. */
   const listOf = (kind: MediaDeviceKind) => async (): Promise<MediaDeviceRecord[]> => {
     if (!devices) return [];
     await look();

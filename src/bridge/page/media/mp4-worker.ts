@@ -1,7 +1,7 @@
-/** Runs in a worker of its own: answers each piece of a recording with the same pictures and sound as a part of an MP4 film. */
+/** Runs in a worker. Converts each piece of a recording to a part of an MP4 film, with the same pictures and sound. */
 import { BufferSource, BufferTarget, Conversion, Input, MPEG_TS, Mp4OutputFormat, Output } from 'mediabunny';
 
-/** Seconds. No piece is longer. */
+/** Seconds. No piece is longer, so each becomes a single fragment. */
 const WHOLE = 3600;
 
 async function toMp4(packets: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer | null> {
@@ -9,7 +9,7 @@ async function toMp4(packets: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer | nu
   const target = new BufferTarget();
   const format = new Mp4OutputFormat({ fastStart: 'fragmented', minimumFragmentDuration: WHOLE });
   const output = new Output({ format, target });
-  // Without a start of its own each piece would begin anew, and leave a hole before it.
+  // `start: 0` keeps the piece's own timestamps. By default each piece would begin at 0, and leave a hole before it.
   const conversion = await Conversion.init({ input, output, trim: { start: 0 }, showWarnings: false });
   await conversion.execute();
   return target.buffer;

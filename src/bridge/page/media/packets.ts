@@ -4,7 +4,7 @@
 const PACKET = 188;
 const PACKET_START = 0x47;
 
-/** Whole packets only; nothing when the file is missing, empty or something else. */
+/** Reads the whole packets of a piece. Undefined when the file is missing, empty or no transport stream. */
 export async function readPackets(address: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
   const answer = address ? await fetch(address).catch(() => undefined) : undefined;
   const bytes = answer?.ok && new Uint8Array(await answer.arrayBuffer().catch(() => new ArrayBuffer(0)));
@@ -22,13 +22,13 @@ export function clockOf(packets: Uint8Array): number {
   return Number.NaN;
 }
 
-/** AAC, the one that such recordings have. */
+/** The stream type of AAC, the only kind of sound in such recordings. */
 const SOUND = 0x0f;
 
 /** True also for a piece that doesn't say what it holds: all but a few have sound. */
 export function hasSound(packets: Uint8Array): boolean {
   const view = new DataView(packets.buffer, packets.byteOffset, packets.byteLength);
-  /** Numbers of 13 and 12 bits stand at the end of two bytes. */
+  /** An id is in the last 13 bits of two bytes, a length in the last 12. */
   const idAt = (at: number) => view.getUint16(at) & 0x1fff;
   const lengthAt = (at: number) => view.getUint16(at) & 0x0fff;
   let programTable: number | undefined;

@@ -34,13 +34,15 @@ export class PieceFeed {
   /** What the recording's clock showed, or would have shown, at the start of the film. */
   private clockAtStart = 0;
   private adding: number | undefined;
-  /** Older browsers take no packets. */
+  /** Converts pieces to MP4 for older browsers, which can't play MPEG packets. */
   private readonly converter = MediaSource.isTypeSupported(`${PACKETS}; ${CODECS}`)
     ? undefined
     : new PieceConverter();
   private readonly container = this.converter ? 'video/mp4' : PACKETS;
   private wake = () => {};
-  /** A video that has stopped says so once, maybe while a piece is being added or removed. */
+  /**
+   * Set by events of the video. A video that has stopped sends only one, maybe while a piece is being added or removed.
+   */
   private isLookDue = false;
   private readonly look = () => {
     this.isLookDue = true;
@@ -59,7 +61,7 @@ export class PieceFeed {
     return this.pieces.at(-1)!.end;
   }
 
-  /** Also after a piece at which the browser gave up: it takes no more from the old source. */
+  /** Starts at `position` with a new source. Also called after the browser has failed: it then ignores the old source. */
   open(position: number): void {
     this.converter?.end();
     const source = new MediaSource();
@@ -75,7 +77,7 @@ export class PieceFeed {
         source.duration = this.length;
         const buffer = source.addSourceBuffer(`${this.container}; ${CODECS}`);
         buffer.mode = 'sequence';
-        // A piece that is too much for the browser ends the source, and the video tells why.
+        // If the browser can't read a piece, the source ends, and the video's 'error' event tells why.
         this.run(source, buffer).catch(error => console.warn('player', error));
       },
       { once: true },
@@ -91,14 +93,14 @@ export class PieceFeed {
     this.wake();
   }
 
-  /** What could not be read may be there again: the student has put the drive back. */
+  /** Lets unreadable pieces be read again, because the student may have plugged the drive in again. */
   tryAgain(): void {
     this.unreadable.clear();
   }
 
   /**
-   * The browser gave up. The piece that it was given just then is left out, or else the one that it plays if that is the
-   * second time there.
+   * Goes on after the browser has failed. Leaves out the piece that was being added. If none was, leaves out the one
+   * that was playing, but only when the browser fails there for the second time.
    */
   recover(isRepeated: boolean): void {
     const { currentTime } = this.video;
@@ -128,7 +130,7 @@ export class PieceFeed {
       } else await this.add(next, source, buffer);
       if (!this.isCurrent(source)) return;
       this.isLookDue = false;
-      this.passHole();
+      this.skipGap();
       await this.forget(buffer);
     }
   }
@@ -144,7 +146,7 @@ export class PieceFeed {
     return this.pieces.findIndex(({ end }) => end > time);
   }
 
-  /** Up to the horizon; beyond it only as long as nothing was found that can be played. */
+  /** The next piece to add, at most `AHEAD` seconds ahead. Looks further only while nothing playable was found. */
   private findMissing(): number | undefined {
     const { currentTime } = this.video;
     const playing = this.pieceAt(currentTime);
@@ -170,7 +172,7 @@ export class PieceFeed {
       this.unreadable.add(place);
       return;
     }
-    // Announced with sound, a film without it is refused by the browser.
+    // The browser refuses a film without sound if its type announces sound.
     if (this.ready.size === 0)
       buffer.changeType(`${this.container}; ${hasSound(packets) ? CODECS : SILENT_CODECS}`);
     const clockAtStart = clockOf(packets) - start;
@@ -186,20 +188,20 @@ export class PieceFeed {
     await settled(buffer);
     this.adding = undefined;
     this.ready.add(place);
-    // What follows a piece that ends too soon must not move up.
+    // After a piece that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
     this.last = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? place : undefined;
   }
 
-  /** Only then the browser knows that what it has is all, and plays it to the last picture. */
+  /** Ends the stream after the last piece. Otherwise the browser would wait for more, and not play the last pictures. */
   private end(source: MediaSource, buffer: SourceBuffer): void {
     if (source.readyState !== 'open' || !this.ready.has(this.pieces.length - 1)) return;
-    // Pictures that wait for their successors come out; a source that has ended can't do this any more.
+    // Releases pictures that the browser holds back until their successors come. Impossible once the source has ended.
     buffer.abort();
     source.endOfStream();
     this.last = undefined;
   }
 
-  /** The end of what plays on from there without a break; the time itself where nothing does. */
+  /** The time up to which the video can play from `time` without a break. `time` itself if nothing is there to play. */
   private playableUntil(time: number): number {
     const { buffered } = this.video;
     for (let range = 0; range < buffered.length; range++) {
@@ -209,10 +211,10 @@ export class PieceFeed {
   }
 
   /** Goes on behind a part that is missing, once what comes before it has been seen. */
-  private passHole(): void {
+  private skipGap(): void {
     const { buffered, currentTime, duration } = this.video;
     const playable = this.playableUntil(currentTime);
-    if (playable - currentTime > this.leastRest()) return;
+    if (playable - currentTime > this.minimumBuffer()) return;
     const isWhole = this.source.readyState === 'ended' && playable > duration - 2 * TOLERANCE;
     if (isWhole || this.findMissing() !== undefined) return;
     for (let range = 0; range < buffered.length; range++) {
@@ -225,8 +227,8 @@ export class PieceFeed {
     this.events.failed(NOTHING_LEFT);
   }
 
-  /** Seconds that must be there for the video to go on by itself: it stops some pictures before the last one. */
-  private leastRest(): number {
+  /** Seconds that must be ready for the video to go on by itself. It stops a few pictures before the last one it has. */
+  private minimumBuffer(): number {
     const { seeking, readyState } = this.video;
     if (seeking) return 0;
     return readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 * TOLERANCE : TOLERANCE;

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { PlayerEngine } from './player-engine';
 
-/** As far as the player needs one; `draw` is the browser putting the next frame on the screen. */
+/** The part of a video element that the player needs. `draw` shows the next frame, as the browser would. */
 class PlayedVideo extends EventTarget {
   private readonly waiting = new Map<number, () => void>();
   private lastId = 0;
@@ -40,7 +40,7 @@ test('a frame is handed on once, however often the recording was begun anew', as
   expect(await video.draw()).toBe(0);
 });
 
-test('a page hears that a recording is ready before it hears of its first picture', async () => {
+test('"onPrepared" is emitted before "onFirstVideo", even if the first frame is drawn early', async () => {
   const video = new PlayedVideo();
   vi.stubGlobal('document', { createElement: () => video });
   const player = new PlayerEngine();
@@ -53,7 +53,7 @@ test('a page hears that a recording is ready before it hears of its first pictur
   player.destroy();
 });
 
-test('a film that breaks off is begun anew there, and given up when it breaks off there again', async () => {
+test('a film resumes where decoding has failed, and fails for good if the same place fails again', async () => {
   const video = Object.assign(new PlayedVideo(), { src: '', error: { code: 3, message: '' }, pause() {} });
   vi.stubGlobal('document', { createElement: () => video });
   vi.stubGlobal('MediaError', { MEDIA_ERR_DECODE: 3 });

@@ -38,11 +38,11 @@ type PlayerEvent =
   | 'OnSpkLevelChangeEvent';
 type Handler = (...args: unknown[]) => void;
 
-/** A page that isn't seen draws no frames, and its player has begun all the same. Milliseconds. */
+/** Milliseconds after which a video counts as shown without a frame, because a page that isn't visible draws none. */
 const FIRST_FRAME_LIMIT = 250;
 /** Seconds. A seek goes no nearer to the end: behind the last picture the browser waits for ever. */
 const BEFORE_END = 0.5;
-/** Seconds between two breaks that have the same cause. */
+/** Seconds of the recording. Two failures that are closer together have the same cause. */
 const SAME_PLACE = 2;
 
 export class PlayerEngine {
@@ -53,10 +53,13 @@ export class PlayerEngine {
   private feed: PieceFeed | undefined;
   private places: string[] = [];
   private status: number = PlayerStatus.IDLE;
-  /** As it was when the page heard of it: the browser changes its mind by some milliseconds. */
+  /** The length when the page was told of it. The browser corrects its own value later by some milliseconds. */
   private duration = 0;
   private isPrepared = false;
-  /** The browser may draw before it has told the recording's length, which pages need to go to where they were. */
+  /**
+   * Whether a frame was drawn. "onFirstVideo" also waits for the recording's length, which may come later, because
+   * pages need it to return to their position.
+   */
   private hasDrawn = false;
   private hasShown = false;
   /** The second at which the browser gave up last. */
@@ -78,7 +81,7 @@ export class PlayerEngine {
 
   on(event: PlayerEvent | (string & {}), handler: Handler): void {
     this.handlers.set(event, [...(this.handlers.get(event) ?? []), handler]);
-    // Pages ask for it when the player has long begun.
+    // Pages may register for this event long after it has happened.
     if (event === 'onFirstVideo' && this.hasShown) handler();
   }
 
@@ -151,7 +154,7 @@ export class PlayerEngine {
   private start(): void {
     if (this.status !== PlayerStatus.PLAYING) return;
     this.video.play().catch(error => {
-      // Whoever pauses or stops a player that is still starting has been heard.
+      // Paused or stopped while it started: that was wanted.
       if (error.name !== 'AbortError') console.warn('player', error.message);
     });
   }
@@ -178,8 +181,8 @@ export class PlayerEngine {
 
   private broken(): void {
     const { error, currentTime } = this.video;
-    // Sound that broke down, maybe with its headphones, is told like a recording that can't be read. That one breaks
-    // again at the same place.
+    // The browser reports a failure of the sound, for example when headphones are unplugged, like a recording that
+    // can't be read. Only the latter fails again at the same place.
     const isRepeated = Math.abs(currentTime - this.brokenAt) < SAME_PLACE;
     this.brokenAt = currentTime;
     if (this.isPrepared && this.feed) {
@@ -190,7 +193,7 @@ export class PlayerEngine {
     } else this.tryNextPlace(error?.code ?? -1, error?.message ?? '');
   }
 
-  /** A place that breaks off half-way is followed by the next one from there. */
+  /** Goes on with the recording's next address, from the current position. */
   private tryNextPlace(code: number, reason: string): void {
     const { currentTime } = this.video;
     this.places.shift();
@@ -210,7 +213,7 @@ export class PlayerEngine {
     this.video.cancelVideoFrameCallback(this.nextFrame);
     this.nextFrame = this.video.requestVideoFrameCallback(() => {
       this.shown();
-      // A page that is told of every frame costs, also when it does nothing with it.
+      // Without renderers the first frame is enough. Callbacks for every frame cost time, even if they do nothing.
       if (this.renderers.length === 0) return;
       void this.draw()
         .catch(error => console.error('player', error))
@@ -283,7 +286,7 @@ export class PlayerEngine {
   getDuration(): number {
     return this.duration;
   }
-  /** Pages take the lesson for finished when this is its length. */
+  /** Equals the length only at the end, because pages then take the lesson for finished. */
   getCurrentPosition(): number {
     const { currentTime, ended } = this.video;
     if (ended) return this.duration;
@@ -298,7 +301,7 @@ export class PlayerEngine {
   getVideoHeight(): number {
     return this.video.videoHeight;
   }
-  /** Windows below the page would move; here the page itself draws. */
+  /** For players that draw in a window below the page. Here the page draws, so there is nothing to move. */
   changeWindowSize(_place: object): void {}
 
   getLocalStreamStatistics(): { totalVideoFrames: number; droppedVideoFrames: number } {

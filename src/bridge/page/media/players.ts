@@ -1,4 +1,4 @@
-/** `QELPLAYER` and its kin: players that find out by themselves what a page would have to tell them of the client. */
+/** `QELPLAYER` and its later versions: players that ask the client for their settings, so that pages don't have to. */
 
 import type { PagePort } from '../../../shell/page';
 import type { mediaRequests } from '../../../vocabulary/contracts/media';
@@ -42,11 +42,13 @@ function readRecording(args: unknown[]): Recording {
   return { lessonId, uid, appId, urls, ai_postion_vector, definition, ntp_server } as Recording;
 }
 
-/** What a page is told that asks for a live stream: those need an engine of their own, and none comes with the client. */
+/** The answer to a page that asks for a live stream. The engine for live streams doesn't come with the client. */
 const NO_LIVE_ENGINE = -1;
 const NOT_SAVED = '-9982';
 
-/** The modules of the second and the third generation differ in what an unnamed room is. */
+/**
+ * Creates the players of a generation. The second and the third have different defaults for unknown rooms and switches.
+ */
 export function createPlayers({ invokeMethod, switches, port }: PlayerHost, generation: 2 | 3) {
   const machine: { device?: string; osVersion?: string } = port.start;
   const { request } = typedPort<typeof mediaRequests>(port);
@@ -175,7 +177,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       return cache;
     }
 
-    /** "0" when the picture lies at the path. */
+    /** Saves the current picture at `path`. Resolves to "0" if that has worked. */
     async saveVideoFrame({
       path,
       width,
@@ -218,7 +220,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
 
   let liveClient: QelLiveClient | undefined;
 
-  /** A page has one, however often it makes it. */
+  /** A singleton: however often a page constructs it, it gets the same object. */
   class QelLiveClient {
     readonly getAppInfo = getAppInfo;
     readonly getGrayConfig = switches;

@@ -1,7 +1,7 @@
 /** The pieces of a recording that lies on the disk, as its playlist names them. */
 
 export interface Piece {
-  /** Empty where nobody knows it. */
+  /** Empty for the missing end of a playlist that was cut off. */
   address: string;
   /** Seconds from the start of the recording. */
   start: number;
@@ -10,17 +10,17 @@ export interface Piece {
 
 export const isLocalPath = (place: string): boolean => /^([a-z]:)?[\\/]/i.test(place);
 
-/** While a player holds the last playlist that was made playable, the client gives the next one a name without an ending. */
+/** The name may have no ending: the client gives a playlist such a name while a player still has the last one open. */
 export const isLocalPlaylist = (place: string): boolean =>
   isLocalPath(place) && (place.endsWith('.m3u8') || !/\.\w+$/.test(place));
 
-/** Of a path on any system. */
+/** The file URL of a path from any operating system. */
 export function fileAddress(path: string): string {
   const address = encodeURI(path.replaceAll('\\', '/').replace(/^\//, ''));
   return `file:///${address.replace(/[?#]/g, encodeURIComponent)}`;
 }
 
-/** The client stores playlists in this form. */
+/** Decodes a playlist, which the client stores as Base64 text. */
 const decoded = (text: string): string => {
   if (text.trimStart().startsWith('#')) return text;
   try {
@@ -46,7 +46,7 @@ export function readPlaylist(stored: string, path: string): Piece[] {
     start += length;
     length = 0;
   }
-  // A playlist that was cut off: more would follow, and the lesson isn't over with what it names.
+  // The playlist was cut off. Add a piece that can't be read, so that the lesson doesn't seem complete.
   if (pieces.length > 0 && !text.includes('#EXT-X-ENDLIST'))
     pieces.push({ address: '', start, end: start + 1 });
   return pieces;

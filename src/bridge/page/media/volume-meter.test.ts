@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { registerVolumeMeter } from './volume-meter';
 
-/** The audio thread gets the function's text, and has nothing else of its module. */
+/** Runs the function as the audio thread does: from its text, without the rest of its module. */
 function startOnAudioThread() {
   const thread = { time: 0, told: [] as { eventType: string; volume: number }[] };
   class AudioWorkletProcessor {
@@ -25,7 +25,7 @@ function startOnAudioThread() {
   return { hear, told: thread.told };
 }
 
-test('a page hears twice a second how loud its microphone is, and a short sound is still in the next report', () => {
+test('the volume is reported every half second, and a short sound still counts in the next report', () => {
   const { hear, told } = startOnAudioThread();
   hear(0.4, [[[0.5, -0.5]]]);
   expect(told).toEqual([]);

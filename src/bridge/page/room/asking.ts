@@ -1,10 +1,10 @@
-import type { Channels, Given, Gotten, NamesOf } from '../../../vocabulary/contracts/channel';
+import type { AnswerOf, ArgumentsOf, Channels, NamesOf } from '../../../vocabulary/contracts/channel';
 import type { CallerIds } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 
-type Answered<Table extends Channels, Name extends keyof Table> = Promise<Awaited<Gotten<Table[Name]>>>;
+type Answered<Table extends Channels, Name extends keyof Table> = Promise<Awaited<AnswerOf<Table[Name]>>>;
 
-/** The three ways in which page methods ask: with the caller's ids alone, with his record laid over them, as it is. */
+/** Page methods send one of three things: the page's ids, the ids with the caller's options, or the given arguments. */
 export function asking<Table extends Channels>(port: TypedPort<Table>, ids: () => CallerIds) {
   type Name = NamesOf<Table, 'request'>;
   const ask = port.request as (channel: string, ...args: unknown[]) => Promise<never>;
@@ -15,12 +15,12 @@ export function asking<Table extends Channels>(port: TypedPort<Table>, ids: () =
         ask(channel, ids()),
     withOptions:
       <N extends Name>(channel: N) =>
-      (options?: Given<Table[N]>[0]): Answered<Table, N> =>
+      (options?: ArgumentsOf<Table[N]>[0]): Answered<Table, N> =>
         ask(channel, { ...ids(), ...(options as object) }),
-    /** No more values than the channel takes: whoever is handed such a method, as `then` is, adds some of his own. */
+    /** Sends `count` values at most: a method that is handed over as a callback, to `then` or `map`, is given more. */
     asGiven:
       <N extends Name>(channel: N, count = 1) =>
-      (...args: Given<Table[N]>): Answered<Table, N> =>
+      (...args: ArgumentsOf<Table[N]>): Answered<Table, N> =>
         ask(channel, ...args.slice(0, count)),
   };
 }

@@ -42,7 +42,7 @@ export interface AudioHost {
 export function createAudioMethods(host: AudioHost) {
   const playList = new Map<string, AudioPlayerEntry>();
 
-  /** The element is told to load nothing, which gives its memory back. */
+  /** Removes a sound. Its element is made to load nothing, which frees the memory. */
   const cleanupAudio = (id: string) => {
     const entry = playList.get(id);
     playList.delete(id);
@@ -82,7 +82,7 @@ export function createAudioMethods(host: AudioHost) {
     const entry: AudioPlayerEntry = { audio, cb: isFunction(cb) ? cb : undefined, srcName, audioId };
     playList.set(audioId, entry);
     audio.addEventListener('ended', () => {
-      // Taking a player down ends it too, and another sound may have its id by now.
+      // Ignore the end of a sound that was removed. Another one may have its id by now.
       if (playList.get(audioId) !== entry) return;
       entry.cb?.(tell(AudioStatusCode.PLAYBACK_ENDED));
       if (!loop) cleanupAudio(audioId);
@@ -107,7 +107,7 @@ export function createAudioMethods(host: AudioHost) {
     if (isFunction(cb)) cb({ code, name: 'closeAudio', url: srcName, audioId, data: {} });
   };
 
-  /** For a sound that has been started; what the method answers goes out with the record. */
+  /** Creates a method for a sound that was started. Its result becomes the `data` of the record that the caller gets. */
   const player =
     (name: string, method: (audio: HTMLAudioElement, params: AudioParams) => unknown): AudioMethod =>
     (params, cb) => {
@@ -196,8 +196,8 @@ const guarded =
   };
 
 /**
- * The promise that pages get tells only that the call is over. A page that gives no function finds the first record in
- * the promise's failure, whatever its code: pages were written for it.
+ * Makes a method return a promise, which only tells that the call is over. If the page gives no callback, the promise
+ * rejects with the first record, even if that reports a success. Pages rely on this.
  */
 function timed(method: AudioMethod) {
   const call = (...args: [params: AudioParams, cb?: AudioCallback]) =>

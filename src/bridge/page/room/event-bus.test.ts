@@ -43,13 +43,13 @@ test.each<[string, unknown[], object]>([
   ['a function', [() => {}], { _callback: { channel: 'EV2EmitReturnData_ask_1_0' } }],
   ['nothing and a name', [null, 'room'], { targetName: 'room' }],
   ['a function and a name', [() => {}, 'room'], { targetName: 'room', _callback: expect.anything() }],
-])('after the data may stand %s', (_, rest, options) => {
+])('emit accepts %s after the data', (_, rest, options) => {
   const { a, sent } = twoPages();
   a.bus.emit('ask', {}, ...rest);
   expect(sent[0]!.options).toEqual({ _sourceID: 1, _sourceContainer: 'browserView', ...options });
 });
 
-test('replies come back to the one who asked, as long as they come together', () => {
+test('an emit callback gets all replies that come shortly after the first, but no later ones', () => {
   const { a, b } = twoPages();
   const replies: unknown[] = [];
   b.bus.on('ask', ({ __callback__ }) => {

@@ -9,7 +9,7 @@ import type {
 } from '../../../vocabulary/contracts/second-generation';
 import { hearEvent } from '../emit-on';
 
-/** Who sends, as it stands when an event is sent. */
+/** Identifies the sender of an event. Read whenever an event is sent. */
 export interface BusMember {
   readonly __container__: string;
   readonly __containerId__: number;
@@ -23,9 +23,9 @@ export type BusListener = (data: any, extInfo: Partial<EmitExtInfo>) => void;
 
 export const TO_MAIN_PROCESS: EmitTarget = { targetType: 'mainProcess' };
 
-/** A sender hears every reply that comes so soon after the first one. */
+/** Milliseconds after the first reply in which the sender still gets further ones. */
 const REPLY_TIME = 100;
-/** Lets the receiver's other work go first. */
+/** Milliseconds before a reply is sent, so that the receiver's other work goes first. */
 const REPLY_DELAY = 10;
 
 export class IpcFunc {

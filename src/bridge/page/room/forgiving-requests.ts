@@ -1,9 +1,9 @@
 /**
- * Page methods that never fail: when nobody has answered, the console tells, and the page gets what stands for the
- * answer. Which value that is differs from method to method, and pages rely on it.
+ * Page methods that never reject. A failure is written to the console, and the page gets a fallback value as the
+ * answer. The value differs from method to method, and pages rely on it.
  */
 import { messageOf } from '../../../base/tools/failures';
-import type { Given, Gotten } from '../../../vocabulary/contracts/channel';
+import type { AnswerOf, ArgumentsOf } from '../../../vocabulary/contracts/channel';
 import type {
   PackageRequest,
   ProgramRequest,
@@ -37,8 +37,8 @@ const done = async (answer: Promise<unknown>) => {
 };
 
 type Asking<Channel extends keyof typeof roomRequests> = (
-  ...args: Given<(typeof roomRequests)[Channel]>
-) => Promise<Awaited<Gotten<(typeof roomRequests)[Channel]>>>;
+  ...args: ArgumentsOf<(typeof roomRequests)[Channel]>
+) => Promise<Awaited<AnswerOf<(typeof roomRequests)[Channel]>>>;
 
 export const requestByProxy =
   (ask: Asking<'EV2CoreHttpRequest'>) =>
@@ -66,7 +66,7 @@ export const readByProxy =
       return undefined;
     });
 
-/** What the page has asked, and what it gets. */
+/** Logs a page's request, and the data that the page gets. */
 export function logForm({ url, params }: ProxiedForm, data: unknown): void {
   const lines = [
     `httpRequst代理请求-url:${url}`,
@@ -121,7 +121,7 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
       forgiven('markPoint', undefined, () => dataOf(request('EV2MarkPoint', { type, data }))),
     executeMethod: (method: string, options?: unknown) =>
       forgiven('executeMethod', null, () => dataOf(request('EV2ExecuteMethod', { method, options }))),
-    /** Answers nothing: what it starts tells of itself by signals. */
+    /** Resolves to undefined. The connection that it starts reports by signals. */
     realTimeClient: (type: 'start' | 'stop', data?: unknown) =>
       forgiven('realTimeClient', undefined, async () => {
         await request('EV2RealTimeClient', { type, data });

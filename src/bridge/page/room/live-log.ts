@@ -1,6 +1,6 @@
 /**
- * `liveNlog` for views: their log records go to the room's page, which reports them. The first ones come before there
- * is a room, and before the view knows its own name, which is filled in after its page has loaded.
+ * `liveNlog` for views: their log records go to the room's page, which reports them. Records wait until there is a room
+ * and the view knows its own name, which is filled in after its page has loaded.
  */
 import { BrowserViewNameAlias } from '../../../vocabulary/views';
 import type { IpcFunc } from './event-bus';
@@ -17,7 +17,7 @@ interface LogClient {
 }
 
 const { ROOM } = BrowserViewNameAlias;
-const NAME_INTERVAL = 1000;
+const NAME_INTERVAL_MS = 1000;
 const NAME_LOOKUPS = 21;
 
 const log = (...texts: unknown[]) => console.log('==== 兼容性liveNlog 实现 ==== ', ...texts);
@@ -44,7 +44,7 @@ export function __liveNlogCompatible(client: LogClient): void {
     if (isNamed) {
       log(client.__browserViewName__, lookups);
       deliver();
-    } else if (lookups < NAME_LOOKUPS) setTimeout(() => findName(lookups + 1), NAME_INTERVAL);
+    } else if (lookups < NAME_LOOKUPS) setTimeout(() => findName(lookups + 1), NAME_INTERVAL_MS);
     else log('最大检测时间完成 不检测了', lookups);
   };
 

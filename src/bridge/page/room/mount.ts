@@ -3,7 +3,7 @@ import type { LocalCommonData } from '../../../base/class-data/local-common-data
 import type { ProxiedForm } from '../../../vocabulary/contracts/second-generation';
 import type { EV2Client } from './ev2-client';
 
-/** A page without all of its host object is still a page: what is in place stays, and the console tells. */
+/** Installs a page's host object. A failure is only logged, and the page keeps the members that are already in place. */
 export async function mount(tag: string, install: () => unknown): Promise<void> {
   try {
     console.log(tag, location.href);
@@ -13,7 +13,7 @@ export async function mount(tag: string, install: () => unknown): Promise<void> 
   }
 }
 
-/** Pages know the way to the service by either spelling. */
+/** The function for requests to the service, under both spellings that pages use. */
 export function httpEntries({ invokeMethod }: EV2Client) {
   const httpRequest = (options: ProxiedForm) => invokeMethod.httpRequst(options);
   return { httpRequest, httpRequst: httpRequest };

@@ -45,7 +45,7 @@ test('each of two dialogs acts on its own buttons', async () => {
   expect(listeners.size).toBe(0);
 });
 
-test('a button of which the page says nothing closes the dialog, since some are there all the same', async () => {
+test('a dialog button for which the page has set no handler closes the dialog', async () => {
   const { clientUI, opening, closed, click } = openPage();
   clientUI.dialog({ type: 2, confirmBtn: null as never, rightCloseBtn: null as never });
   clientUI.dialog({ type: 2, confirmBtn: null as never, rightCloseBtn: null as never });
@@ -56,7 +56,7 @@ test('a button of which the page says nothing closes the dialog, since some are 
   expect(closed.map(([, dialog]) => dialog)).toEqual([11, 12]);
 });
 
-test('what is closed before it has appeared goes when it appears', async () => {
+test('a toast that is closed before it has appeared is removed when it appears', async () => {
   const { clientUI, opening, closed } = openPage();
   const toast = clientUI.toast('你好');
   toast.close();

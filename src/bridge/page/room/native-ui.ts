@@ -1,5 +1,5 @@
 import { IpcRenderUIDialogEvent } from '../../../vocabulary/channels';
-import type { Hears } from '../../../vocabulary/contracts/channel';
+import type { PushSource } from '../../../vocabulary/contracts/channel';
 import type {
   DialogButton,
   DialogOptions,
@@ -20,7 +20,7 @@ export interface PageDialogOptions extends DialogOptions {
   mounted?(close: Close): void;
 }
 
-/** What the page says of a button. One of which it says nothing, or null, is there all the same and closes the dialog. */
+/** The option that describes each button. If it is missing or null, the button is still there, and closes the dialog. */
 const BUTTONS = {
   confirmBtnClick: 'confirmBtn',
   closeBtnClick: 'closeBtn',
@@ -31,7 +31,7 @@ const WITH_CORNER_BUTTON = 2;
 
 /** `EV2Client.clientUI`: toasts and dialogs that the client draws over the whole window. */
 export function createNativeUi(
-  port: Pick<TypedPort<typeof overlayRequests>, 'request'> & Hears<DialogPushes>,
+  port: Pick<TypedPort<typeof overlayRequests>, 'request'> & PushSource<DialogPushes>,
 ) {
   return {
     toast(options: string | ToastOptions): { close: Close } {

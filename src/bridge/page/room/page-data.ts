@@ -4,7 +4,7 @@ import type { systemRequests } from '../../../vocabulary/contracts/second-genera
 import { createPageStore, type PageStore } from '../page-store';
 import { typedPort } from '../typed-port';
 
-/** What a page shares with all others. Made when it is first asked for, since the page waits for its copy. */
+/** The data that a page shares with all others. Created at its first use, because the page has to wait for its copy. */
 export class PageData {
   private madeStore: PageStore | undefined;
   private madeCommon: LocalCommonData | undefined;

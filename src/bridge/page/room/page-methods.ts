@@ -47,7 +47,7 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
       errMsg: 'success',
     }),
     logcat,
-    /** Views that can reach the room's page put the way there in its place. */
+    /** Does nothing by default. Views that can reach the room's page replace it by a function that asks that page. */
     callH5PluginAction,
   };
   injectPreDownload('v2', methods as never, port, host.store);

@@ -36,11 +36,11 @@ interface PluginClient {
 
 const EVENT = IpcChannelEventName.FEH5PLUGIN;
 const { ROOM, COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB } = BrowserViewNameAlias;
-/** These answer their frames' actions by themselves. */
+/** Views that carry out the actions of their frames themselves, so that nothing is forwarded. */
 const WITHOUT_FORWARDING: readonly string[] = [COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB];
 const SELF_SERVING_PATH = 'xq-plugin';
 
-const LOOKUP_INTERVAL = 100;
+const LOOKUP_INTERVAL_MS = 100;
 const LOOKUPS = 50;
 
 export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginPage): void {
@@ -92,7 +92,8 @@ function answerActions(bus: IpcFunc, page: PluginPage): void {
   bus.on(EVENT, ({ action, params, __cb, __containerId, __origin }: PluginRequest, extInfo) => {
     console.log('HACK_H5Plugin_GET_EVENT:', action, params, ', from =', __origin);
     carryOut(page, { action, params: { ...(params as object), containerId: __containerId } }, result => {
-      // To nobody else, whatever the request says: others would take it for this page's own word.
+      // Send the result only to the page that has asked. The request chooses the event's name, and other pages would
+      // take the event for one of this page's own.
       const { sourceID: targetId, sourceContainer: targetType } = extInfo;
       if (__cb) bus.emit(__cb, result, { targetId, targetType });
     });
@@ -106,7 +107,7 @@ function nameNativeEntry(page: PluginPage, lookups = 1): void {
     console.log(page.CALLBACK_NATIVE ? 'CALLBACK_NATIVE ready' : 'NATIVE_CALLBACK ready', lookups);
     page.CALLBACK_NATIVE = found;
   } else if (lookups < LOOKUPS) {
-    setTimeout(() => nameNativeEntry(page, lookups + 1), LOOKUP_INTERVAL);
+    setTimeout(() => nameNativeEntry(page, lookups + 1), LOOKUP_INTERVAL_MS);
   } else {
     page.CALLBACK_NATIVE = notice => {
       console.log('HACK_H5Plugin CALLBACK_NATIVE : ', notice);

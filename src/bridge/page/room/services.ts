@@ -8,7 +8,7 @@ import type {
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 
-/** Answers the whole record, in whose `data` the result stands, and fails with the text of the refusal. */
+/** Resolves to a record that has the result as `data`, and rejects with the text of the error. */
 const calling =
   <Requests>(port: TypedPort<typeof namedRequests>, channel: keyof typeof namedRequests) =>
   <Name extends keyof Requests & string>(name: Name) =>
@@ -25,7 +25,7 @@ export function createSystem(port: TypedPort<typeof namedRequests> & TypedPort<t
   let followsLock = false;
   return {
     systemLock(listener?: (isLocked: boolean) => void): void {
-      // What is told for one request reaches every listener.
+      // One request is enough, because its messages reach every listener.
       if (!followsLock) port.send('EV2SystemLock');
       followsLock = true;
       if (typeof listener === 'function') port.on('EV2SystemLock', listener);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { AiSignalPlayer, BvContainerManager, BvSignalManager, BvSignalPlayer } from './signal-proxies';
 
-/** The page's event bus, with the client's end in the test's hand. */
+/** A page's event bus. `tell` sends an event to the page, as the client does. */
 function openPage() {
   const listeners = new Map<string, (data: unknown) => void>();
   const bus = {
@@ -13,7 +13,7 @@ function openPage() {
   return { client, tell, asked: () => bus.emit.mock.calls.map(([event, data]) => [event, data]) };
 }
 
-test('who asks a player again gets the answer, although the first request never had one', async () => {
+test('one answer of the player resolves all getAllSignals calls that are waiting', async () => {
   const { client, tell } = openPage();
   const player = new BvSignalPlayer(client);
   const answers = [player.getAllSignals(), player.getAllSignals()];
@@ -21,7 +21,7 @@ test('who asks a player again gets the answer, although the first request never 
   expect(await Promise.all(answers)).toEqual([[1], [1]]);
 });
 
-test('an interaction is played one at a time; whoever comes meanwhile is refused at once', async () => {
+test('playAction refuses a second interaction while the first one is not finished', async () => {
   const { client, tell, asked } = openPage();
   const player = new AiSignalPlayer(client);
   const action = { action: 'send', data: { interactId: 1 } } as const;
@@ -33,7 +33,7 @@ test('an interaction is played one at a time; whoever comes meanwhile is refused
   expect(await first).toEqual({ status: 0, data: {} });
 });
 
-test('a signal reaches every listener of its number, whatever one of them does', () => {
+test('a signal reaches all listeners of its number, even if one of them throws', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { client, tell, asked } = openPage();
   const manager = new BvSignalManager(client);
@@ -54,7 +54,7 @@ test('a signal reaches every listener of its number, whatever one of them does',
   ]);
 });
 
-test('a container that is not there is told as a failure', async () => {
+test('closing a container that does not exist rejects with the reason', async () => {
   const { client, tell } = openPage();
   const closing = new BvContainerManager(client).close({ name: 'nobody', type: 0 });
   tell('ContainerManagerReturn', { cbKey: 0, errno: 1, errstr: '目标容器不存在', data: '' });

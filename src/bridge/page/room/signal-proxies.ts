@@ -19,8 +19,9 @@ interface PlayerAnswer {
 }
 
 /**
- * Answers name only the kind of request, and some requests never get one. So an answer is for all who wait for its kind:
- * handed to the oldest alone, it would reach every later caller one request late.
+ * The callers that wait for an answer. An answer names only the kind of its request, and some requests never get one.
+ * So it goes to all who wait for its kind. If only the oldest got it, every later caller would get the answer to the
+ * request before.
  */
 class Waiting {
   private readonly callers = new Map<string, Settle[]>();
@@ -129,7 +130,7 @@ export class AiSignalPlayer extends PlayerRequests {
 }
 
 type SignalListener = (signal: never) => void;
-/** Of the whole page, whichever object registered them. */
+/** All listeners of the page by signal number, whichever object has registered them. */
 const signalListeners = new Map<number, SignalListener[]>();
 
 /** Classroom signals by their numbers. */

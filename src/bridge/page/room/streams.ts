@@ -1,4 +1,4 @@
-/** Page methods that are told something for as long as the page lives, and those that wait for no answer. */
+/** Page methods that get messages for as long as the page lives, and methods that wait for no answer. */
 import type { PagePort } from '../../../shell/page';
 import type { NamesOf } from '../../../vocabulary/contracts/channel';
 import type {
@@ -72,14 +72,14 @@ export function createStreams(
     lectureRenderUpdate: (data: unknown) => bus.emit('RoomRenderUpdate2Main', data, TO_MAIN),
 
     hookFinished(report: HookReport): void {
-      unheard(room.request('hookFinished', report));
+      ignoreFailure(room.request('hookFinished', report));
     },
     recoverFinished(): void {
-      unheard(room.request('recoverFinished'));
+      ignoreFailure(room.request('recoverFinished'));
     },
     // Pages call these two; the client has nothing to do with what they tell, so their channels stand in no table.
     registerContainerConfig(config: unknown): void {
-      unheard(port.request('EV2RegisterContainerConfig', config));
+      ignoreFailure(port.request('EV2RegisterContainerConfig', config));
     },
     EV2ReadyPage(data: unknown, listener: Listener): void {
       port.send('EV2ReadyPage', data);
@@ -88,7 +88,7 @@ export function createStreams(
   };
 }
 
-/** The page doesn't wait, and a failure has nobody to tell. */
-function unheard(answer: Promise<unknown>): void {
+/** Ignores the failure of a request, because the page doesn't wait for its answer. */
+function ignoreFailure(answer: Promise<unknown>): void {
   answer.catch(() => {});
 }

@@ -8,7 +8,7 @@ import type {
 import type { TypedPort } from '../typed-port';
 import { asking } from './asking';
 
-/** The level that the client is told of a new view, unless the page gives another. */
+/** The z-index of a new view, unless the page gives another. */
 const Z_INDEX = 4999;
 const MINI: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
 

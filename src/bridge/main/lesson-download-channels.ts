@@ -1,5 +1,5 @@
 /** Lesson downloads that pages start and stop. Progress and results reach the home page from the downloads themselves. */
-import { downloadedLessons } from '../../home/downloaded-lessons';
+import { downloadedLessons } from '../../home/lesson-downloads';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { Switches } from './command-line-switches';
 import { merged } from './profile';
-import { Switches } from './switches';
 
 test('lists of one switch are joined, other values replaced', () => {
   const switches = new Switches().add('disable-features', 'A,B').add('lang', 'en').add('mute');
@@ -11,7 +11,7 @@ test('lists of one switch are joined, other values replaced', () => {
   expect(switches.toArguments()).toEqual(['--disable-features=A,B,C', '--lang=zh', '--mute']);
 });
 
-test('settings are laid over those that the browser has written', () => {
+test('settings are merged into those that the browser has written', () => {
   const written = { profile: { name: 'x', values: { a: 1 } }, list: [1, 2] };
   const settings = { profile: { values: { b: 2 } }, list: [3] };
   expect(merged(written, settings)).toEqual({ profile: { name: 'x', values: { a: 1, b: 2 } }, list: [3] });

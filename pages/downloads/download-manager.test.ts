@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../test/support/page-globals';
 import type { DownloadHost, DownloadNews } from './download-host';
-import { PlaybackDownloadManager } from './downloaded-lessons';
+import { PlaybackDownloadManager } from './download-manager';
 import type { PlaybackDownloadItem } from './lessons';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
@@ -41,7 +41,7 @@ const coming = () => downloads.unEndFiles.map(({ id, cacheStatus }) => [id, cach
 const there = () => downloads.endedFiles['3']?.lessons.map(({ id }) => id);
 const press = (id: string) => downloads.startDownload(downloads.unEndFiles.find(item => item.id === id)!);
 
-test('a lesson comes, joins its course, and the next one follows', async () => {
+test('a finished download joins its course, and the next lesson starts', async () => {
   const ofOthers = { 8: [{ ...stored[0]!, uid: 8 }] };
   setLocalItem('download_loading_list', ofOthers);
   await press('a');
@@ -59,7 +59,7 @@ test('a lesson comes, joins its course, and the next one follows', async () => {
   expect(getLocalItem('download_loading_list')).toMatchObject(ofOthers);
 });
 
-test('one lesson comes at a time; the student can pause it, and a full disk is told', async () => {
+test('only one lesson downloads at a time; the student can pause it, and a full disk is shown', async () => {
   await press('a');
   await press('b');
   await vi.waitFor(() =>
@@ -84,7 +84,7 @@ test('one lesson comes at a time; the student can pause it, and a full disk is t
   expect(coming()[0]).toEqual(['a', 2]);
 });
 
-test('one that fails hands its place to those that wait, not to one that the student has paused', async () => {
+test('after a failed download a waiting lesson starts, but not a paused one', async () => {
   await press('a');
   downloads.unEndFiles.push({ ...stored[1]!, id: 'd', cacheStatus: 5 });
   tell['a']!({ type: 'done', id: 'a', code: 500 });
@@ -97,7 +97,7 @@ test('one that fails hands its place to those that wait, not to one that the stu
   );
 });
 
-test('a lesson whose address cannot be had says so, though the list was read anew meanwhile', async () => {
+test('a lesson whose address is not available is marked as failed, even if the list was reloaded meanwhile', async () => {
   host.start = async () => {
     await downloads.getCacheFiles();
     return undefined;
@@ -106,7 +106,7 @@ test('a lesson whose address cannot be had says so, though the list was read ane
   expect(coming()[0]).toEqual(['a', 4]);
 });
 
-test('a deleted lesson is gone at once; others go on only in the place of one that was coming', async () => {
+test('a deleted lesson disappears at once; the next one starts only if the deleted one was downloading', async () => {
   setLocalItem('vod_player_record_list', { 3: { played: 1, totalTime: 2 }, 4: { played: 1, totalTime: 2 } });
   await downloads.deleteFiles(['c']);
   expect([there(), coming()]).toEqual([
@@ -123,13 +123,13 @@ test('a deleted lesson is gone at once; others go on only in the place of one th
   expect(coming()).toEqual([['b', 1]]);
 });
 
-test('what could not be deleted is there again', async () => {
+test('a lesson that could not be deleted is listed again', async () => {
   host.remove = async () => [];
   await downloads.deleteFiles(['c', 'b']);
   expect([there(), coming().length]).toEqual([['c'], 2]);
 });
 
-test('a deleted lesson stays away, though a list that was asked for before still has it', async () => {
+test('a list that was requested before a deletion does not bring the deleted lesson back', async () => {
   const old = [...stored];
   host.lessons = async () => {
     await downloads.deleteFiles(['c']);

@@ -1,5 +1,5 @@
-/** Downloaded lessons for the older pages. Nothing is embedded before the first thing is asked. */
-import { PlaybackDownloadManager } from '../downloads/downloaded-lessons';
+/** Downloaded lessons for the older pages. The plug-in is embedded with the first request. */
+import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { clientApi } from './client-api';
 import { FilePlugIn } from './file-plug-in';
 import { plugInDownloads } from './plug-in-downloads';
@@ -8,9 +8,9 @@ import { createNaClModule } from './plug-ins/plug-in';
 export interface DownloadedLessonsNeeds {
   /** The student of this page. */
   uid(): string;
-  /** Tells the service's collectors. */
+  /** Sends a report to the service. */
   beacon(name: string, fields: Record<string, unknown>): void;
-  /** A lesson has come as a whole. */
+  /** A lesson has been downloaded completely. */
   whenThere(): void;
 }
 
@@ -21,7 +21,7 @@ export function createDownloadedLessons({ uid, beacon, whenThere }: DownloadedLe
     api: clientApi,
     beacon,
     whenThere() {
-      // Other pages of the window look whether there is something new.
+      // Other pages of the window read this to see whether there is a new file.
       sessionStorage.setItem('has:new:file', 'yes');
       whenThere();
     },

@@ -1,7 +1,7 @@
 import { normalize } from 'node:path';
 import { expect, test } from 'vitest';
-import { findFolder, readUserDirs } from './folders';
 import { desktopEntry } from './scheme-handler';
+import { findFolder, readUserDirs } from './system-folders';
 
 const facts = { env: {}, home: '/home/u', moved: () => undefined };
 
@@ -10,7 +10,7 @@ test.each([
   ['linux', { XDG_CONFIG_HOME: '/data' }, '/data'],
   ['darwin', {}, '/home/u/Library/Application Support'],
   ['win32', { APPDATA: 'C:\\Roaming' }, 'C:\\Roaming'],
-] as const)('application data on %s with %o', (platform, env, path) => {
+] as const)('application data on %s with %o is in %s', (platform, env, path) => {
   expect(normalize(findFolder('appData', { ...facts, platform, env }))).toBe(normalize(path));
 });
 
@@ -21,7 +21,7 @@ test('a folder that the user has moved is found', () => {
   expect(readUserDirs(text, 'XDG_DOWNLOAD_DIR', '/home/u')).toBeUndefined();
 });
 
-test('the desktop entry starts exactly this program', () => {
+test('the desktop entry escapes special characters in the command of the program', () => {
   const entry = desktopEntry('velmora', 'Velmora', ['/opt/my "app"/node', '/opt/$x/100%.js']);
   expect(entry).toContain('Exec="/opt/my \\\\"app\\\\"/node" "/opt/\\\\$x/100%%.js" %u\n');
 });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DownloadedLessons, type DownloadHabits } from './downloaded-lessons';
+import { type DownloadHabits, LessonDownloadRequests } from './lesson-download-requests';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 function start(habits: Partial<DownloadHabits> = {}) {
   const sent: [event: string, data: unknown][] = [];
   let push = (_: unknown) => {};
-  const downloads = new DownloadedLessons(
+  const downloads = new LessonDownloadRequests(
     {
       send: (event, data) => void sent.push([event, data]),
       listen: listener => {
@@ -21,7 +21,7 @@ function start(habits: Partial<DownloadHabits> = {}) {
   return { downloads, sent, tell, push: (message: object) => push(message) };
 }
 
-test('a failed download starts again some times, with growing pauses; then the page is told', () => {
+test('a failed download is retried four times with growing pauses before the page is told', () => {
   const { downloads, sent, tell } = start();
   const reply = vi.fn();
   downloads.start({ id: '12' }, reply);
@@ -36,8 +36,8 @@ test('a failed download starts again some times, with growing pauses; then the p
 });
 
 test.each([
-  ['lesson gets on between its failures, and is not given up', 2, 11, 0],
-  ['single file begins anew after each, and is given up', 0, 5, 1],
+  ['lesson that makes progress between its failures is retried without limit', 2, 11, 0],
+  ['single file is given up after five attempts, whatever progress it makes', 0, 5, 1],
 ])('a %s', (_, type, starts, failures) => {
   const { downloads, sent, tell, push } = start();
   const reply = vi.fn();
@@ -51,7 +51,7 @@ test.each([
   expect(reply.mock.calls.filter(([{ code }]) => code === 203)).toHaveLength(failures);
 });
 
-test('a download that the student stops does not come back', () => {
+test('a failed download is not retried after the student has stopped it', () => {
   const { downloads, sent, tell } = start({ retriesUnlessTold: true });
   downloads.start({ id: '12' }, vi.fn());
   tell({ id: '12', code: 203 });
@@ -71,7 +71,7 @@ test('a pause that the student has ended before it was confirmed is told once, a
   expect(paused).toHaveBeenCalledOnce();
 });
 
-test('two requests for notes in one moment keep their own answers', () => {
+test('two requests for notes at the same time each get their own answer', () => {
   const { downloads, sent, tell } = start();
   const replies = [vi.fn(), vi.fn()];
   for (const reply of replies) downloads.notes({}, reply);

@@ -1,5 +1,6 @@
 /**
- * Lesson downloads from a page. Pages of both kinds share it; they differ in how requests travel and in three habits.
+ * Lesson downloads from a page, for isolated pages and those without isolation. The two differ in how requests travel
+ * (`DownloadTransport`) and in some details (`DownloadHabits`).
  */
 
 import {
@@ -28,18 +29,18 @@ export interface DownloadTransport {
 }
 
 export interface DownloadHabits {
-  /** Counts when a push does not say it. */
+  /** Whether a failed download starts again if the push doesn't say. */
   retriesUnlessTold: boolean;
   keepsRequestId: boolean;
 }
 
 /**
- * Milliseconds before each new start of a download that has failed. After the last one, with nothing new in between,
- * the page learns of it. A home network may need half a minute to come back.
+ * Milliseconds before each restart of a failed download. The page is told only if the download fails after the last one
+ * as well. A home network may need half a minute to come back.
  */
 const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 
-export class DownloadedLessons {
+export class LessonDownloadRequests {
   private readonly started = new Map<string, { params: DownloadParams; restarts: number }>();
   private readonly replies = new Map<string, DownloadReply>();
   /** Pauses that the client hasn't confirmed. */
@@ -54,7 +55,8 @@ export class DownloadedLessons {
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
     this.started.set(String(params.id), { params, restarts: 0 });
-    // What is still told of an earlier pause is no news of this start. A page that waits for it hears of it now.
+    // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
+    // says nothing about this start.
     const paused = this.replies.get(`stop_${params.id}`);
     this.replies.delete(`stop_${params.id}`);
     this.await(`download_${params.id}`, reply);
@@ -106,13 +108,16 @@ export class DownloadedLessons {
     await reply(record);
   }
 
-  /** A long lesson over a poor line breaks off many times, and still arrives. A single file begins anew each time. */
+  /**
+   * Counts the restarts from zero again after progress, because a long lesson may break off many times on a poor line
+   * and still arrive. Not for a single file, which begins from its start each time.
+   */
   private goesOn(id: unknown): void {
     const download = this.started.get(String(id));
     if (download && download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
   }
 
-  /** A server that is down would otherwise be asked without end, and the page would never know. */
+  /** Restarts a failed download. False when no restarts are left: the server may be down, and the page must know. */
   private restart(id: unknown): boolean {
     const download = this.started.get(String(id));
     const pause = download && RESTART_PAUSES[download.restarts];

@@ -57,7 +57,7 @@ function readIntervals(sign: LongConnSign): Intervals {
   };
 }
 
-/** Whom the connection tells what. */
+/** The connection's callbacks. */
 export interface ConnectionListeners {
   onConnectSuccess(): void;
   /** The connection has ended for good. */
@@ -83,7 +83,7 @@ export interface ConnectionParameters {
   lessonId?: string | number;
   liveRoomId?: string | number;
   streamId?: string;
-  /** Notes come, too. */
+  /** Whether notes (channel 6) are received as well. */
   enableChannel6?: boolean;
   enablePongCheck?: boolean;
   enableAts?: boolean;
@@ -107,7 +107,7 @@ export interface Line {
   readonly settings: ConnectionSettings;
   /** While there is no socket, signals are fetched over HTTP. */
   readonly enableAjax: boolean;
-  /** Nobody listens any more. */
+  /** Whether the connection has ended. Its listeners get nothing any more. */
   readonly isEnded: boolean;
   readonly listeners: ConnectionListeners;
   sendSocket(frame: object | string): void;

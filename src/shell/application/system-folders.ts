@@ -10,7 +10,7 @@ export interface FolderFacts {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
   home: string;
-  /** Where the user has put a folder of the desktop; nothing where it stands in its usual place. */
+  /** Where the user has moved this folder; undefined where it is in its usual place. */
   moved(folder: UserFolder): string | undefined;
 }
 
@@ -42,7 +42,10 @@ export function findFolder(
   }
 }
 
-/** The engine keeps what it can fetch again where the system wants such things, under the same names. */
+/**
+ * The folder of the engine's caches. On Linux and macOS the engine keeps them in the system's folder for caches,
+ * under the same path as the profile in the folder for settings.
+ */
 export function engineCacheFolder(profile: string, { platform, env, home } = systemFacts()): string {
   const [settings, caches] =
     platform === 'darwin'
@@ -93,7 +96,7 @@ const WINDOWS_NAMES = {
   downloads: '{374de290-123f-4565-9164-39c4925e467b}',
 };
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-/** Milliseconds. Reading the folders costs a process, and whoever asks for one mostly asks for the others too. */
+/** Milliseconds. Reading the folders starts a process, and mostly several of them are asked for in a row. */
 const KEPT_FOR = 5000;
 let known: { values: KeyValues; at: number } | undefined;
 

@@ -28,26 +28,26 @@ const STATUS_AFTER: Readonly<Record<number, CacheStatus>> = {
 };
 const KILOBYTES_OF_MEGABYTE = 1024;
 
-/** The student's downloads. Lists draw `unEndFiles` and `endedFiles`, and follow them by themselves. */
+/** The student's downloads. Both lists are reactive: `unEndFiles` and `endedFiles`. */
 export class PlaybackDownloadManager {
   readonly unEndFiles = reactive<PlaybackDownloadItem[]>([]);
   readonly endedFiles = reactive<CachedCourses>({});
   /** The one lesson that is being fetched. */
   private id: string | undefined;
-  /** Being deleted: the host still lists them. */
+  /** Lessons that are being deleted, while the host still lists them. */
   private readonly leaving = new Set<string>();
   /** How often lessons have been deleted. */
   private deletions = 0;
 
   constructor(private readonly needs: DownloadNeeds) {}
 
-  /** Reads everything anew. Answers whether the host could say; if not, what is shown stays. */
+  /** Reads both lists again. Answers false if the host couldn't list the lessons; what is shown then stays. */
   async getCacheFiles(): Promise<boolean> {
     const uid = this.needs.uid();
     const { deletions } = this;
     const listed = await this.needs.host.lessons(uid);
     if (!listed) return false;
-    // The list may be older than the deletion: what is gone would be there again.
+    // Lessons were deleted while the host answered, and may still be on its list: it is read again.
     if (deletions !== this.deletions) return this.getCacheFiles();
     const lessons = listed.filter(({ id }) => !this.leaving.has(id));
     const { unended, ended } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
@@ -55,16 +55,19 @@ export class PlaybackDownloadManager {
     for (const { lessons: finished } of Object.values(ended)) {
       for (const lesson of finished) lesson.playProgress = watchedShare(lesson, records);
     }
-    // Of a lesson that is coming the host's last news are fresher than its record.
+    // For the lesson that is being downloaded, the progress reported so far is newer than the host's record.
     const current = this.find(this.id);
     const news = unended.map(item => (current && item.id === current.id ? current : item));
     this.show({ unended: news, ended });
-    // The list is shown without waiting for the service, and as it is when the service can't be reached.
+    // Not awaited: the list is shown at once, and stays as it is if the service can't be reached.
     this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
     return true;
   }
 
-  /** Answers whether the lesson is coming now. One that is asked for from a course's list waits for the one before. */
+  /**
+   * Answers whether the lesson is being downloaded now. A lesson that is started from a course's list waits for the
+   * running download; any other one takes its place.
+   */
   async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {
     const item = this.find(lesson.id) ?? this.add(lesson);
     if (this.id === item.id) return true;
@@ -90,7 +93,7 @@ export class PlaybackDownloadManager {
     if (item) this.end(item, CacheStatus.paused);
   }
 
-  /** The lists change at once. What the host could not delete is there again when he has answered. */
+  /** Removes the lessons from the lists at once. Those that the host could not delete come back after its answer. */
   async deleteFiles(ids: readonly string[]): Promise<void> {
     const wasComing = this.id !== undefined && ids.includes(this.id);
     if (wasComing) void this.stopDownload();
@@ -102,11 +105,12 @@ export class PlaybackDownloadManager {
     for (const id of ids) this.leaving.delete(id);
     this.deletions++;
     if (removed.length < ids.length) await this.getCacheFiles();
-    // The student has paused the others: they go on only in the place of one that was coming.
+    // The next lesson starts only in the place of one that was being downloaded. Otherwise the student has paused the
+    // others.
     if (wasComing) this.startNext();
   }
 
-  /** As if nothing had been read yet. */
+  /** Pauses the running download, and empties the lists until they are read again. */
   resetCacheStatus(): void {
     void this.stopDownload();
     this.id = undefined;
@@ -159,13 +163,13 @@ export class PlaybackDownloadManager {
   private advance({ id, current, total, speed = 0 }: DownloadProgress): void {
     this.changeStarted(items => items.filter(item => String(item.id) !== id));
     const item = this.find(id);
-    // The last news of one that was deleted.
+    // The last report of a download's progress can come after the lesson was deleted.
     if (!item) return;
     this.id = id;
     const size = Number(item.VideoSize) || megabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.total = size;
-    // A lesson can come whose size nobody has told.
+    // The total size can be unknown, and is 0 then.
     item.current = (total > 0 ? (Math.min(current, total) * size) / total : 0).toFixed(1);
     item.progress = percent(current, total);
     item.speed = speedText(speed);
@@ -194,7 +198,10 @@ export class PlaybackDownloadManager {
     if (this.id === item.id) this.id = undefined;
   }
 
-  /** Paused lessons come first, but none takes the place of a failed one: without a network each would fail in turn. */
+  /**
+   * Starts a paused lesson or, without one, a waiting one. After a failure paused lessons stay paused: without a
+   * network each would fail in turn.
+   */
   private startNext({ afterFailure = false } = {}): void {
     if (this.id) return;
     const inState = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
@@ -217,7 +224,7 @@ export class PlaybackDownloadManager {
   }
 }
 
-/** Downloaded again, the lesson begins at its beginning. */
+/** Deletes the stored position, so that the lesson starts from the beginning when it is downloaded again. */
 function forgetPlace(lesson: PlaybackDownloadItem): void {
   const records = getLocalItem('vod_player_record_list');
   delete records[`${lesson.lessonId}`];

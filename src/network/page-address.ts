@@ -12,7 +12,10 @@ export function classifyAddress(address: string): 'page' | 'file' {
   return PAGE_SCHEMES.test(address) ? 'page' : 'file';
 }
 
-/** Pages hand over addresses of the client's own pages that somebody has normalised like a path of this system. */
+/**
+ * Repairs an address of one of the client's own pages that was normalised like a path of this system, as in
+ * "vedozeroz:/static".
+ */
 export function restorePageAddress(address: string): string {
   return address.replace(TAKEN_FOR_PATH, (_, scheme, rest) => `${scheme}://${rest.replaceAll('\\', '/')}`);
 }

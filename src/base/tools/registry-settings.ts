@@ -12,7 +12,7 @@ export const OrvaneSetting = `HKCU\\Software\\${appName}\\Settings`;
 
 export type RegistryValues = Record<string, { value: string | number | bigint; type: RegistryType }>;
 
-/** The current user's registry, for callers who can do without it. */
+/** The current user's registry. Failures are only logged, so callers must be able to do without it. */
 export const BaseRegedit = {
   /** "" when there is no such value. */
   async getRegeditValue(key: string, name: string): Promise<string> {
@@ -24,7 +24,7 @@ export const BaseRegedit = {
     }
   },
 
-  /** A refused write costs a line, nothing more. */
+  /** A write that is refused is only logged. */
   async setRegeditValue(key: string, values: RegistryValues): Promise<void> {
     try {
       await registry.write(key, values);

@@ -1,6 +1,6 @@
 /**
- * Programs that pages ask for. Whoever calls these has made sure that the page may; a value that names no program is
- * one more that doesn't start.
+ * Starts programs for pages. Callers must have checked that the page may do so. A value that names no program is
+ * reported as a program that can't be started.
  */
 
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process';
@@ -13,7 +13,7 @@ export interface ProgramResult {
   message: string;
 }
 
-const TIME_LIMIT = 5000;
+const TIME_LIMIT_MS = 5000;
 const SUCCESS: ProgramResult = { status: 0, message: '' };
 const failure = (error: unknown): ProgramResult => ({
   status: 1,
@@ -44,7 +44,7 @@ export function tryExec(command: unknown): Promise<ProgramResult> {
 export function tryExecFile(program: unknown): Promise<ProgramResult> {
   return new Promise(resolve => {
     try {
-      execFile(readText(program), { timeout: TIME_LIMIT }, error =>
+      execFile(readText(program), { timeout: TIME_LIMIT_MS }, error =>
         resolve(error ? failure(error) : SUCCESS),
       );
     } catch (error) {

@@ -13,7 +13,9 @@ import { windowAdapter } from './home-windows';
 
 let manager: DownloadedLessons | undefined;
 
-/** Called with the home window: downloads of the last run are put in order before the page asks. */
+/**
+ * Called when the home window opens, so that the downloads of the last run are in order before the page asks for them.
+ */
 export function startDownloadedLessons(): void {
   manager ??= createManager();
 }
@@ -30,9 +32,10 @@ function createManager(): DownloadedLessons {
   });
   globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => created.studentSignedIn());
   globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
-  // When the system ends the client, this comes first, and takes the download process away: no lesson has failed then.
+  // When the system ends the client, this event comes first, and the download process ends with it. The lessons are
+  // stopped here, so that they don't count as failed.
   globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => created.setAllStop());
-  // For pages that need the line for themselves. None of the client's own sends it.
+  // For pages that need the whole bandwidth. None of the client's own pages sends this event.
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
     if (isNeeded) created.setAllStop();
   });

@@ -1,6 +1,6 @@
 /**
- * The main process's end of the event bus of pages without isolation. It hears only what is meant for itself: nobody
- * else has listeners on this bus.
+ * The main process's end of the event bus of pages without isolation. It takes only events that are addressed to the
+ * main process, and passes none on.
  */
 import type { MessageEvent, MessageListener, Messages, Unsubscribe } from '../../shell/types';
 import { TargetName, TargetType } from '../../vocabulary';

@@ -7,14 +7,14 @@ import { IpcRenderUIDialogEvent } from '../../vocabulary';
 import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { modal } from '../../windows/overlays/dialog';
 
-/** How often to look whether the question is still one. Milliseconds. */
+/** Milliseconds between two checks whether the question is still needed. */
 const LOOK_AGAIN = 500;
 
 /**
- * Asks the student in a dialog over a page that can't. Answers whether he confirmed; nothing when the question has gone
- * without an answer: the page has gone, or it or a view over it has come after all.
+ * Asks the student what to do about a room's page that hangs or hasn't come. Resolves to whether he confirmed, or to
+ * undefined when the question isn't needed any more: the page, or a view over it, has come, or the page has gone.
  */
-export async function ask(
+export async function askStudent(
   window: Window,
   page: Page,
   options: DialogOptions,
@@ -27,7 +27,7 @@ export async function ask(
     hasCome = true;
     close();
   });
-  // A new document takes its page's dialogs along, and the engine's page for a failed load comes just after the failure.
+  // A navigation removes the dialogs of the old document. After a failed load the engine soon goes to its error page.
   let isOvertaken = false;
   const stopWatching = window.page.once('did-navigate', () => {
     isOvertaken = true;

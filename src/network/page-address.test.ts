@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { classifyAddress, restorePageAddress } from './address';
+import { classifyAddress, restorePageAddress } from './page-address';
 
 test.each([
   ['HTTPS://h/a.html', 'page'],

@@ -17,8 +17,8 @@ export function localPath(address: string): string {
 }
 
 /**
- * Shows a local page. Any page may have asked for it, and from then on all pages read the files beside and below it: so
- * it lies with the packages, or with the client's own.
+ * Shows a local page, and lets all pages read the files beside and below it. Any page may have asked for that, so
+ * they are only allowed to read among the packages and the client's own pages.
  */
 export async function loadLocalPage(page: Page, address: string, options?: LoadFileOptions): Promise<void> {
   const path = localPath(address);

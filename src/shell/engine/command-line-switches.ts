@@ -42,7 +42,7 @@ export class Switches {
 /** The engine opens no connection to this port. */
 const NOWHERE = 'http://127.0.0.1:9';
 
-/** What the shell itself needs, whatever the client asks for. */
+/** The switches that the shell always needs. */
 export function shellSwitches(profile: string, headless: boolean, isRoot: boolean): Switches {
   const switches = new Switches()
     .add('remote-debugging-pipe')
@@ -56,16 +56,18 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-background-networking')
     .add('disable-component-update')
     .add('disable-sync')
-    // Accounts and updates can't be switched off: they are sent where the engine refuses to go.
+    // The requests of the account and update services can't be switched off, so they go to an address to which the
+    // engine opens no connection.
     .add('gaia-url', NOWHERE)
     .add('component-updater', `url-source=${NOWHERE},disable-pings`)
-    // Nobody else has to know what forms the service's pages have, and the client has its own clock.
+    // Keeps the browser from sending descriptions of the pages' forms to an autofill server, and from asking a time
+    // server: the client has its own clock.
     .add('disable-features', 'AutofillServerCommunication,NetworkTimeServiceQuerying')
     // A lesson goes on while its window is covered or minimised.
     .add('disable-backgrounding-occluded-windows')
     .add('disable-renderer-backgrounding')
     .add('disable-background-timer-throttling')
-    // A pinch could enlarge the whole window, and the one that makes it small again may be refused.
+    // A pinch could zoom in on the whole window, and the pinch that should zoom out again may be refused.
     .add('disable-pinch')
     // Every view gets a process and a target of its own, also when the client switches site isolation off.
     .add('site-per-process')
@@ -79,13 +81,14 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     switches.add('headless', 'new');
     // Else the screen would be 800 x 600, smaller than the client's windows.
     switches.add('screen-info', '{1920x1080}');
-    // There is no graphics driver whose faults the browser has to be kept from, and it starts 40 ms sooner.
+    // Without a display no graphics driver is used that could crash the browser, so it needs no GPU process of its
+    // own, and starts 40 ms sooner.
     switches.add('in-process-gpu');
   } else {
     // Windows appear before the shell can tell them where to stand: until then they are out of sight.
     switches.add('window-position', '-10000,-10000').add('window-size', '1,1');
-    // As an app's windows they fill the screen without the browser's notice on how to leave that, and Esc leaves it to
-    // the page. The app needs no more than a name.
+    // In app mode the browser shows no notice on how to leave full screen, and leaves the Esc key to the page. Any
+    // app id will do.
     switches.add('force-app-mode').add('app-id', 'a'.repeat(32));
     // Windows without a frame are made on the X11 display; a Wayland desktop has one too.
     if (process.platform === 'linux' && process.env.DISPLAY) switches.add('ozone-platform', 'x11');

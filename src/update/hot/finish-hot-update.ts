@@ -3,24 +3,24 @@ import { readJSON, writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { isDiskFull } from '../../downloads/transfer-records';
 import { diffMd5 } from './check-bundle';
-import type { HotUpdateError } from './failures';
+import type { HotUpdateError } from './hot-update-error';
 import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
 import { type HotUpdateResult, jsonText, resourceFiles } from './resources';
 import { WorkerLog } from './worker-log';
 
 /**
- * Ends a hot update on Windows, in a program of its own: the client that has staged it is quitting. It needn't have
- * ended: a running client has its archive closed.
+ * Puts a staged update in place on Windows, in a program of its own, when the client quits. The client needn't have
+ * ended yet, because it doesn't keep its archive open.
  */
 export async function finishHotUpdate(folder: string): Promise<void> {
   const { staged, result: path } = resourceFiles(folder);
-  // Somebody else has done it, when the student quits twice.
+  // Another helper has done it already, for example when the student has quit twice.
   if (!existsSync(staged)) return;
   const started = Date.now();
   const log = new WorkerLog();
   const failure = await putInPlace(folder, log);
-  // Whatever can't be put in place would be tried at each start.
+  // Deleted after a failure too, because otherwise every start would try it again.
   await remove(staged, log);
   // The next client may have read the result by now.
   if (!existsSync(path)) return;
@@ -31,10 +31,10 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   );
 }
 
-/** Answers what is to be told of a failure. */
+/** Answers what a failure adds to the result. */
 async function putInPlace(folder: string, log: WorkerLog): Promise<Partial<HotUpdateResult>> {
   try {
-    // It was whole when it was staged. Since then the computer may have lost its power, and parts of the files with it.
+    // Checked once more: a power cut may have damaged the files since they were staged.
     const manifest = await diffMd5(resourceFiles(folder).staged, log);
     await replaceArchive(folder, manifest, log);
     return {};

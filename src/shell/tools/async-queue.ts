@@ -3,8 +3,11 @@ interface Waiter<T> {
   reject: (error: Error) => void;
 }
 
-/** Values and those who wait for them: first come, first served. */
-export class Line<T> {
+/**
+ * An asynchronous queue: `next` takes the oldest value, or waits until one is added. Waiting calls are served in
+ * order.
+ */
+export class AsyncQueue<T> {
   private readonly values: T[] = [];
   private readonly waiters: Waiter<T>[] = [];
 
@@ -19,7 +22,7 @@ export class Line<T> {
     return new Promise((resolve, reject) => this.waiters.push({ resolve, reject }));
   }
 
-  /** Nothing that was added counts any longer. */
+  /** Drops the values that nobody has taken yet. */
   clear(): void {
     this.values.length = 0;
   }

@@ -1,14 +1,18 @@
-/** In a message: true or false from whoever is around a frame, null from a frame that asks him. */
-export const SEEN = 'velmoraSeen';
+/**
+ * The key of messages between frames. True or false tells a frame whether it is visible; null is a frame's question
+ * to the one around it.
+ */
+export const VISIBILITY_KEY = 'velmoraSeen';
 
 /**
- * Runs in every frame. The engine takes a page for visible as long as its process draws, also in a view that was taken out
- * of its window and in a window that the shell has hidden: the window's page knows better, and frames pass it on.
+ * Runs in every frame and corrects `document.visibilityState`. The engine takes a page for visible as long as its
+ * process draws, even in a view that was taken out of its window or in a window that the shell has hidden. The
+ * window's page knows better, and frames pass that on.
  */
-export const FOLLOW_SIGHT = `{ const __name = f => f; (${followSight})('${SEEN}'); }`;
+export const FOLLOW_VISIBILITY = `{ const __name = f => f; (${followVisibility})('${VISIBILITY_KEY}'); }`;
 
-function followSight(key: string): void {
-  // Read now: the port makes a view's page its own parent.
+function followVisibility(key: string): void {
+  // Read before the port replaces `window.parent`, which makes a view look like a top-level page.
   const around = window.parent;
   if (around === window) return;
   const state = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!;
@@ -27,7 +31,7 @@ function followSight(key: string): void {
   define(['visibilityState', 'webkitVisibilityState'], now);
   define(['hidden', 'webkitHidden'], () => now() === 'hidden');
 
-  // Both come before the page's own listeners.
+  // These two listeners run before the page's own.
   const watchEngine = (event: Event) => {
     if (event.isTrusted && !hasChanged()) event.stopImmediatePropagation();
   };
@@ -36,7 +40,7 @@ function followSight(key: string): void {
     if (typeof data !== 'object' || !data || !(key in data)) return;
     event.stopImmediatePropagation();
     if (source !== around) {
-      // Only a question: two pages that answered each other's answers would never end.
+      // Answers questions only: two pages that answered each other's answers would never end.
       if (data[key] === null) (source as Window | null)?.postMessage({ [key]: isSeen }, '*');
       return;
     }
