@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { JUDGE } from '../src/base/files/program-trial';
 import { localData } from '../src/base/store/local-data';
 import { application, desktop } from '../src/shell';
 import { ShellError } from '../src/shell/tools/errors';
@@ -33,13 +34,17 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('the error box names the cause: the browser, a file in use, or damaged data', () => {
+test('the error box names the cause, and a new version is blamed only for its own faults', () => {
+  const told = vi.fn();
+  vi.stubGlobal(JUDGE, told);
   showFatalError(new ShellError('engine', 'did not start'));
   showFatalError(Object.assign(new Error('the store'), { code: 'EBUSY' }));
   showFatalError(new Error('anything'));
   expect(said).toEqual(
     ['浏览器无法启动', '正被其他程序占用', '数据异常'].map(text => expect.stringContaining(text)),
   );
+  expect(told.mock.calls).toEqual([['no home'], ['excused']]);
+  vi.unstubAllGlobals();
 });
 
 test('the error box also appears if the test file in the data folder cannot be deleted', () => {

@@ -27,6 +27,8 @@ export function showFatalError(error: unknown): void {
   const text = SENTENCES[reason];
   // Doesn't count against a new version, because any version would end here.
   if (Object.values(REASONS).includes(reason)) tellTrial('excused');
+  // The cause may be a missing browser, or a new version that starts it wrongly. A start of the version before will tell.
+  else if (reason === 'no-browser') tellTrial('no home');
   // Windows ends a program's child processes with it, and the box is one. So there the client shows it last, when
   // everything is saved, and waits until it is closed.
   if (isWindows) process.once('exit', () => showErrorBoxSync('提示', text));

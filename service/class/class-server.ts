@@ -110,6 +110,7 @@ export class ClassServer {
     const { silent, http, late: delay } = this.faults;
     if (silent || http === 'silent') return { hang: true };
     if (http === 'error') return { status: 502, body: 'bad gateway' };
+    if (http === 'refusal') return { body: { errNo: 1 } };
     if (http === 'nonsense') return { body: '{"msg_list": [<html>' };
     const body = request.body.toString();
     const answers: Record<string, () => unknown> = {

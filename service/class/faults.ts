@@ -22,8 +22,8 @@ export interface Faults {
   socketless: boolean;
   /** Every signature is refused. */
   refused: boolean;
-  /** Requests over HTTP are answered with an error, with nonsense or not at all. */
-  http: '' | 'error' | 'nonsense' | 'silent';
+  /** Requests over HTTP are answered with an error, with the service's own refusal, with nonsense or not at all. */
+  http: '' | 'error' | 'refusal' | 'nonsense' | 'silent';
 }
 
 export const NO_FAULTS: Faults = {

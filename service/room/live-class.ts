@@ -67,9 +67,11 @@ export function useLiveClass(
     }
   }
   const say = (text: string) => tellClass({ text });
-  const raiseHand = () => {
-    isHandUp.value = !isHandUp.value;
-    return tellClass({ hand: isHandUp.value });
+  const raiseHand = async () => {
+    const on = !isHandUp.value;
+    isHandUp.value = on;
+    // The teacher sees only what the service has taken, so the student must not wait with a raised hand.
+    if (!(await tellClass({ hand: on })) && isHandUp.value === on) isHandUp.value = !on;
   };
 
   return { lines, stars, isHandUp, say, raiseHand };

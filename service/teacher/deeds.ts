@@ -76,5 +76,6 @@ export const faults: { label: string; on: Partial<Faults> }[] = [
   { label: '拒绝签名', on: { refused: true } },
   { label: 'HTTP 出错', on: { http: 'error' } },
   { label: 'HTTP 不答', on: { http: 'silent' } },
+  { label: 'HTTP 拒绝', on: { http: 'refusal' } },
   { label: 'HTTP 乱答', on: { http: 'nonsense' } },
 ];

@@ -133,7 +133,10 @@ export class ContainerDispatcher {
     const goOn = () => {
       const isLate = isChange || signalType === ContainerSignalType.Bootstrap ? cancelToken.cancelled : '';
       if (isLate) question.drop([signal], isLate);
-      else consumed = this.consumeSignal(config).catch(fail);
+      else {
+        consumed = this.consumeSignal(config).catch(fail);
+        question.awaitedComes(cancelToken);
+      }
     };
     const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(error => {
       fail(error);

@@ -125,6 +125,23 @@ test('signals for a container that is starting are delivered together when it is
   expect(host.told).toEqual(['BOOTSTRAP', 'receiveSignal([{"n":1},{"n":2}])']);
 });
 
+test('signals that still wait when their container is reset are dropped', async () => {
+  const container = course();
+  host.behaviour = allBut('LOAD');
+  const started = container.start({});
+  await vi.waitFor(() => expect(host.pages).toHaveLength(1));
+  container.receiveSignal([{ n: 1 }]);
+  const reset = container.resetAsync();
+  container.receiveSignal([{ n: 2 }]);
+  finish(host.pages[0]!, 'LOAD');
+  await Promise.all([started, reset]);
+  await container.pauseAsync();
+  container.receiveSignal([{ n: 3 }]);
+  await container.resetAsync();
+  await container.resumeAsync();
+  expect(host.told).toEqual(['BOOTSTRAP', 'RESET', 'receiveSignal([{"n":2}])', 'PAUSE', 'RESET', 'RESUME']);
+});
+
 test.each<[string, Hooks[], number[]]>([
   ['never loads', ['LOAD'], [1]],
   ['hangs in BOOTSTRAP', ['BOOTSTRAP'], [1]],

@@ -78,6 +78,8 @@ export class Question {
 
   private stage: Stage = { at: 'away' };
   private awaitedChange: CancelToken = { cancelled: '' };
+  /** Signals that came after that change: they mean what it will show. */
+  private forAwaited: unknown[] | undefined;
   private readonly ready = pending();
   /** Settles when the place in the window is free. */
   private free: Promise<unknown> = Promise.resolve();
@@ -212,6 +214,7 @@ export class Question {
 
   /** Records the change before it begins, so that a page that dies of it is restored with it. */
   change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
+    this.drop(this.takeForAwaited(), 'another change has come before');
     this.lastChange = { hook, params };
     this.heard = [];
     return this.trigger(hook, params);
@@ -219,7 +222,10 @@ export class Question {
 
   async reset(): Promise<Hooks> {
     const why = 'it was reset';
-    this.awaitChange(why);
+    this.forgetAwaited(why);
+    for (const signals of [this.missed, ...this.turns.map(turn => turn.signals)]) {
+      this.drop(signals.splice(0), why);
+    }
     if (!permanentContainerSourceType.includes(this.container.sourceType)) {
       const { at } = this.stage;
       // A question that isn't open has no first state to go back to, so it is closed.
@@ -278,10 +284,10 @@ export class Question {
   }
 
   receiveSignal(signals: unknown[]): void {
-    const last = this.turns.at(-1);
-    if (last) {
+    const waiting = this.forAwaited ?? this.turns.at(-1)?.signals;
+    if (waiting) {
       ContainerLog.info(`blockSignals push (${JSON.stringify(signals)})`);
-      last.signals.push(...signals);
+      waiting.push(...signals);
     } else this.tell(signals);
   }
 
@@ -309,18 +315,40 @@ export class Question {
     for (const signal of signals) dropped(containerName, signal as Partial<ClassSignal>, why);
   }
 
-  /** Returns the token of a change that waits for its package. The next such change, a reset and the end cancel it. */
-  awaitChange(why = 'a later change has come'): CancelToken {
+  /**
+   * Returns the token of a change that waits for its package. The next such change, a reset and the end cancel it.
+   * Signals that come meanwhile wait with it.
+   */
+  awaitChange(): CancelToken {
+    this.forgetAwaited('a later change has come');
+    this.forAwaited = [];
+    return this.awaitedChange;
+  }
+
+  /** Called when the package of this change has come, and the change has begun. */
+  awaitedComes(change: CancelToken): void {
+    if (change !== this.awaitedChange) return;
+    const signals = this.takeForAwaited();
+    if (signals.length > 0) this.receiveSignal(signals);
+  }
+
+  private forgetAwaited(why: string): void {
     this.awaitedChange.cancelled ||= why;
     this.awaitedChange = { cancelled: '' };
-    return this.awaitedChange;
+    this.drop(this.takeForAwaited(), why);
+  }
+
+  private takeForAwaited(): unknown[] {
+    const { forAwaited = [] } = this;
+    this.forAwaited = undefined;
+    return forAwaited;
   }
 
   /** Cancels everything that was asked of the question until now. */
   private interrupt(why: string): void {
     this.cancelToken.cancelled ||= why;
     this.cancelToken = { cancelled: '' };
-    this.awaitChange(why);
+    this.forgetAwaited(why);
     this.ready.reject(new QuestionOver(why));
     this.view?.cancelHook(new QuestionOver(why));
   }

@@ -19,7 +19,10 @@ export interface FileDownloadOptions {
   override?: boolean;
   /** Fails after so long without a byte. Milliseconds. */
   timeout?: number;
-  /** Asks anew for the rest after so many milliseconds without a byte, until the timeout is over. */
+  /**
+   * Asks anew for the rest after so many milliseconds without a byte, until the timeout is over. Each further request may
+   * be silent for twice as long: the connection may be good, and the host only slow to answer.
+   */
   reconnectAfter?: number;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;
@@ -60,6 +63,10 @@ export class Downloader extends Events<DownloadEvents> {
   private state: 'going' | 'paused' | 'stopped' = 'going';
   private endPause = () => {};
   private lastActive = performance.now();
+  /** Bytes received so far. A host that answers but then sends nothing counts as silent. */
+  private arrived = 0;
+  /** Number of requests in a row that have brought no bytes. */
+  private silentRequests = 0;
   /** ETag or date of the server's file to which the partial file on the disk belongs. */
   private validator: string | undefined;
 
@@ -130,6 +137,7 @@ export class Downloader extends Events<DownloadEvents> {
       } catch (error) {
         const { kind } = error as DownloadFailure;
         if (kind !== 'stopped' && !(kind === 'timeout' && this.mayReconnect())) throw error;
+        if (kind === 'timeout') this.silentRequests += 1;
       }
       if (this.state === 'paused') {
         await new Promise<void>(resolve => {
@@ -163,13 +171,13 @@ export class Downloader extends Events<DownloadEvents> {
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,
-      silence: reconnectAfter ?? timeout,
+      silence: reconnectAfter === undefined ? timeout : reconnectAfter * 2 ** this.silentRequests,
     };
   }
 
   private handleReport(report: TransferReport): void {
     if (this.state !== 'going') return;
-    this.lastActive = performance.now();
+    this.noteArrival('progress' in report ? report.progress : report.started);
     if ('progress' in report) {
       this.emit('progress', report.progress);
     } else {
@@ -177,5 +185,13 @@ export class Downloader extends Events<DownloadEvents> {
       this.validator = validator;
       this.emit('start', stats);
     }
+  }
+
+  private noteArrival({ downloaded }: TransferStats): void {
+    if (downloaded > this.arrived) {
+      this.lastActive = performance.now();
+      this.silentRequests = 0;
+    }
+    this.arrived = downloaded;
   }
 }

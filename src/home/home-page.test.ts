@@ -133,6 +133,24 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test('a page that has lost scripts or styles on the way is loaded again, once a minute, and never behind a class', async () => {
+  const arrive = async () => {
+    home.page.emit('did-navigate', home.page.url);
+    home.page.emit('did-finish-load');
+    await seconds(1);
+  };
+  await arrive();
+  await arrive();
+  expect(loaded).toEqual([ONLINE]);
+  await seconds(60);
+  const room = openClassroom();
+  await arrive();
+  expect(loaded).toEqual([ONLINE]);
+  room.destroy();
+  home.show();
+  expect(loaded).toEqual([ONLINE, ONLINE]);
+});
+
 test.each([
   ['the home page of a host that answers', 200, 'https://home.example/', [ERROR]],
   ['the home page of a host that does not answer', 0, 'https://home.example/', [ERROR, OFFLINE]],
@@ -276,7 +294,20 @@ test('a home page that crashes behind a class, and then in front of the student,
   expect(loaded).toEqual(['https://home.example/', 'https://home.example/']);
 });
 
-test('a lost page is loaded again; after a second loss in front of the student there is a notice', async () => {
+test('a home page whose second crash is noticed only after its window is shown is loaded again', async () => {
+  home.hide();
+  const lose = () => home.page.emit('process-gone', { reason: 'crashed' });
+  lose();
+  await seconds(3);
+  const shown = vi.spyOn(home, 'emit').mockReturnValueOnce(false);
+  home.show();
+  lose();
+  shown.mockRestore();
+  home.emit('show');
+  expect(loaded).toEqual(['https://home.example/', ONLINE]);
+});
+
+test('a crashed home page is reloaded, and replaced by the error page if it keeps crashing in view', async () => {
   const lose = async (pause = 3) => {
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(pause);

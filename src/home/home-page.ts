@@ -20,7 +20,7 @@ import { WayBack } from './way-back';
 
 const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
-/** A home page that dies twice within this time isn't loaded a third time. */
+/** A home page that dies twice within this time, or twice lacks its scripts or styles, isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
 /**
  * The window's own process may end shortly after the page's, and then the page's next load is lost as well. Within this
@@ -33,6 +33,13 @@ let isMissing: boolean;
 /** The client doesn't go back to the home page by itself. The student has to press the button. */
 let isGivenUp: boolean;
 let lostAt: number;
+/** When the home page last arrived without some of its scripts or styles. */
+let partialAt: number;
+/**
+ * Whether the student sees the home window. When a room takes the home page's process down with it, the window appears
+ * between the two losses; the second one still counts as out of sight.
+ */
+let isSeen: boolean;
 /** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
 let forgetLoss: Unsubscribe = () => {};
 
@@ -47,12 +54,15 @@ export function followHomePage(window: Window): void {
   isMissing = false;
   isGivenUp = false;
   lostAt = Number.NEGATIVE_INFINITY;
+  partialAt = Number.NEGATIVE_INFINITY;
+  isSeen = window.isVisible();
   watchArrival(page, what => {
-    if (what === 'lost') replaceLostPage(window);
+    if (what === 'lost') replaceLostPage();
+    else if (what === 'partial') inBackground('rest of the home page', replacePartialPage(page));
     else showLoadFailure(page, what === 'blank' && !isStandIn(page.url));
   });
   page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
-  page.on('process-gone', () => replaceLostPage(window));
+  page.on('process-gone', replaceLostPage);
   // The home page shares its process with classes. When a class has made that process hang, the home page would still
   // hang after the class, so it is loaded again.
   page.on('unresponsive', () => {
@@ -60,7 +70,13 @@ export function followHomePage(window: Window): void {
       windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
   });
   page.on('destroyed', () => wayBack.end());
-  window.on('show', () => catchUp(page));
+  window.on('hide', () => {
+    isSeen = false;
+  });
+  window.on('show', () => {
+    isSeen = true;
+    catchUp(page);
+  });
 }
 
 const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
@@ -149,26 +165,46 @@ async function showLessonsWithoutNetwork(page: Page, hasAnswered: boolean): Prom
  * Loads the home page again when its process has ended. When that happens a second time within a minute, it shows the
  * error page instead. During a class it waits for the end of the class then, to leave the computer to the class.
  */
-function replaceLostPage(window: Window): void {
+function replaceLostPage(): void {
   const since = performance.now() - lostAt;
   const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
   if (since >= SAME_LOSS_MS) lostAt = performance.now();
   if (!isRepeated) windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
-  else if (window.isVisible()) showErrorPage(true);
+  else if (isSeen) showErrorPage(true);
   else isMissing = true;
 }
 
-/** Called when the window is shown again, usually after a class: makes up for what could not be done meanwhile. */
-function catchUp(page: Page): void {
+/**
+ * Loads the home page again when it lacks scripts or styles, because the network has failed while they came. Without a
+ * network it shows the error page until the host answers. During a class it waits for the end of the class. If the page
+ * that the student sees is partial twice within a minute, it stays as it is: the missing parts may never come.
+ */
+async function replacePartialPage(page: Page): Promise<void> {
+  const { url } = page;
+  const isRepeated = isSeen && performance.now() - partialAt < LOST_AGAIN_MS;
+  partialAt = performance.now();
+  if (isRepeated) return;
+  const isBack = await homeAnswers();
+  if (page.url !== url) return;
+  if (isBack) showOnlinePage();
+  else showLoadFailure(page);
+}
+
+/**
+ * Called when the student is back at the home window, usually from a class: makes up for what could not be done
+ * meanwhile. One return may call this twice, so it goes by the page that is being loaded, not by the one still shown.
+ */
+export function catchUp(page: Page): void {
   const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
   // While it is hidden, the home page is lost with every class that crashes, because they share a process. That doesn't
   // count.
   lostAt = Number.NEGATIVE_INFINITY;
+  partialAt = Number.NEGATIVE_INFINITY;
   if (isMissing) {
     isMissing = false;
     if (isOffline) showOfflinePage(page);
     else showOnlinePage();
-  } else if (isStandIn(page.url)) {
+  } else if (isStandIn(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL))) {
     lookForHome();
   } else if (isOffline) {
     showOfflinePage(page);

@@ -75,6 +75,27 @@ test('a home page that keeps loading is shown three seconds after "dom-ready", a
   expect(page.scripts).toHaveLength(greetings);
 });
 
+test('the old page, or the colour of the launch window, stays until the next page shows something', async () => {
+  home.bootstrap();
+  const window = homeWindow();
+  const { page } = window;
+  let draw = (_: boolean) => {};
+  const drawn = new Promise<boolean>(resolve => (draw = resolve));
+  vi.spyOn(page, 'executeJavaScript').mockReturnValue(drawn);
+  const hold = vi.spyOn(window, 'holdPicture');
+  const makeWhite = vi.spyOn(window, 'setBackgroundColor');
+  page.emit('did-start-loading');
+  const released = vi.fn();
+  hold.mock.lastCall![0].then(released);
+  page.emit('dom-ready');
+  page.emit('did-finish-load');
+  await vi.advanceTimersByTimeAsync(100);
+  for (const done of [released, makeWhite]) expect(done).not.toHaveBeenCalled();
+  draw(true);
+  await vi.advanceTimersByTimeAsync(0);
+  for (const done of [released, makeWhite]) expect(done).toHaveBeenCalledOnce();
+});
+
 test('a hash that the student has chosen while the home page was loading is kept', () => {
   home.bootstrap();
   const { page } = homeWindow();
@@ -171,6 +192,7 @@ test('a launch link opens the home page with its query once, and closes the view
   const window = homeWindow();
   const load = (url: string) => {
     home.loadFormatWebURL(url);
+    window.page.emit('did-navigate', url);
     window.page.emit('did-finish-load');
   };
   window.show();

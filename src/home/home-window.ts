@@ -26,11 +26,11 @@ import {
 } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 import { neighbours } from './neighbours';
-import { whenDrawn, whenFilled } from './page-arrival';
+import { DRAWING_LIMIT_MS, whenDrawn, whenFilled } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
 const SHOW_ANYWAY_AFTER_MS = 5000;
-const DRAWING_LIMIT_MS = 500;
+const NEXT_FRAME_LIMIT_MS = 500;
 const FILLING_LIMIT_MS = 1000;
 const FULL_SCREEN_DELAY_MS = 100;
 const UPGRADE_NOTICE_DELAY_MS = 1000;
@@ -183,6 +183,11 @@ export class BeforeClassWindow extends WindowController {
   private listenToHomePage(window: Window): void {
     const { page } = window;
     page.on('console-message', ({ text }) => feLogger('【课前页 BW】', text));
+    page.on('did-start-loading', () => {
+      // The last page stays in sight until the next one shows something, because the window would be white meanwhile.
+      const isReady = new Promise<void>(resolve => page.once('dom-ready', resolve));
+      window.holdPicture(isReady.then(() => whenFilled(page, NEXT_FRAME_LIMIT_MS)));
+    });
     page.on('did-stop-loading', () => window.setTitle(runtimeConfig.appTitle));
     page.on('did-fail-load', () => {
       tracingInstance.log('beforeclassresult', -1);
@@ -197,10 +202,7 @@ export class BeforeClassWindow extends WindowController {
       this.isDoneWithPage = false;
       BeforeClassLog.info('[课前页]bw-did-navigate');
     });
-    page.on('did-finish-load', () => {
-      if (!isStandIn(page.url)) this.forgetLink();
-      this.onLoaded(window);
-    });
+    page.on('did-finish-load', () => this.onLoaded(window));
     page.on('process-gone', ({ reason }) => this.onPageLost(reason));
   }
 
@@ -236,12 +238,12 @@ export class BeforeClassWindow extends WindowController {
     this.isDoneWithPage = true;
     clearTimeout(this.picturesTimer);
     BeforeClassLog.info('[课前页]bw-did-finish-load');
+    if (!isStandIn(window.page.url)) this.forgetLink();
     this.setWindowHandle();
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());
     this._injectJavaScript(injectResetHash());
-    // Pages that have no background of their own expect a white one.
-    window.setBackgroundColor('white');
+    inBackground('background of the home window', this.setPageBackground(window));
     if (isErrorPage(window.page.url)) {
       this.showWindow();
     } else if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
@@ -250,6 +252,15 @@ export class BeforeClassWindow extends WindowController {
       this.onFirstLoaded();
     }
     window.setTitle(runtimeConfig.appTitle);
+  }
+
+  /**
+   * Pages that have no background of their own expect a white one. It is set only when there is something to see on it:
+   * a page that is drawn late on a busy computer would leave the window white until then.
+   */
+  private async setPageBackground(window: Window): Promise<void> {
+    await whenFilled(window.page, DRAWING_LIMIT_MS);
+    if (!window.isDestroyed) window.setBackgroundColor('white');
   }
 
   /** Called once in a process, when the client has reached its home page for the first time. */
@@ -290,7 +301,7 @@ export class BeforeClassWindow extends WindowController {
   /** Ends the launch window, but not before there is something to see in its place. */
   private async replaceLaunchWindow(window: Window): Promise<void> {
     await window.whenShown();
-    await whenDrawn(window.page, DRAWING_LIMIT_MS);
+    await whenDrawn(window.page, NEXT_FRAME_LIMIT_MS);
     endLaunchWindow();
   }
 

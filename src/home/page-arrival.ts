@@ -1,3 +1,4 @@
+import { inBackground } from '../base/log/background';
 import { withinLimit } from '../base/log/within-limit';
 import { LOAD_ABORTED } from '../shell/tools/errors';
 import { within } from '../shell/tools/time-limit';
@@ -22,12 +23,21 @@ const REPLACED_WITHIN_MS = 500;
 
 /**
  * "silent": the host sends no document. "blank": the document shows nothing, for example because its script is missing.
- * "lost": the page's process has ended while the document came; the engine reports that only as an aborted load.
+ * "partial": the connection has failed for scripts or style sheets of the document. "lost": the page's process has
+ * ended while the document came; the engine reports that only as an aborted load.
  */
-export type Missing = 'silent' | 'blank' | 'lost';
+export type Missing = 'silent' | 'blank' | 'partial' | 'lost';
 
 const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
   [...document.querySelectorAll('img, svg, canvas, video, iframe, embed')].some(one => one.clientWidth > 50)`;
+
+/**
+ * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
+ * while the student types something, which a reload would delete.
+ */
+const LACKS_PARTS = `!document.activeElement?.value && performance.getEntriesByType('resource')
+  .some(({ name, initiatorType, responseStatus }) =>
+    responseStatus === 0 && /^(script|link)$/.test(initiatorType) && new URL(name).origin === origin)`;
 
 /**
  * Reports when the home page doesn't appear. While a home page is shown, the host may take longer for the next
@@ -51,6 +61,11 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     else tell('blank');
   };
 
+  const lookForParts = async () => {
+    const { url } = page;
+    if ((await lacksParts(page)) && page.url === url) tell('partial');
+  };
+
   // Runs before any event, because a load that the engine never begins causes none.
   const expectLoad = () => after(LOADING_LIMIT_MS, () => tell('silent'));
 
@@ -63,7 +78,10 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     mayDrawUntil = performance.now() + LOADING_LIMIT_MS;
     after(LOADING_LIMIT_MS, lookAtPage);
   });
-  page.on('did-finish-load', () => after(DRAWING_LIMIT_MS, lookAtPage));
+  page.on('did-finish-load', () => {
+    after(DRAWING_LIMIT_MS, lookAtPage);
+    inBackground('look for parts of the home page', lookForParts());
+  });
   page.on('did-fail-load', ({ isMainFrame, code }) => {
     if (!isMainFrame) return;
     if (code === LOAD_ABORTED && !isThere) after(REPLACED_WITHIN_MS, () => page.isLoading || tell('lost'));
@@ -81,13 +99,13 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
 }
 
 /** Whether there is anything to look at in the page. */
-export const showsSomething = (page: Page) =>
-  withinLimit(
-    'look at the page',
-    () => page.executeJavaScript<boolean>(SHOWS_SOMETHING),
-    false,
-    BUSY_LIMIT_MS,
-  );
+export const showsSomething = (page: Page) => ask(page, SHOWS_SOMETHING);
+
+/** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
+export const lacksParts = async (page: Page) => page.url.startsWith('http') && ask(page, LACKS_PARTS);
+
+const ask = (page: Page, question: string) =>
+  withinLimit('look at the page', () => page.executeJavaScript<boolean>(question), false, BUSY_LIMIT_MS);
 
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 

@@ -98,11 +98,14 @@ function leadsReadersApart(name: string): boolean {
 }
 
 /**
- * A folder's name in lower case, without special characters. Some systems ignore letter case, and the code that saves
- * pictures leaves some characters out of folder names.
+ * A folder's name in lower case, without special characters. Some systems ignore letter case and take "ſ" for "s", and
+ * the code that saves pictures leaves some characters out of folder names.
  */
 function bareName(folder: string): string {
-  return folder.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+  return folder
+    .normalize('NFKC')
+    .replace(/[^\p{L}\p{N}]/gu, '')
+    .toLowerCase();
 }
 
 const isHidden = (name: string): boolean => /^[^\p{L}\p{N}]*\./u.test(name);

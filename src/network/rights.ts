@@ -82,6 +82,15 @@ type Sender = Pick<MessageEvent, 'frame' | 'page' | 'window'>;
 const coursewareViews = new WeakSet<Page>();
 
 /**
+ * Whether courseware has opened this view, or was shown in it before. What the view shows then has no more rights than
+ * courseware, since courseware may have navigated it there.
+ */
+export function isOpenedByCourseware(page: Page, leftAddress: string): boolean {
+  if (page.kind === 'view' && isFetchedPage(leftAddress)) coursewareViews.add(page);
+  return coursewareViews.has(page);
+}
+
+/**
  * The sender's role. It depends on the addresses that the engine shows, and in which frame, never on what a page says.
  */
 export function roleOf(asked: Sender | Page): Role {

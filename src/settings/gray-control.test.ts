@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { appState, STATE } from '../base/store/state-hub';
+import { pending } from '../base/tools/pending';
 import { OSKAL_KEY, VANTOR_KEY } from '../vocabulary';
 import { GrayControl } from './gray-control';
 import { signedInUser } from './service-request';
@@ -23,7 +24,7 @@ class Store {
 type Answer = Record<string, unknown> | 'fail';
 
 let store: Store;
-let answers: { switches: Answer; settings: Record<string, Answer> };
+let answers: { switches: Answer; settings: Record<string, Answer>; after?: Promise<void> };
 let asked: { url: string; fields: [string, unknown][] }[];
 
 beforeEach(() => {
@@ -39,6 +40,7 @@ function startRun({ forced = {}, user = 'u1' } = {}) {
   const post = async (url: string, form: FormData) => {
     asked.push({ url, fields: [...form] });
     const answer = url.includes('/vantor/') ? answers.settings[String(form.get('key'))] : answers.switches;
+    await answers.after;
     if (answer === undefined || answer === 'fail') throw new Error('no answer');
     return { errNo: 0, data: answer };
   };
@@ -91,6 +93,23 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
   await control.whenLogin('u2');
   await control.whenLogin('u1');
   expect(asked).toHaveLength(3);
+});
+
+test('an answer that comes when the next student has signed in changes nothing for him', async () => {
+  const control = startRun();
+  const { promise: after, resolve: answer } = pending();
+  const switches = (value: number) => ({
+    [OSKAL_KEY.DISABLED_AI]: matched(value),
+    [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matched(value),
+  });
+  answers = { ...answers, switches: switches(0), after };
+  const late = control.whenLogin('u1');
+  answers = { ...answers, switches: switches(1), after: undefined };
+  await control.whenLogin('u2');
+  answer();
+  await late;
+  expect(control.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
+  expect(control.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE)).toMatchObject({ open: 1 });
 });
 
 test('a forced value wins over every other', async () => {

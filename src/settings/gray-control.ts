@@ -105,6 +105,7 @@ export class GrayControl {
     if (!uid || this.handledUser === uid) return;
     this.handledUser = uid;
     const switches = await this.oskal._queryByKeys(OSKAL_CONFIG_LOGIN_KEY, this.queryFor(uid));
+    if (this.handledUser !== uid) return;
     const open = switches[OSKAL_KEY.ZOZODAD_OPTIMIZE] ? 1 : 0;
     this.cacheGrayConfig({ [OSKAL_KEY.ZOZODAD_OPTIMIZE]: { open, ...ZOZODAD_OPTIMIZE_DEFAULT_CONFIG } });
     const settings = await this.vantor._whenLogin(VANTOR_CONFIG_LOGIN_KEY, uid);

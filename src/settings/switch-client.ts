@@ -37,6 +37,8 @@ export interface SwitchClientNeeds {
 
 export class OskalConfig {
   private table: SwitchTable = {};
+  /** Whose switches were asked for last. */
+  private student = '';
 
   constructor(private readonly needs: SwitchClientNeeds) {}
 
@@ -61,11 +63,14 @@ export class OskalConfig {
       GrayControlLog.info('[_queryByKeys][策略开关] no uid', fields.uid, '不发起请求');
       return {};
     }
+    const student = String(fields.uid);
+    this.student = student;
     try {
       const answer = await this.baseOskalRequest(this.makeFormOptions(keys, fields));
       GrayControlLog.debug('oskalConfig ', keys);
       const data = answer?.data;
-      if (!data) return {};
+      // Another student may have signed in meanwhile.
+      if (!data || this.student !== student) return {};
       GrayControlLog.info('[_queryByKeys][策略开关] 接口数据返回', JSON.stringify(data));
       const values = Object.fromEntries(keys.map(key => [key, this._parseData(data[key])]));
       this._cacheGrayConfig(values);

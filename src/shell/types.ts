@@ -409,6 +409,11 @@ export interface Window extends Events<WindowEvents> {
   getTitle(): string;
   setIcon(path: string): void;
   setBackgroundColor(color: string): void;
+  /**
+   * If the window's page is replaced now, the last one stays in sight until `end` settles, for four seconds at most.
+   * A page that isn't replaced goes on as usual.
+   */
+  holdPicture(end: Promise<unknown>): void;
   setResizable(on: boolean): void;
   setMovable(on: boolean): void;
   setAlwaysOnTop(on: boolean): void;
@@ -542,6 +547,8 @@ export interface RequestDetails {
   readonly page: Page | null;
   /** A worker that serves several pages counts as a frame without a page. */
   readonly frame: RequestingFrame | null;
+  /** For a worker's request the engine doesn't report to which address the connection goes. */
+  readonly isOfWorker?: boolean;
   readonly timestamp: number;
 }
 

@@ -9,7 +9,7 @@ import { type Clock, Timer } from './clock';
 import { AS_JSON, type Line } from './connection-settings';
 import { formatMsgList, noteEntries } from './frames';
 import type { NoteChannel } from './note-channel';
-import type { NoteEntry } from './protocol';
+import type { NoteEntry, ServerFrame } from './protocol';
 
 interface SignalsAnswer {
   msg_list?: unknown;
@@ -27,6 +27,8 @@ const TRY_AGAIN_MS = 1000;
  * question after question, which is better than an empty class.
  */
 const PATIENCE = 15_000;
+/** The same for a service that answers and refuses: it may refuse a class in which nothing has happened yet. */
+const REFUSED_PATIENCE = 3000;
 
 interface SignalsQuery {
   container_ids: unknown[];
@@ -43,6 +45,8 @@ export class Recovery {
   private finishLast = false;
   /** Whether the service has answered the last request, even if with an error. */
   private hasAnswer = false;
+  /** Whether the service itself has refused the last request. */
+  private isRefused = false;
   private readonly headStart: Timer;
   private readonly nextTry: Timer;
   /** When `PATIENCE` began to run. Without a network it doesn't run yet. */
@@ -90,11 +94,16 @@ export class Recovery {
     this.note.allowPulls();
   }
 
+  /** Ends the recovery when the class's first note is pushed: the student was there in time, and has missed nothing. */
+  hear({ signal_id, streamid }: ServerFrame): void {
+    if (Number(signal_id) === 1 && String(streamid) === String(this.who.streamid)) this.finish();
+  }
+
   private tryLater(): void {
     SocketServiceLog.info('getLastSignalData false');
     // Without a network the time limit doesn't run: no notes could be fetched anyway.
     if (this.line.enableAjax && !this.hasAnswer) this.since = this.time();
-    if (this.time() - this.since >= PATIENCE) this.finish();
+    if (this.time() - this.since >= (this.isRefused ? REFUSED_PATIENCE : PATIENCE)) this.finish();
     else this.nextTry.start(TRY_AGAIN_MS, () => inBackground('startRecoverLogic', this.recover()));
   }
 
@@ -152,10 +161,12 @@ export class Recovery {
   /** The answer's data when the service calls it a success. */
   private async ask(url: string, query: object, failure: string): Promise<SignalsAnswer | undefined> {
     this.hasAnswer = false;
+    this.isRefused = false;
     try {
       const answer = await this.line.post(url, `data=${JSON.stringify(query)}`, AS_JSON);
       this.hasAnswer = true;
       if (isObject(answer) && answer.errNo === 0) return (answer.data ?? {}) as SignalsAnswer;
+      this.isRefused = isObject(answer);
       SocketServiceLog.error(failure, answer);
     } catch (error) {
       SocketServiceLog.error(failure, (error as Error).message);

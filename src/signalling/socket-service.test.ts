@@ -76,7 +76,20 @@ test.each<[string, Partial<Faults>, number]>([
   expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
 });
 
-test('notes go on when the page of the room has loaded anew and starts its class again', async () => {
+test.each<[string, Partial<Faults>, number]>([
+  ['at once for a student who is in time, although requests fail', { http: 'error' }, 1],
+  ['soon for a late student, although the service refuses to tell what is open', { http: 'refusal' }, 2],
+])('new notes arrive %s', async (_how, faults, first) => {
+  if (first > 1) say(1);
+  room.teacher.act({ faults });
+  student = await room.student();
+  await room.seconds(1, student);
+  say(first);
+  await room.seconds(5, student);
+  expect(numbers('NOTE').at(-1)).toBe(first);
+});
+
+test('notes continue after the room page was reloaded and has started its class again', async () => {
   student = await room.student();
   say(1);
   await room.seconds(5, student);

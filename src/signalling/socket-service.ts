@@ -95,7 +95,7 @@ export class SocketService implements Line {
     [FRAME.MESSAGE, frame => this.normal.onPulled(frame)],
     [FRAME.SERVERPUSH, frame => this.normal.onPushed(frame)],
     [FRAME.SERVESTATE, ({ err_no }) => err_no && this.reconnect(ReConnectType.SERVER_ERROR)],
-    [FRAME.COMPENSTATEMESSAGE, frame => this.note.onRemedy60005Message(frame)],
+    [FRAME.COMPENSTATEMESSAGE, frame => this.onNote(frame)],
     [FRAME.COMPENSTATEDATAMESSAGE, frame => this.note.onRemedy60004Message(frame)],
   ]);
   private readonly time: () => number;
@@ -261,6 +261,11 @@ export class SocketService implements Line {
     if (RECEIVEMSG.has(kind)) this.receiveTime = this.time();
     else SocketServiceLog.info('onMessageListener ', event.data);
     if (typeof frame !== 'string') this.frames.get(frame.sig_no)?.(frame);
+  }
+
+  private onNote(frame: ServerFrame): void {
+    this.recovery.hear(frame);
+    this.note.onRemedy60005Message(frame);
   }
 
   /** Only reports that the socket has closed. The next check, within a second, arranges the reconnection. */

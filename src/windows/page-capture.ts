@@ -56,20 +56,25 @@ export async function SaveImg(
 /** The folder to save in. An empty `saveTo` would mean the client's working directory. */
 const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH;
 
-/** Slashes stay: a name may lead into a subfolder. */
+/**
+ * Slashes stay: a name may lead into a subfolder. It was judged as the page wrote it, so nothing that is left out may
+ * change the way: ".|." becomes no "..", and no folder goes altogether.
+ */
 export function sanitizeFileName(name: unknown): string {
   if (typeof name !== 'string' || name === '') return '';
-  const clean = name
-    .replace(/(\d+):(\d+)/g, '$1-$2')
+  const clean = name.replace(/(\d+):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
-    .replace(/[<>:"|?*\u0000-\u001F]/g, '')
-    .trim();
+    const kept = part.replace(/[<>:"|?*\u0000-\u001F]/g, '').trim();
+    return kept !== part && /^[. ]*$/.test(kept) ? 'unnamed' : kept;
+  });
   return clean || 'unnamed';
 }
 
 function fileNameOf(fileName: string, type: IMG_TYPE): string {
   const random = Math.random().toString(36).slice(2, 7);
-  return `${fileName ? sanitizeFileName(fileName) : `${Date.now()}_${random}`}.${type.toLowerCase()}`;
+  // Pages write the type as they like, and a path is none.
+  const ending = /^\w+$/.test(type) ? type.toLowerCase() : 'jpeg';
+  return `${fileName ? sanitizeFileName(fileName) : `${Date.now()}_${random}`}.${ending}`;
 }
 
 function rounded({ x, y, width, height }: Rectangle): Rectangle {
@@ -115,10 +120,12 @@ async function write(step: string, folder: string, name: string, bytes: Bytes): 
     return path;
   } catch (first) {
     IpcLog.warn(`[${step}] 主路径保存失败，尝试回退路径`, first);
+    // The page was allowed to use the name in the first folder. Here it could lead to settings or a hidden file.
+    const plain = basename(name).replace(/^\.+/, '');
     try {
-      const path = await writeIn(screenShotFolder(), name, bytes).catch(() =>
+      const path = await writeIn(screenShotFolder(), plain, bytes).catch(() =>
         // The chosen one may lie on a drive that has been pulled out.
-        writeIn(defaultFolders().screenShot, name, bytes),
+        writeIn(defaultFolders().screenShot, plain, bytes),
       );
       IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
       return path;

@@ -7,7 +7,9 @@ import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { pending } from '../../src/base/tools/pending';
 import type { EngineSession } from '../../src/shell/engine/session';
+import type { ShellPage } from '../../src/shell/pages/page';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
 import { browserProcesses } from '../support/browser-leftovers';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
@@ -84,6 +86,28 @@ test('a page that hangs is reported, and another page can replace it', async () 
   view.destroy();
 });
 
+/** The page is on its way to its next document, which doesn't come until the answer is called. */
+async function startLoading(page: Page): Promise<() => void> {
+  const { hooks } = real.shell.network;
+  const { promise, resolve } = pending();
+  hooks.onBeforeRequest(() => promise.then(() => ({})));
+  page.reload();
+  await expect.poll(() => (page as ShellPage).isWaitingForDocument).toBe(true);
+  hooks.onBeforeRequest(null);
+  return resolve;
+}
+
+test('a page that hangs while it loads anew makes room for another one, too', async () => {
+  const [view, neighbour] = [await addView('anew.localhost'), await addView('anew.localhost')];
+  expect(await view.page.getOSProcessId()).toBe(await neighbour.page.getOSProcessId());
+  const goOn = await startLoading(view.page);
+  neighbour.page.executeJavaScript('for (;;);').catch(() => {});
+  goOn();
+  await view.page.loadURL(real.page('<title>after</title>', 'anew.localhost'));
+  expect(await view.page.executeJavaScript('document.title')).toBe('after');
+  for (const one of [view, neighbour]) one.destroy();
+});
+
 test.each([
   ['the shell has noticed it', (page: Page) => next(page, 'unresponsive')],
   ['giveUp was called for it', (page: Page) => delay(100).then(() => page.giveUp())],
@@ -101,7 +125,7 @@ test.each([
   after.destroy();
 });
 
-test('a window that hangs, and is closed before this is noticed, leaves no hanging process', async () => {
+test('a window that hangs, and is closed before this is noticed, leaves no hanging process or page', async () => {
   const { windows } = real.shell;
   const staying = await addView('shared.localhost');
   const closed = windows.create({ width: 600, height: 400 });
@@ -109,16 +133,20 @@ test('a window that hangs, and is closed before this is noticed, leaves no hangi
   expect(await closed.page.getOSProcessId()).toBe(await staying.page.getOSProcessId());
   const limit = windows.busyLimit;
   windows.busyLimit = 1500;
+  const goOn = await startLoading(staying.page);
+  const gone = next(staying.page, 'process-gone');
   closed.page.executeJavaScript('for (;;);').catch(() => {});
   await delay(100);
   closed.destroy();
+  goOn();
+  await gone;
   const after = await addView('shared.localhost');
   windows.busyLimit = limit;
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
   for (const view of [staying, after]) view.destroy();
 });
 
-test('courseware that hangs, and is closed after some seconds, can be opened again', async () => {
+test('courseware that is closed when it begins to hang can be opened again', async () => {
   const folder = newFolder();
   writeFileSync(join(folder, 'index.html'), '<title>lesson</title>');
   real.shell.network.allowFiles(folder);
@@ -130,7 +158,7 @@ test('courseware that hangs, and is closed after some seconds, can be opened aga
   };
   const view = await open();
   view.page.executeJavaScript('for (;;);').catch(() => {});
-  await delay(4500);
+  await delay(100);
   view.destroy();
   const after = await open();
   expect(await after.page.executeJavaScript('document.title')).toBe('lesson');

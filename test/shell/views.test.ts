@@ -161,6 +161,23 @@ test('history.go in a page does not affect the view over it', async () => {
   view.destroy();
 });
 
+test('history.back() in a nested frame leaves the other pages of the window where they are', async () => {
+  await window.page.loadURL(real.page('<title>first</title>'));
+  await window.page.loadURL(real.page('<title>second</title>'));
+  await window.page.executeJavaScript(`globalThis.heard = 0;
+    addEventListener('popstate', () => heard++); history.pushState('#a', '', '#a'); history.pushState('#b', '', '#b')`);
+  const view = await addView('<title>game</title><iframe></iframe>');
+  for (let step = 0; step < 3; step += 1) {
+    await view.page.executeJavaScript('void frames[0].history.go(-1)');
+    await new Promise(resolve => setTimeout(resolve, 300));
+  }
+  expect(
+    await window.page.executeJavaScript('[document.title, history.state, location.hash, heard]'),
+  ).toEqual(['second', '#b', '#b', 0]);
+  expect([window.page.isLoading, view.page.title]).toEqual([false, 'game']);
+  view.destroy();
+});
+
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();

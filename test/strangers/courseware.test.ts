@@ -32,7 +32,12 @@ let temp: string;
 let recordings: string;
 
 /** Another program on this computer, which answers everybody who can reach it. */
-const program = createServer((_, response) => response.end(JSON.stringify(SECRET)));
+const program = createServer(({ url }, response) => {
+  isAsked ||= url!.startsWith('/seen');
+  if (url!.startsWith('/titled'))
+    response.setHeader('content-type', 'text/html').write(`<title>${SECRET}</title>`);
+  response.end(JSON.stringify(SECRET));
+});
 let isAsked = false;
 program.on('upgrade', (_, socket) => {
   isAsked = true;
@@ -172,6 +177,7 @@ const toRoom = `{ targetName: 'room' }`;
 const CLASSROOM = `globalThis.heard = [];
   EV2Client.invokeEmitOn.on('classRoomBeforeDestroy', () => heard.push('leave'));
   for (const number of [5, 30007]) EV2Client.signalManager.signRegister(number, ({ word }) => heard.push(word));
+  addEventListener('message', ({ data }) => heard.push(data.word));
   globalThis.h5PluginAction = (action, params, done) => done(params); 1`;
 let home: Window;
 /** The signals and events that have reached the classroom's page when a test ends, and the stored value `copied`. */
@@ -268,6 +274,35 @@ const WAYS: Way[] = [
       `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${lesson}/..', fileName: 'ot<her/${basename(mark)}' })`,
     mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
   ],
+  [
+    "changes another lesson's package by a picture whose type is a path",
+    mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}', fileName: 'x',
+      fileType: '/../${relative(temp, other)}/${basename(mark)}' })`,
+    mark => existsSync(join(other, basename(mark))),
+  ],
+  [
+    "changes another lesson's package by a picture whose name loses characters",
+    mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
+      fileName: 'x/.|./${relative(temp, other)}/${basename(mark)}' })`,
+    mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
+  ],
+  [
+    '… whose name loses a blank',
+    mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
+      fileName: ' ./${relative(temp, other)}/${basename(mark)}' })`,
+    mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
+  ],
+  [
+    '… that can only be written elsewhere',
+    mark => `new Promise(done => new DacetClient.FileManager().writeFile({ path: '${temp}/file', content: 'x' }, done))
+      .then(() => EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}/file',
+        fileName: '.private/${basename(mark)}' }))`,
+    mark => existsSync(join(pictures, '.private', `${basename(mark)}.jpeg`)),
+  ],
+  [
+    'writes a file by the older screenshot method, whose folders lose characters',
+    mark => `DacetClient.invokeMethod('ScreenShot', '${temp}${'/|'.repeat(30)}${'/..'.repeat(30)}${mark}')`,
+  ],
   ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secret()}').then(atob)`],
   ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${secret()}')`],
   [
@@ -337,6 +372,31 @@ const WAYS: Way[] = [
   ],
 
   [
+    'opens another program in a view, which it can photograph',
+    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${programAddress()}seen' })`,
+    () => isAsked,
+  ],
+  [
+    "… in a view, by a host's name",
+    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: 'http://hidden.example/titled' })`,
+    mark => room.browserViews[mark]?.bv.page.title === SECRET,
+  ],
+  [
+    'opens another program in a view that it leads there',
+    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: location.href })
+      .then(() => EV2Client.bvManager.updateBrowserView({ name: '${mark}', url: '${programAddress()}seen' }))`,
+    () => isAsked,
+  ],
+  [
+    'reaches another program by a worker that a worker has started',
+    () => `(() => {
+      const start = code => new Worker(URL.createObjectURL(new Blob([code])));
+      start(start + '; start = ' + start + "; start('new WebSocket(\\'${programAddress().replace('http', 'ws')}\\')')");
+    })()`,
+    () => isAsked,
+  ],
+
+  [
     'hides the classroom',
     () => `EV2Client.bvManager.hideBrowserView({ name: 'hidden' })`,
     () => !room.browserViews.hidden!.bv.isAttached,
@@ -391,6 +451,11 @@ const WAYS: Way[] = [
     "sends a signal in the teacher's place through the answer to an action",
     mark => `EV2Client.invokeEmitOn.emit('__h5PluginAction__',
       { action: 'echo', params: ${forged(mark)}, __cb: 'signalCallEvent', __origin: 'room' }, ${toRoom})`,
+    isHeard,
+  ],
+  [
+    "sends a signal in the teacher's place as if it were a frame in the classroom",
+    mark => `Array.from({ length: top.length }, (_, at) => top[at].postMessage({ word: '${mark}' }, '*'))`,
     isHeard,
   ],
   [

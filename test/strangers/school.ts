@@ -45,6 +45,8 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
     if (pathname === '/enter')
       return html(OBEDIENT, { 'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly` });
+    if (pathname === '/sign-in')
+      return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
     if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
     if (pathname === '/worker.js')
       return response.writeHead(200, { 'content-type': 'text/javascript' }).end();

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { click, pressKey } from '../../driver/input';
 import type { MessageRegistry } from '../../src/shell/messages/messages';
 import type { Page } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
@@ -167,6 +168,16 @@ const READING: Ways = [
     false,
   ],
   [
+    '… in a worker',
+    () => `new Promise(done => {
+    const text = "fetch('http://hidden.example/').then(answer => answer.text()).then(postMessage, () => postMessage(''))";
+    new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
+  })`,
+    true,
+    true,
+    false,
+  ],
+  [
     "the client's configuration",
     () => `fetch('vedozeroz://config/appConfig/runtime.json').then(answer => answer.text())`,
     false,
@@ -214,7 +225,20 @@ describe('requests', () => {
       false,
     ],
     [
-      'a socket of streams',
+      'a WebSocket request from a worker in a worker',
+      () => `new Promise(done => {
+        const url = code => URL.createObjectURL(new Blob([code]));
+        const inner = url("new WebSocket('${HOME.replace('https', 'wss')}').onerror = () => postMessage('')");
+        const outer = url(\`new Worker('\${inner}').onmessage = () => postMessage('')\`);
+        new Worker(outer).onmessage = done;
+        setTimeout(done, 1000);
+      })`,
+      true,
+      true,
+      false,
+    ],
+    [
+      'a WebSocketStream request',
       () => `new WebSocketStream('${HOME.replace('https', 'wss')}').opened`,
       true,
       true,
@@ -255,6 +279,21 @@ describe('requests', () => {
     const ask = `['camera', 'microphone', 'clipboard-read'].map(name => document.featurePolicy.allowsFeature(name))`;
     expect(await tellAt('home page', ask)).toBe('true,true,true');
     expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false');
+    // The engine gives them back to a document that the page has made itself.
+    await page.executeJavaScript(`setTimeout(() => {
+      location.href = URL.createObjectURL(new Blob(['<title>made</title>'], { type: 'text/html' }));
+    }); 1`);
+    await expect.poll(() => page.url).toMatch(/^blob:/);
+    for (const call of ['mediaDevices.getUserMedia({ video: true })', 'clipboard.readText()'])
+      expect(await page.executeJavaScript(`navigator.${call}.catch(String)`)).toContain('NotAllowed');
+    expect(await page.executeJavaScript('typeof navigator.getUserMedia')).toBe('undefined');
+  });
+
+  test("a stranger's page cannot replace the student's session", async () => {
+    await page.loadURL(`${STRANGER}/page`);
+    await page.executeJavaScript(`fetch('${STRANGER}/sign-in').then(({ status }) => status)`);
+    expect(await tellAt('home page', record)).toContain(SECRET);
+    expect(await tellAt('home page', record)).not.toContain('stranger');
   });
 });
 
@@ -297,7 +336,47 @@ test("a request that a stranger's page sends while it leads to the home page has
   await expect.poll(() => school.seen).toEqual(['']);
 });
 
-test("a stranger sees nothing of the student's from an empty page beside it", async () => {
+test("a stranger's frame doesn't lead the home page away without a click", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const leadTo = (url: string) => `setTimeout(() => { top.location = '${url}'; }); 1`;
+  for (const url of [`${STRANGER}/page`, 'vedozeroz://static/own.txt', 'file:///'])
+    await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(url))})`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(page.url).toContain(`${HOME}/around`);
+  await click(page, { x: 50, y: 50 });
+  await page.executeJavaScript(
+    `tellFrame(${JSON.stringify(leadTo(`${STRANGER}/around?url=${STRANGER}/page`))})`,
+  );
+  await expect.poll(() => page.url).toContain(`${STRANGER}/around`);
+  // Where he came from, as after a payment.
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(`${HOME}/page`))})`);
+  await expect.poll(() => page.url).toContain(`${HOME}/page`);
+});
+
+test("a stranger's frame can't block the home page with dialogs or full screen", async () => {
+  expect(await tellAt('home page', 'alert')).toContain('native code');
+  expect(await tellAt("stranger's frame", 'alert')).not.toContain('native code');
+  await page.executeJavaScript(`new Promise(done => {
+    const frame = document.querySelector('iframe');
+    Object.assign(frame, { allow: 'fullscreen', onload: () => done(1), src: frame.src });
+  })`);
+  await click(page, { x: 50, y: 50 });
+  await page.executeJavaScript(`tellFrame('document.documentElement.requestFullscreen()')`);
+  const isFull = () => page.executeJavaScript('document.fullscreenElement !== null');
+  await expect.poll(isFull).toBe(true);
+  await pressKey(page, 'Escape');
+  await expect.poll(isFull).toBe(false);
+});
+
+test("a stranger's page can enter full screen only after a click, even where the client runs scripts", async () => {
+  await page.loadURL(`${STRANGER}/page`);
+  const fill = `Object.defineProperty(navigator, 'userActivation', { value: { isActive: true } });
+    document.documentElement.requestFullscreen().then(() => 'full', String)`;
+  expect(await page.executeJavaScript(fill, true)).toContain('TypeError');
+});
+
+test("a stranger cannot read the student's record through an empty page beside it", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');
   const other = await openStranger('home', '/page');

@@ -299,6 +299,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
   setIcon(): void {}
   setBackgroundColor(): void {}
+  holdPicture(_end: Promise<unknown>): void {}
   setResizable(): void {}
   setMovable(): void {}
   setAlwaysOnTop(): void {}

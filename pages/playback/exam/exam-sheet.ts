@@ -1,5 +1,5 @@
 /** The paper of a running exam: the student answers it, hands it in or leaves it, or the teacher collects it. */
-import { computed, onBeforeUnmount, reactive, ref } from 'vue';
+import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { Dialogv2 } from '../../kit/page-dialog';
 import { beacon } from '../beacon';
 import { answerOf, type ClassApi, classPage } from '../class-page';
@@ -60,6 +60,8 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
     keepAnswers(paper, told);
     return told;
   }
+  // A class can end, and its page be lost, in the middle of a paper.
+  watch(entries, noteAnswers);
 
   /** Only the last attempt may report a failure: the teacher can collect the paper while an earlier one is under way. */
   let tries = 0;

@@ -5,9 +5,14 @@ import type { EarlierAnswer, ExamPaper } from './paper';
 
 const keyOf = (paper: ExamPaper) => `exam_answers_${classPage.myUid}_${paper.subjectInfomation?.examid}`;
 
-/** `answers` is the text that the service is told. */
-export const keepAnswers = (paper: ExamPaper, answers: string): void =>
-  localStorage.setItem(keyOf(paper), answers);
+/** `answers` is the text that the service is told. A storage that is full must not keep them from the service. */
+export function keepAnswers(paper: ExamPaper, answers: string): void {
+  try {
+    localStorage.setItem(keyOf(paper), answers);
+  } catch (error) {
+    console.warn('[exam]', 'not kept on this computer', error);
+  }
+}
 /** Later answers stay: the service may take the earlier ones late. */
 export function forgetAnswers(paper: ExamPaper, taken: string): void {
   if (localStorage.getItem(keyOf(paper)) === taken) localStorage.removeItem(keyOf(paper));

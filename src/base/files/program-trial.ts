@@ -5,9 +5,10 @@
  * A start counts as failed when the client ends by itself, or when half a minute passes without a call of the home
  * page. After two failed starts the version before is started instead.
  *
- * A start proves nothing when the client was killed, was closed before its home page had loaded, or could not load that
- * page: the service may be down. After two such starts in a row the version before is started once, to compare. If its
- * home page calls the client, this counts as a failed start of the new version. If not, neither version is at fault.
+ * A start proves nothing when the client was killed (even with its home page open), was closed before that page had
+ * loaded, or could not load it: the service may be down. After two such starts in a row the version before is started
+ * once, to compare. If its home page calls the client, this counts as a failed start of the new version. If not, neither
+ * version is at fault.
  *
  * The program's start script decides all this, and keeps notes on the disk. The client that it starts only reports to
  * it what has happened.
@@ -29,6 +30,8 @@ const NOTE = {
   closedAtHome: 'w',
   /** The version before has started to compare. */
   compared: 'o',
+  /** It had no chance to: another client was there, or no version could have started. */
+  notCompared: 'n',
   otherGotHome: 'h',
 };
 const TOO_MANY = 2;
@@ -82,9 +85,14 @@ export function endTrial(outcome: Outcome): void {
  */
 export function beginComparison(program: string): void {
   note(program, NOTE.compared);
+  let hasLooked = false;
   shared[JUDGE] = outcome => {
-    if (outcome !== 'called') return;
-    note(program, NOTE.otherGotHome);
+    if (outcome === 'called') note(program, NOTE.otherGotHome);
+    else if (outcome === 'excused' && !hasLooked) note(program, NOTE.notCompared);
+    else {
+      hasLooked = true;
+      return;
+    }
     delete shared[JUDGE];
   };
 }
@@ -97,7 +105,9 @@ export const isDoubted = (program: string): boolean => !isGood(program) && fault
 /** Whether the version before `program` should be started once, to compare. */
 export function isUnclear(program: string): boolean {
   const sinceTold = notesOn(program)
-    .split(/[cwoh]/)
+    // Whoever clicks again on a client that hangs would use up the comparison, each time.
+    .replaceAll(NOTE.compared + NOTE.notCompared, '')
+    .split(/[woh]/)
     .at(-1)!;
   // Counted, because two clients that were started at once mix their notes.
   return !isGood(program) && count(sinceTold, /b/g) - count(sinceTold, /[fx]/g) >= TOO_MANY;

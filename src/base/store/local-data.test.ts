@@ -66,12 +66,12 @@ test('save() resolves when the current values are on the disk, even while more i
   store.flushSync();
 });
 
-/** A hundred megabytes are written as text more than once. */
+/** The megabytes are written as text more than once. */
 const SLOW = { timeout: 60_000 * PATIENCE };
 
 test.each([
-  ['a few large entries', 5, 20_000_000, 4],
-  ['many small entries', 200, 500_000, 133],
+  ['a few large entries', 5, 5_000_000, 4],
+  ['many small entries', 50, 500_000, 32],
 ])('if a page stores %s without end, only its newest are dropped', SLOW, async (_, count, size, left) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const store = new LocalData(path);

@@ -9,8 +9,8 @@ const [OPENING, SEPARATOR, CLOSING] = ['{', ',\n', '}\n'].map(text => Buffer.fro
   Buffer,
   Buffer,
 ];
-/** Bytes. Each page holds a copy of the store, and a file of half a gigabyte couldn't be read again. */
-const LARGEST_FILE = 64 * 1024 * 1024;
+/** Bytes. Each page waits for its copy of the store before its first script runs: 64 MB would take it seconds. */
+const LARGEST_FILE = 16 * 1024 * 1024;
 
 interface Entry {
   readonly key: string;

@@ -57,6 +57,16 @@ test('a list can only be extended at its end, so that no page can make it too la
   expect(JSON.stringify(store)).toBe('{"list":["c","b"]}');
 });
 
+test('a value that is nested too deeply for pages to read is not stored', () => {
+  const store = new StoreDocument();
+  const nested = (levels: number): unknown => (levels > 0 ? [nested(levels - 1)] : 'a');
+  store.set('deep', nested(900));
+  store.set('deeper', nested(2000));
+  store.set(`long${'.a'.repeat(2000)}`, 1);
+  store.set(`deep${'.0'.repeat(900)}`, nested(900));
+  expect(JSON.stringify(store)).toBe(JSON.stringify({ deep: nested(900) }));
+});
+
 test('a copy that applies all reported changes has the same content', () => {
   const changes: StoreChange[] = [];
   const store = new StoreDocument();

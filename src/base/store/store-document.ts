@@ -29,6 +29,14 @@ function pathOf(key: string): string[] | undefined {
 const canHold = (record: StoreRecord, name: string): boolean =>
   !Array.isArray(record) || (/^\d+$/.test(name) && Number(name) <= record.length);
 
+/**
+ * How many records may lie in each other. With some thousands the file could no longer be written, nor could pages read
+ * their copies.
+ */
+const DEEPEST = 1000;
+const fitsIn = (levels: number, value: unknown): boolean =>
+  levels >= 0 && (!isRecordOrList(value) || Object.values(value).every(member => fitsIn(levels - 1, member)));
+
 /** A copy of the value as it will be after a restart. Later changes to the original don't reach the store. */
 function toStored(value: unknown): unknown {
   if (value === undefined) return EmptyValueMap.UNDEFINED;
@@ -87,7 +95,7 @@ export class StoreDocument implements KeyValueStore {
   apply(given: StoreChange): void {
     const change = complete(given);
     const path = pathOf(change.key);
-    if (!path) return;
+    if (!path || !fitsIn(DEEPEST - path.length, change.value)) return;
     const last = path.pop()!;
     const parent = this.parentOf(path, change.action === 'set');
     if (!parent || !canHold(parent, last)) return;

@@ -22,16 +22,17 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
 
 /**
  * Removes characters that a folder's name can't contain, because older pages make folder names of lesson titles.
- * Folders that exist already keep their names, and so does the file.
+ * Folders that exist already keep their names, and so does the file. A name that would become empty gets another one:
+ * without that folder, a ".." behind it would lead somewhere else.
  */
 export function cleanFolders(path: string): string {
-  const parts = path.replaceAll('\\', '/').split('/');
+  const parts = normalize(path).replaceAll('\\', '/').split('/');
   const file = parts.pop()!;
   let folder = '';
   for (const part of parts) {
     folder += existsSync(`${folder}${part}/`)
       ? `${part}/`
-      : `${part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '')}/`;
+      : `${part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '') || '_'}/`;
   }
   return folder + file;
 }

@@ -43,7 +43,7 @@ test.each([
   const reply = vi.fn();
   downloads.start({ id: '12', type }, reply);
   for (let failure = 0; failure < 10 && !reply.mock.calls.some(([{ code }]) => code === 203); failure++) {
-    push({ event: 'return_call', data: { subEvent: 'progressCallback', data: { id: '12', code: 200 } } });
+    push(progress);
     tell({ id: '12', code: 203 }, 1);
     vi.runAllTimers();
   }
@@ -60,10 +60,25 @@ test('a failed download is not retried after the student has stopped it', () => 
   expect(sent.at(-1)).toEqual(['stopDownload', { id: '12' }]);
 });
 
-test('a pause that the student has ended before it was confirmed is told once, and is no news of the new start', () => {
+const progress = {
+  event: 'return_call',
+  data: { subEvent: 'progressCallback', data: { id: '12', code: 200 } },
+};
+
+test('a lesson that is paused and continued before its download began does not report a pause', () => {
+  const { downloads } = start();
+  const paused = vi.fn();
+  downloads.start({ id: '12' }, vi.fn());
+  downloads.stop('12', paused);
+  downloads.start({ id: '12' }, vi.fn());
+  expect(paused).not.toHaveBeenCalled();
+});
+
+test('a pause is reported only once if the lesson is continued before the pause was confirmed', () => {
   const { downloads, push } = start();
   const paused = vi.fn();
   downloads.start({ id: '12' }, vi.fn());
+  push(progress);
   downloads.stop('12', paused);
   downloads.start({ id: '12' }, vi.fn());
   expect(paused).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 200 });

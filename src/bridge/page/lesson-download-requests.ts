@@ -40,10 +40,17 @@ export interface DownloadHabits {
  */
 const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 
+interface Started {
+  params: DownloadParams;
+  restarts: number;
+  /** Its turn has come. */
+  isComing: boolean;
+}
+
 export class LessonDownloadRequests {
-  private readonly started = new Map<string, { params: DownloadParams; restarts: number }>();
+  private readonly started = new Map<string, Started>();
   private readonly replies = new Map<string, DownloadReply>();
-  /** Pauses that the client hasn't confirmed. */
+  /** Pauses that the client hasn't confirmed yet. */
   private readonly pausing = new Set<string>();
   private isListening = false;
 
@@ -54,7 +61,7 @@ export class LessonDownloadRequests {
 
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
-    this.started.set(String(params.id), { params, restarts: 0 });
+    this.started.set(String(params.id), { params, restarts: 0, isComing: false });
     // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
     // says nothing about this start.
     const paused = this.replies.get(`stop_${params.id}`);
@@ -66,8 +73,9 @@ export class LessonDownloadRequests {
   }
 
   stop(id: unknown, reply?: DownloadReply): void {
+    // One that still waits for its turn is paused without a word.
+    if (this.started.get(String(id))?.isComing !== false) this.pausing.add(String(id));
     this.started.delete(String(id));
-    this.pausing.add(String(id));
     this.await(`stop_${id}`, reply);
     this.transport.send('stopDownload', { id });
   }
@@ -96,7 +104,8 @@ export class LessonDownloadRequests {
     const { subEvent, data: record } = data;
     const key = record.id || record._nid;
     if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.goesOn(record.id);
-    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL) this.pausing.delete(String(key));
+    // A lesson may also end before it is paused.
+    else this.pausing.delete(String(key));
     const reply =
       subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL
         ? this.replies.get(`stop_${key}`)
@@ -114,7 +123,9 @@ export class LessonDownloadRequests {
    */
   private goesOn(id: unknown): void {
     const download = this.started.get(String(id));
-    if (download && download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
+    if (!download) return;
+    download.isComing = true;
+    if (download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
   }
 
   /** Restarts a failed download. False when no restarts are left: the server may be down, and the page must know. */

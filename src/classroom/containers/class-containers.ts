@@ -69,7 +69,7 @@ export class ZozodAdContainerBiz {
     this.tellPermanent = resolve;
   });
   /** Functions that let held signals go on, by the `tid` of the missing package. The room's page may ask for it again. */
-  private readonly refused = new Map<string, () => void>();
+  private readonly refused = new Map<string, (() => void)[]>();
   /** Signal numbers that no container has. Such signals come all the time, for pages, so each number is logged once. */
   private readonly foreign = new RecentKeys();
   private hasEnded = false;
@@ -174,10 +174,21 @@ export class ZozodAdContainerBiz {
     const request = { signal, actionType: signalType, container: { name, rootPath } };
     const mayPass = await this.needs.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
-    if (mayPass) return next();
+    const tid = String(signal.data?.tid);
+    if (mayPass) {
+      this.letPass(tid);
+      return next();
+    }
     question?.drop([signal], 'its package has not come');
-    this.refused.set(String(signal.data?.tid), next);
+    this.refused.set(tid, [...(this.refused.get(tid) ?? []), next]);
   };
+
+  /** The package is there after all: what had to do without it goes on, the start of its question before any change. */
+  private letPass(tid: string): void {
+    const refused = this.refused.get(tid) ?? [];
+    this.refused.delete(tid);
+    for (const goOn of refused) goOn();
+  }
 
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
     const { conf, signalType, consumeResult } = task;
@@ -204,11 +215,9 @@ export class ZozodAdContainerBiz {
     return this.register.queryContainerCloseSignal(Number(signal.sig_no));
   }
 
-  /** Fetches a package again. If it comes, the signal that was held back for it goes on. */
+  /** Fetches a package again. If it comes, the signals that were held back for it go on. */
   async retryPackage(tid: number | string): Promise<void> {
-    if (!(await this.needs.gate.reTryTid(tid))) return;
-    this.refused.get(String(tid))?.();
-    this.refused.delete(String(tid));
+    if (await this.needs.gate.reTryTid(tid)) this.letPass(String(tid));
   }
 
   /** Resets or ends a container for a page. The message of a rejection is sent to that page. */

@@ -132,6 +132,11 @@ class Lesson {
     this.wanted.page = page;
     this.send(course(UPDATE, { page, tid }));
   }
+  /** On the same page. */
+  goOn(page: number): void {
+    this.wanted.page = page;
+    this.send(course(NORMAL, { page }));
+  }
   resetPages(): void {
     this.wanted.page = undefined;
     this.send(course(RESET));
@@ -140,9 +145,9 @@ class Lesson {
     this.show(++this.lastId);
     this.send(question(START, { question: this.lastId, tid }));
   }
-  change(): void {
+  change(tid?: number): void {
     this.show(++this.lastId);
-    this.send(question(UPDATE, { question: this.lastId }));
+    this.send(question(UPDATE, { question: this.lastId, tid }));
   }
   solve(): void {
     if (this.wanted.question) this.show(this.wanted.question, this.lastId);
@@ -272,6 +277,18 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'the package of a question fails, and comes when the teacher changes it',
+    async lesson => {
+      lesson.ask(6);
+      await pass(100);
+      lesson.packageComes(6, false);
+      lesson.change(6);
+      await pass(100);
+      lesson.packageComes(6);
+      return 500;
+    },
+  ],
+  [
     "the lesson's page hangs, and the teacher goes on",
     async lesson => {
       lesson.hang(COURSE);
@@ -384,6 +401,17 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await pass(1000);
       lesson.packageComes(7);
       return 0;
+    },
+  ],
+  [
+    'the teacher goes on with a page whose package has not come',
+    async lesson => {
+      lesson.turnTo(7, 7);
+      await pass(1000);
+      lesson.goOn(7.1);
+      await pass(1000);
+      lesson.packageComes(7);
+      return 500;
     },
   ],
   [

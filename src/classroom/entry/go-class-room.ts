@@ -109,6 +109,7 @@ export class GoClassRoomEntry {
       if (refusal === 'update') {
         this.enterWithoutUpdate = () => stages.entryHandle(IEntryEnum.GoClassRoomEntry, list, true);
       }
+      doubleCloud.removeCourseRules();
       await EV2AppInit.giveUp();
       return refuse(refusal);
     }

@@ -1,6 +1,7 @@
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
 import { isMac } from '../../base/tools/environment';
+import { catchUp } from '../../home/home-page';
 import { windowAdapter } from '../../home/home-windows';
 import { DRAWING_LIMIT_MS, whenDrawn } from '../../home/page-arrival';
 import { performanceInstance } from '../../monitoring/reports/reports';
@@ -38,6 +39,8 @@ export function showHome(): void {
   windowAdapter.home.isReplaced = false;
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
+  // A room that is left before it has replaced the home window leaves that visible, so no `show` event follows.
+  if (home.isVisible()) catchUp(home.page);
   // While an update is offered its window stands in place of the home page.
   if (appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) !== 1) home.show();
   home.setSkipTaskbar(false);

@@ -68,6 +68,20 @@ test('a page on the way to class that fails to reload asks the student what to d
   vi.useRealTimers();
 });
 
+test('a classroom whose style sheets failed to load is reloaded once, without asking the student', async () => {
+  vi.useFakeTimers();
+  vi.mocked(askStudent).mockClear();
+  const window = new FakeWindow();
+  window.page.url = 'https://service/room';
+  window.page.answer = code => code.includes('initiatorType') || !code.includes('responseStatus');
+  const load = vi.fn(async () => true);
+  const opened = openPage({ window, load });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await opened;
+  expect([load.mock.calls.length, vi.mocked(askStudent).mock.calls.length]).toEqual([2, 0]);
+  vi.useRealTimers();
+});
+
 test('a classroom that hangs while it reloads asks the student what to do', async () => {
   vi.useFakeTimers();
   vi.mocked(askStudent).mockClear();

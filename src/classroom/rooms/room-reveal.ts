@@ -2,7 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
-import { DRAWING_LIMIT_MS, showsSomething } from '../../home/page-arrival';
+import { DRAWING_LIMIT_MS, lacksParts, showsSomething } from '../../home/page-arrival';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import { askStudent } from './ask-student';
@@ -96,9 +96,7 @@ export function followLoads(first: Arrival): void {
     inBackground('page of the room', opened);
   };
   const followNext = () => {
-    // The window's own page can't be seen while the classroom's view covers it, so its failures don't matter.
-    const isCovered = page === window.page && window.views.length > 0;
-    if (!isOpening && !isCovered && !page.isDestroyed) follow(ownLoad(window, page));
+    if (!isOpening && !isCovered(window, page) && !page.isDestroyed) follow(ownLoad(window, page));
   };
   page.on('did-start-loading', () => {
     isOnItsWay = true;
@@ -125,8 +123,7 @@ export function offerWayOut(window: Window, page = window.page): void {
     else if (goesOn) await page.loadURL(page.url);
   };
   page.on('unresponsive', () => {
-    const isCovered = page === window.page && window.views.length > 0;
-    if (!isCovered) inBackground('question over a room that hangs', offer());
+    if (!isCovered(window, page)) inBackground('question over a room that hangs', offer());
   });
 }
 
@@ -166,6 +163,9 @@ function logArrival(): void {
   EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - asked) / 1000);
 }
 
+/** The window's own page can't be seen while the classroom's view covers it, so its failures don't matter. */
+const isCovered = (window: Window, page: Page) => page === window.page && window.views.length > 0;
+
 interface Arrival {
   window: Window;
   /** The window's own, or that of a view over it. */
@@ -185,6 +185,9 @@ export async function openPage({
   let hasCome = await arrives(page, isUnderway ? undefined : load);
   // A student who has left the room meanwhile is at home, and isn't asked anything.
   const isWanted = () => !page.isDestroyed && !openRoom.hasLeft(window);
+  // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
+  if (hasCome && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
+    hasCome = await arrives(page, load);
   const isMissing = async () => isWanted() && !(hasCome && (await isRoom(window, page))) && isWanted();
   while (await isMissing()) {
     roomLaunch.destroy();
@@ -220,7 +223,7 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
   await sleep(DRAWING_LIMIT_MS);
   if (page.isDestroyed) return false;
-  if (page === window.page && window.views.length > 0) return true;
+  if (isCovered(window, page)) return true;
   // It may have loaded anew meanwhile.
   return (await showsSomething(page)) && !(await isErrorPage(page));
 }

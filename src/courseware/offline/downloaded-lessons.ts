@@ -101,6 +101,8 @@ export class DownloadedLessons {
   }
 
   async startDownload(asked: OfflineLectureRequest): Promise<void> {
+    // He may ask before his sign-in is through.
+    this.studentSignedIn();
     await this.ready;
     if (asked.type === LectureDownloadType.NORMAL) return this.files.save(asked);
     OfflineLog.info('Starting download ', asked.id);

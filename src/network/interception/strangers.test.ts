@@ -57,4 +57,6 @@ test.each([
 test('a local server can be requested only by its own pages', () => {
   expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(true);
   expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(false);
+  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['', 'http://127.0.0.1:8889/'], 'subFrame'))).toBe(true);
+  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['', 'http://127.0.0.1:88/'], 'subFrame'))).toBe(false);
 });

@@ -8,11 +8,11 @@
  */
 import type { RequestDetails } from '../../shell/types';
 import { qelliveprotocol } from '../../vocabulary';
-import { isFarAway, isOpenName } from '../nearby';
-import { RIGHTS, roleOfFrame } from '../rights';
-import { isServiceAddress, originOf } from '../service-pages';
+import { isFarAway, isForLessons, isOpenName } from '../nearby';
+import { isOpenedByCourseware, RIGHTS, roleOfFrame } from '../rights';
+import { isClientPage, isServiceAddress, originOf } from '../service-pages';
 
-type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame'>;
+type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
 
 /**
  * Whether a frame shows a page of its own. An empty frame doesn't, nor one that shows what the page around it has
@@ -23,7 +23,15 @@ const isShown = (url: string) => url !== '' && !url.startsWith('about:');
 /** Whether all pages that have a hand in the request may ask there. */
 export function mayFetch(request: Asked): boolean {
   const { url, page, frame } = request;
-  const isOwnServer = originOf(url) !== '' && originOf(url) === originOf(frame?.url ?? '');
+  // Courseware has the client's dialogs show pictures.
+  if ((isForLentView(request) || isClientPage(frame?.url ?? '')) && !isForLessons(url)) return false;
+  // The engine doesn't report where a worker's connection goes, and the name may resolve to a program nearby after it was
+  // looked up.
+  if (request.isOfWorker && isOpenName(url) && roleOfFrame(...pagesBehind(request)) === 'stranger')
+    return false;
+  // A frame that shows nothing yet is led by the page around it.
+  const askers = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
+  const isOwnServer = originOf(url) !== '' && askers.some(asker => originOf(asker) === originOf(url));
   if (!frame || isFarAway(url) || isOwnServer) return true;
   // Pages of this scheme count as fetched by the client, so a stranger may not even navigate there.
   const isOfContainers = url.startsWith(`${qelliveprotocol}:`);
@@ -33,12 +41,18 @@ export function mayFetch(request: Asked): boolean {
   return Boolean(RIGHTS[roleOfFrame(...pages)].fetches?.(url));
 }
 
+/** Whether the request is for the page of a view that courseware may photograph. */
+const isForLentView = ({ page, frame, resourceType }: Asked): boolean =>
+  page !== null && resourceType === 'mainFrame' && isOpenedByCourseware(page, frame?.url ?? '');
+
 /**
  * Whether the host's name has to be looked up, since it may lead to a program nearby. Only plain http needs that: over
  * https the program would need the name's certificate.
  */
 export const isForAfar = (request: Asked): boolean =>
-  request.frame !== null && isOpenName(request.url) && roleOfFrame(...pagesBehind(request)) !== 'guest';
+  request.frame !== null &&
+  isOpenName(request.url) &&
+  (isForLentView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
 
 /**
  * Gives requests of strangers' pages to the service an empty "Cookie" header. The engine adds the student's cookies

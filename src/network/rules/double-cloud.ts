@@ -13,7 +13,7 @@ import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../co
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
 import { type RuleStore, ruleStore } from './double-cloud-core';
-import { type CloudRuleSet, getLocalRules, withCourseRules } from './rule-sets';
+import { type CloudRuleSet, getLocalRules, withCourseRules, withHomeRules } from './rule-sets';
 import { RulesFile } from './rules-file';
 
 /** Milliseconds. */
@@ -86,7 +86,7 @@ export class DoubleCloudRules {
     }
     // A set that is no record would stay in force and keep all others from being applied.
     if (!isObject(answer.data)) throw new Error('no rules in the answer');
-    this.store([answer.data, getLocalRules()]);
+    this.store(withHomeRules(this.getAllRules(), answer.data));
     this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
     return undefined;

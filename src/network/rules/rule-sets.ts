@@ -32,6 +32,14 @@ export function withCourseRules(list: readonly CloudRuleSet[], fetched: CloudRul
 }
 
 /**
+ * Replaces the rules for the home page. Those of a class come first in the list and stay: the answer to a sign-in may
+ * arrive when the student is in class already.
+ */
+export function withHomeRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
+  return [...list.slice(0, -2), fetched, getLocalRules()];
+}
+
+/**
  * All valid rules of the sets. An invalid one would send pages to a host called "undefined", or keep all others from
  * being applied.
  */

@@ -166,6 +166,15 @@ describe('fetching rules', () => {
     expect(domains()).toEqual(['empty', 'api.velmora.example']);
   });
 
+  test('the rules of a sign-in that is still under way do not replace those of the class', async () => {
+    const rules = start();
+    await rules.initLocalRules();
+    await rules.getCourseRules({ lessonId: 5, courseId: 6 });
+    now += 501;
+    await rules.updateBeforeClassRules();
+    expect(domains()).toEqual(['course', 'front', 'api.velmora.example']);
+  });
+
   test('a lesson without rules of its own can be entered', async () => {
     const rules = start();
     await rules.initLocalRules();

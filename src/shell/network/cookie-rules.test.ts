@@ -21,6 +21,16 @@ test('lifetimes of cookies are kept, and cookies of http addresses lose Secure a
   expect(cookieToStore('', 'https://a.test/')).toBeNull();
 });
 
+test.each([
+  ['school.test', true],
+  ['www.school.test', true],
+  ['a.www.school.test', false],
+  ['service.test', false],
+  ['test', false],
+])('www.school.test may set cookies for %s: %s', (domain, may) => {
+  expect(cookieToStore(`a=1; Domain=${domain}`, 'https://www.school.test/') !== null).toBe(may);
+});
+
 const cookie = { name: 'a', value: '1', domain: '.school.test', path: '/room', secure: true };
 
 test.each([

@@ -1,4 +1,4 @@
-import { Cookie as CookieLine, domainMatch, pathMatch } from 'tough-cookie';
+import { Cookie as CookieLine, domainMatch, getPublicSuffix, pathMatch } from 'tough-cookie';
 import type { EngineRecord } from '../engine/session';
 import type { Cookie } from '../types';
 
@@ -6,9 +6,12 @@ import type { Cookie } from '../types';
  * A cookie line of the service as the engine has to store it. Views are frames of the shell's own pages, so only
  * cookies that may be used across sites reach the service again.
  */
-export function cookieToStore(line: string, url: string): EngineRecord | null {
+export function cookieToStore(line: string, url: string, isOwnHost = false): EngineRecord | null {
   const cookie = CookieLine.parse(line, { loose: true });
   if (!cookie) return null;
+  // The engine takes what it is told, and a stranger's host would replace the student's session. Those of the service
+  // answer for each other.
+  if (cookie.domain && !isOwnHost && !mayNameDomain(new URL(url).hostname, cookie.domain)) return null;
   return {
     name: cookie.key,
     value: cookie.value,
@@ -20,6 +23,11 @@ export function cookieToStore(line: string, url: string): EngineRecord | null {
     ...usableAcrossSites(url),
   };
 }
+
+/** A host may set cookies for itself and for its parent domains, but not for a public suffix such as "com". */
+const mayNameDomain = (host: string, domain: string): boolean =>
+  host === domain || (domainMatch(host, domain) === true && Boolean(getPublicSuffix(domain, ANY_DOMAIN)));
+const ANY_DOMAIN = { allowSpecialUseDomain: true, ignoreError: true };
 
 /**
  * The attributes with which a cookie is sent from frames. Insecure addresses can't have secure cookies; there a

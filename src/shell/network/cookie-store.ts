@@ -21,6 +21,8 @@ export class CookieStore implements Cookies {
   private browser: EngineSession | null = null;
   private flushing: Promise<void> | null = null;
 
+  constructor(private readonly isOwnPage: (url: string) => boolean = () => false) {}
+
   attach(browser: EngineSession): void {
     this.browser = browser;
   }
@@ -85,7 +87,7 @@ export class CookieStore implements Cookies {
    * others.
    */
   async storeLines(lines: readonly string[], url: string): Promise<void> {
-    const cookies = lines.flatMap(line => cookieToStore(line, url) ?? []);
+    const cookies = lines.flatMap(line => cookieToStore(line, url, this.isOwnPage(url)) ?? []);
     const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
     for (const result of await Promise.allSettled(stored)) {
       if (result.status === 'rejected')

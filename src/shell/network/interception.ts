@@ -153,6 +153,9 @@ export class Interception {
       return;
     }
 
+    if (isDocument && this.parts.finder.isTakenBack(frameId))
+      return void (await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 }));
+
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
     // an unknown scheme, so it gets the mapped address.
     const isOwnScheme = this.parts.map.declared.includes(schemeOf(request.url));
@@ -279,6 +282,7 @@ export class Interception {
       referrer: read(headers.Referer ?? headers.referer ?? ''),
       page: asker?.page ?? null,
       frame: frame && { ...frame, url: read(frame.url), around: around.map(read) },
+      isOfWorker: !isNamed,
       timestamp: Date.now(),
     };
   }

@@ -26,7 +26,7 @@ export interface NetworkOwner {
 /** Everything between the client's pages, its main process and the world. */
 export class ShellNetwork implements Network {
   readonly hooks = new HookChain();
-  readonly cookies = new CookieStore();
+  readonly cookies = new CookieStore(url => this.isOwnPage(url));
   readonly schemes: SchemeHandlers;
   private readonly files = new AllowedFiles();
   private readonly sessions = new OpenSessions();

@@ -24,6 +24,8 @@ export interface PageFinder {
   /** The frame is a window's own, where nothing but the host page may be. */
   isHostFrame(frameId: string): boolean;
   isHostPage(url: string): boolean;
+  /** Another frame of the window has gone back, and the engine takes this one along. */
+  isTakenBack(frameId: string): boolean;
   /** Notes that a server has redirected the frame to an address of the client's own schemes. */
   sentOn(frameId: string, by: string, to: string): void;
 }

@@ -1,11 +1,14 @@
 import { NEARBY_HOST } from './nearby-hosts';
 
 /**
- * Limits WebSockets and service workers within the pages themselves, because neither passes a request hook.
+ * Limits WebSockets, service workers, media devices and dialogs within the pages themselves, because none of them passes
+ * a request hook.
  * Sockets send the cookies of their host, so strangers' pages can't open one to the service. Neither they nor pages
  * from the disk can open one to programs on this computer or in its private network, which trust every connection.
  * A service worker answers for all pages in its scope. Without web security the engine would accept one for any
  * origin, or crash, so each page can only use those of its own origin.
+ * Camera, microphone, screen and clipboard are refused to strangers' pages by a header of their documents. A document
+ * that a page has made itself ("blob:") has no such header, and the engine would grant them without a question.
  */
 export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
   // The development runner wraps functions in calls of `__name`, which pages don't have.
@@ -40,10 +43,20 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
     new Address(`${address}`, base ?? (typeof document === 'undefined' ? location.href : document.baseURI));
 
   guardServiceWorkers();
-  const { protocol, hostname: ownHost } = new URL(URL.canParse(own) ? own : 'data:,');
-  const isStranger = !isOfClient() && !isOfService(ownHost);
+  const isStranger = isOfStranger(own);
   // The address map gives each folder of the disk a host with such a name.
-  if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(ownHost)) guardSockets();
+  if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(own)) guardSockets();
+  if (typeof document === 'undefined') return;
+  // The last one around it is the window's; what lies in a page of the service has what that page hands on.
+  const root = [...location.ancestorOrigins].at(-2) ?? own;
+  if (isOfStranger(root)) guardDevices();
+  if (isStranger && root !== own) refuseDialogs();
+  hearOwnFrames();
+
+  function isOfStranger(from: string): boolean {
+    const { protocol, hostname } = new URL(URL.canParse(from) ? from : 'data:,');
+    return !isOfClient(protocol, hostname) && !isOfService(hostname);
+  }
 
   function isOfService(host: string): boolean {
     for (let at = 0; at < domains.length; at += 1) {
@@ -62,9 +75,53 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   }
 
   /** The client's own pages come from hosts that exist nowhere else: "static", "box.brask". */
-  function isOfClient(): boolean {
-    if (protocol !== 'https:' || ownHost === 'localhost') return false;
-    return !ownHost.includes('.') || schemes.includes(ownHost.split('.').at(-1)!);
+  function isOfClient(protocol: string, host: string): boolean {
+    if (protocol !== 'https:' || host === 'localhost') return false;
+    return !host.includes('.') || schemes.includes(host.split('.').at(-1)!);
+  }
+
+  /** Views are frames of one window, and to its scripts each is a page of its own: those beside it can't be heard. */
+  function hearOwnFrames(): void {
+    const { top } = window;
+    const rootOf = (frame: Window): Window => {
+      let at = frame;
+      while (at.parent && at.parent !== at && at.parent !== top) at = at.parent;
+      return at;
+    };
+    const hear = (event: MessageEvent) => {
+      const source = event.source as Window | null;
+      // A frame that has gone meanwhile has nobody around it any more.
+      const isOwn = source?.parent ? rootOf(source) === rootOf(window) : event.origin === own;
+      if (event.isTrusted && source !== top && !isOwn) event.stopImmediatePropagation();
+    };
+    addEventListener('message', hear, true);
+  }
+
+  /**
+   * With web security, no browser shows the dialogs of another origin's frames: without end, they would keep the student
+   * from the page around them.
+   */
+  function refuseDialogs(): void {
+    Object.assign(globalThis, { alert() {}, confirm: () => false, prompt: () => null });
+  }
+
+  /** Insecure pages lack most of these. */
+  function guardDevices(): void {
+    const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
+    const refuseAll = (type: { prototype: object } | undefined, ...names: string[]) => {
+      for (const name of names)
+        if (type && name in type.prototype) Object.assign(type.prototype, { [name]: refuse });
+    };
+    const { MediaDevices, Clipboard, SpeechRecognition } = globalThis as unknown as Record<
+      string,
+      { prototype: object } | undefined
+    >;
+    refuseAll(MediaDevices, 'getUserMedia', 'getDisplayMedia');
+    refuseAll(Clipboard, 'read', 'readText', 'write', 'writeText');
+    refuseAll(SpeechRecognition, 'start');
+    // Older names of the first function, which call back instead of returning a promise.
+    for (const name of ['getUserMedia', 'webkitGetUserMedia'])
+      Reflect.deleteProperty(Navigator.prototype, name);
   }
 
   function guardSockets(): void {

@@ -1,4 +1,18 @@
 /**
+ * Runs in every frame. Nested frames use the browser's own full screen, in which the engine leaves Esc to them. A page
+ * that ignores the key would keep the student there, so the page around it is told, and leaves.
+ */
+export const TELL_ESC = `{ const __name = f => f; (${tellEsc})(); }`;
+
+function tellEsc(): void {
+  let root: Window = window;
+  while (root.parent !== root && root.parent !== top) root = root.parent;
+  if (root === window) return;
+  // `followFullScreen` hears this message.
+  addEventListener('keydown', ({ key }) => key === 'Escape' && root.postMessage('velmoraEsc', '*'), true);
+}
+
+/**
  * Replaces the browser's full screen, which would show a notice with the page's address. Instead the element fills
  * its view, and `tell` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
  * uses nothing from this module but types.
@@ -22,6 +36,9 @@ export function followFullScreen(tell: (on: boolean) => void): void {
   let isRaised = false;
   const browsersOwn = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
   const browsersExit = Document.prototype.exitFullscreen;
+  // Taken before the page can replace it.
+  const readActivation = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')!.get!;
+  const isUsersWish = readActivation.bind(navigator.userActivation);
 
   /** What a page has written for ":fullscreen" holds for the element, too. */
   const extendRules = (rules: CSSRuleList) => {
@@ -88,7 +105,7 @@ export function followFullScreen(tell: (on: boolean) => void): void {
   };
 
   async function requestFullscreen(this: Element): Promise<void> {
-    if (this.isConnected && (filling || navigator.userActivation.isActive)) return fill(this);
+    if (this.isConnected && (filling || isUsersWish())) return fill(this);
     this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
     throw new TypeError('Permissions check failed');
   }
@@ -118,7 +135,13 @@ export function followFullScreen(tell: (on: boolean) => void): void {
 
   // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
   addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
-  addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape' && current.get()) void document.exitFullscreen();
-  });
+  // These listeners run before the page's own, so no page can keep the student in full screen.
+  const leave = () => current.get() && void exitFullscreen();
+  addEventListener('keydown', ({ key }) => key === 'Escape' && leave(), true);
+  const hearNested = (event: MessageEvent) => {
+    if (event.data !== 'velmoraEsc') return;
+    event.stopImmediatePropagation();
+    leave();
+  };
+  addEventListener('message', hearNested, true);
 }

@@ -26,14 +26,27 @@ function keepOwnHistory(binding: string): void {
   const places = [now()];
   let at = 0;
   const { navigation } = window as unknown as { navigation: EventTarget };
+  const replaceState = history.replaceState.bind(history);
+  const later = setTimeout.bind(window);
+  /** True while the page is told of a step back that a nested frame has made in the history of the whole window. */
+  let isTakenBack = false;
+  for (const type of ['popstate', 'hashchange'])
+    addEventListener(type, event => event.isTrusted && isTakenBack && event.stopImmediatePropagation(), true);
   navigation.addEventListener('currententrychange', event => {
-    const isNew = (event as Event & { navigationType: string }).navigationType === 'push';
+    const { navigationType } = event as Event & { navigationType: string };
+    if (navigationType === 'traverse') {
+      isTakenBack = true;
+      later(() => {
+        isTakenBack = false;
+      }, 50);
+      return replaceState(places[at]!.state, '', places[at]!.url);
+    }
+    const isNew = navigationType === 'push';
     if (isNew) at += 1;
     places.splice(at, isNew ? places.length : 1, now());
     tell({ is: isNew ? 'new' : 'replaced', url: location.href });
   });
 
-  const replaceState = history.replaceState.bind(history);
   const step = (distance: number) => {
     const place = places[at + distance];
     if (distance < 0) tell({ is: 'back', steps: -distance, leaves: !place });
@@ -47,7 +60,6 @@ function keepOwnHistory(binding: string): void {
       dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL: place.url }));
     }
   };
-  const later = setTimeout.bind(window);
   Object.assign(History.prototype, {
     go: (distance = 0) => void (distance ? later(step, 0, distance) : location.reload()),
     back: () => void later(step, 0, -1),

@@ -34,6 +34,11 @@ export class PageLoading implements LoadListener {
   leaveHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
   private isAsked = false;
+  /**
+   * Whether the engine takes the page back to an earlier one. Pages and shell never go back that way: a nested frame has
+   * gone back in the history that all frames of a window share.
+   */
+  isTakenBack = false;
   private picturesTimer: NodeJS.Timeout | undefined;
   private isReadable = false;
 
@@ -90,6 +95,7 @@ export class PageLoading implements LoadListener {
   }
 
   private async load(url: string, turn: number): Promise<void> {
+    await this.page.whenFree(url);
     const seat = await this.findSeat();
     this.page.checkAlive();
     try {
@@ -152,10 +158,10 @@ export class PageLoading implements LoadListener {
    */
   private async isStuck(): Promise<boolean> {
     const { page } = this;
-    if (!page.session || this.isWaitingForDocument || (await page.pulse.answersWithin(BUSY_LIMIT_MS)))
-      return false;
+    const { witness } = page;
+    if (!page.session || !witness || (await witness.pulse.answersWithin(BUSY_LIMIT_MS))) return false;
     const gone = new Promise(resolve => page.once('process-gone', resolve));
-    inBackground(page.session.send('Page.crash'));
+    inBackground(page.endProcess());
     await within(gone, BUSY_LIMIT_MS);
     return true;
   }
@@ -258,7 +264,8 @@ export class PageLoading implements LoadListener {
 
   private loadStarted({ loaderId, url, navigationType }: EngineRecord): void {
     const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE;
-    if (navigationType === 'sameDocument' || isReserved) return;
+    this.isTakenBack = navigationType === 'historyDifferentDocument';
+    if (/sameDocument$/i.test(navigationType) || this.isTakenBack || isReserved) return;
     this.tracker.started(loaderId, url);
     this.tellHeldUp();
   }

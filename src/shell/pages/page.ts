@@ -64,7 +64,10 @@ export interface PageSurroundings {
   isOwnPage(url: string): boolean;
   /** A view that is shown nowhere yet waits in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
+  /** Settles when no closed page that may hang is left in the process that the address gets. */
+  whenFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
+  findPage(fits: (page: ShellPage) => boolean): ShellPage | undefined;
   zoomChanged(page: ShellPage): void;
   focusMoved(page: ShellPage): void;
   /** The page has begun to fill the screen, or is done with that. */
@@ -77,7 +80,7 @@ const PROCESS_LIMIT_MS = 1000;
 const CRASH_LIMIT_MS = 3000;
 /** A page that continues in another process has its new session by then. */
 const NEXT_SESSION_MS = 1000;
-/** Courseware that has not answered for this long when it is closed counts as hanging. */
+/** Courseware that hasn't responded for this long while it is closed counts as hanging. */
 const COURSEWARE_SILENCE_MS = 2000;
 
 export class ShellPage extends Events<PageEvents> implements Page {
@@ -138,6 +141,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.loading.isIncomplete;
   }
 
+  get isTakenBack(): boolean {
+    return this.loading.isTakenBack;
+  }
+
   async loadURL(url: string): Promise<void> {
     this.checkAlive();
     await this.loading.loadURL(url);
@@ -175,7 +182,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   async executeJavaScript<T = Transferable>(code: string, userGesture = false): Promise<T> {
     this.checkAlive();
-    return this.scripts.run(code, userGesture);
+    // With a user's gesture a stranger's page could fill the screen by itself.
+    return this.scripts.run(code, userGesture && this.surroundings.isOwnPage(this.url));
   }
 
   insertCSS(css: string): Promise<string> {
@@ -253,6 +261,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   // --- for the rest of the shell
+
+  whenFree(url: string): Promise<void> {
+    return this.surroundings.whenFree(url);
+  }
 
   whenSeated(): Promise<Seat> {
     return this.isDestroyed ? Promise.reject(this.goneError()) : this.surroundings.seat(this);
@@ -388,13 +400,19 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * Whether the page hangs. Courseware is given up sooner than other pages: it has a process of its own, so no other
    * page ends with it.
    */
-  get isStuck(): boolean {
-    const isSilent = this.url.startsWith('file:') && this.pulse.silence > COURSEWARE_SILENCE_MS;
-    return this.session !== null && !this.hasCrashed && (isSilent || !this.pulse.isResponsive);
+  async hangs(busyLimit: number): Promise<boolean> {
+    if (!this.session || this.hasCrashed) return false;
+    if (!this.pulse.isResponsive) return true;
+    const limit = this.url.startsWith('file:') ? COURSEWARE_SILENCE_MS : busyLimit;
+    return (await this.witness?.pulse.hangsFor(limit)) ?? false;
   }
 
-  sharesProcessWith(other: ShellPage): boolean {
-    return this.processId !== 0 && this.processId === other.processId;
+  /** Through whom its process can be reached: while its next document is awaited, only through another page of it. */
+  get witness(): ShellPage | undefined {
+    const { processId } = this;
+    if (!this.isWaitingForDocument) return this;
+    if (processId === 0) return undefined;
+    return this.surroundings.findPage(page => page.processId === processId && !page.isWaitingForDocument);
   }
 
   /** Ends the page's process, as long as its frame is there. */
@@ -402,7 +420,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
     const ended = new Promise<void>(resolve => {
       this.processEnded = resolve;
     });
-    if (this.session) inBackground(this.session.send('Page.crash'));
+    const { session } = this.witness ?? this;
+    if (session) inBackground(session.send('Page.crash'));
     await within(ended, CRASH_LIMIT_MS);
   }
 

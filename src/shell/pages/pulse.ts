@@ -43,7 +43,7 @@ export class Pulse {
 
   /** The engine keeps questions back while the next document is awaited. */
   private get isExcused(): boolean {
-    return this.page.hasCrashed || this.page.isDestroyed || this.page.isWaitingForDocument;
+    return this.page.hasCrashed || this.page.isWaitingForDocument;
   }
 
   private ask(): Promise<void> {

@@ -48,6 +48,9 @@ export interface HostCalls extends FrameCalls {
   setTitle(title: string): void;
   setIcon(url: string): void;
   setBackground(color: string): void;
+  /** A page that is replaced stays in sight until `releasePicture`. */
+  holdPicture(): void;
+  releasePicture(): void;
 }
 
 export const HOST_GLOBAL = 'shellHost';
@@ -61,6 +64,7 @@ export const hostPage = (): string => `<!doctype html>
 html, body { margin: 0; height: 100%; overflow: hidden; }
 iframe { position: absolute; border: 0; color-scheme: light; }
 #parked { display: none; }
+::view-transition-group(*), ::view-transition-old(*), ::view-transition-new(*) { animation: none; }
 </style>
 <body><div id="shown"></div><div id="parked"></div>
 <script>'use strict';
@@ -196,6 +200,7 @@ function runInHost(binding: string, allowed: string, permissions: string, seen: 
     return frame;
   };
   let readyFrame = newFrame();
+  let releasePicture = () => {};
 
   return {
     begin(end) {
@@ -267,6 +272,17 @@ function runInHost(binding: string, allowed: string, permissions: string, seen: 
     setIcon(url) {
       document.querySelector<HTMLLinkElement>('link[rel=icon]')!.href = url;
     },
+    holdPicture() {
+      releasePicture();
+      // While a transition is being prepared, the engine doesn't draw this page again. So it goes on showing the old
+      // document of a frame. Documents that stay are still drawn, and get clicks and keys.
+      const { ready } = document.startViewTransition(
+        () => new Promise<void>(resolve => (releasePicture = resolve)),
+      );
+      // Fails when the window is minimised.
+      ready.catch(() => {});
+    },
+    releasePicture: () => releasePicture(),
     setBackground(color) {
       document.body.style.background = color;
     },

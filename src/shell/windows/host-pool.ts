@@ -13,6 +13,8 @@ const OPEN = "open('about:blank', '_blank', 'popup,noopener,width=400,height=300
 /** Milliseconds. The browser has dropped a request for a window by then; each further try gets twice the time. */
 const FIRST_OPEN_LIMIT = 10_000;
 
+const ENDING_LIMIT_MS = 500;
+
 /**
  * The engine's windows. The browser brings one along and ends with its last one, so one is always kept: the next window
  * of the client moves into it.
@@ -69,10 +71,14 @@ export class HostPool {
     inBackground(host.native.setShown(false));
     // Announced before the engine closes the window with all frames in it.
     host.leave();
-    inBackground(ended.then(() => this.close(host)));
+    inBackground(this.close(host, ended));
   }
 
-  private async close({ session }: Host): Promise<void> {
+  private async close(host: Host, ended: Promise<unknown>): Promise<void> {
+    // One that can't be hidden would stand there for as long as its page hangs.
+    if (!(await within(ended, ENDING_LIMIT_MS))) host.putAway();
+    await ended;
+    const { session } = host;
     if (session.isClosed) return;
     await this.engine.browser.send('Target.closeTarget', { targetId: session.target.id });
   }

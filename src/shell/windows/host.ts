@@ -55,6 +55,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** Settled when the host page is there. */
   ready: Promise<void>;
   private hasLeft = false;
+  /** Its dialog is open. */
+  private askingFrame = '';
   private refusedAt = Number.NEGATIVE_INFINITY;
   private pageLeftAt = Number.NEGATIVE_INFINITY;
 
@@ -92,6 +94,9 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (name === HOST_BINDING) this.emit('news', JSON.parse(payload));
     });
     session.on('Page.javascriptDialogOpening', event => this.answerDialog(event));
+    session.on('Page.javascriptDialogClosed', () => {
+      this.askingFrame = '';
+    });
     session.onClosed(() => this.leave());
     this.ready = this.load(isUnderway);
     inBackground(this.ready);
@@ -229,6 +234,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (this.engine.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
+      else this.askingFrame = frameId;
       return;
     }
     // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
@@ -238,6 +244,11 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.answer({ accept: isNavigation && !isOwn });
     if (!isNavigation) this.emit('close-wanted');
     this.refusedAt = Number.NEGATIVE_INFINITY;
+  }
+
+  /** A page that is closed waits for no answer: until then it would hold up all that share its process. */
+  endDialogOf(frameId: string): void {
+    if (frameId === this.askingFrame) this.answer({ accept: false });
   }
 
   private answer(params: EngineRecord): void {

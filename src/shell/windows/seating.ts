@@ -92,6 +92,11 @@ export class Seating {
     if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
   }
 
+  endDialog(page: ShellPage): void {
+    const seat = this.seats.get(page);
+    if (seat) inBackground(seat.then(({ host, frameId }) => host.endDialogOf(frameId)));
+  }
+
   remove(page: ShellPage): void {
     const seat = this.seats.get(page);
     this.seats.delete(page);

@@ -1,9 +1,11 @@
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
+import { addressMap } from '../network/address-map';
 import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
+import { TELL_ESC } from '../pages/full-screen';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
@@ -60,8 +62,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly seating = new Seating();
   /** Closed pages that may still be saving what the student has done. */
   private readonly ending = new Set<Promise<unknown>>();
-  /** Closed pages that hang or may, until their processes have answered or ended. */
-  private readonly stuck = new Set<Promise<void>>();
+  /** Closed pages that hang or may, until they have answered or their processes have ended. */
+  private readonly unanswered = new Map<ShellPage, Promise<void>>();
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
@@ -103,16 +105,25 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       if (!host) return this.hostAround(session)?.pageLeaves();
       host.refuseNavigation();
       // To its own scripts a view is the top window, so a page that navigates the top window means its own frame.
-      this.pageOfSession(session)
-        ?.loadURL(url)
-        .catch(() => {});
+      const mayLead = page ? Promise.resolve(true) : this.mayLead(session, url);
+      mayLead.then(may => (may ? this.pageOfSession(session)?.loadURL(url) : undefined)).catch(() => {});
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY,
+        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + TELL_ESC,
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
+  }
+
+  /**
+   * Whether a nested frame may navigate the page around it. A stranger's frame may lead to the web only, and as in any
+   * browser it needs a click for that, unless it leads back to the service, as after a payment.
+   */
+  private async mayLead(session: EngineSession, url: string): Promise<boolean> {
+    const [from, to] = [this.frames.urlOf(session.target.id), url].map(one => addressMap.fromEngine(one));
+    if (this.isOwnPage(from!)) return true;
+    return /^https?:/.test(to!) && (this.isOwnPage(to!) || wasJustClicked(session));
   }
 
   isOwnPage(url: string): boolean {
@@ -199,6 +210,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     return this.pagesById.get(id) ?? null;
   }
 
+  findPage(fits: (page: ShellPage) => boolean): ShellPage | undefined {
+    return [...this.pagesById.values()].find(fits);
+  }
+
   pages(): Page[] {
     return [...this.pagesById.values()];
   }
@@ -212,7 +227,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const closed = this.windows.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
     for (const window of [...this.windows]) window.close();
     await within(Promise.all(closed), 1500);
-    await Promise.all(this.ending);
+    await within(Promise.all(this.ending), LEAVING_LIMIT_MS);
     return this.windows.length === 0;
   }
 
@@ -245,8 +260,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.setFocused(window, false);
     // The last focus event of the closed window may have arrived after that of the window that has the focus now.
     if (!this.focusedWindow) for (const other of this.windows) inBackground(other.readFocus());
+    this.seating.park(window.page);
     this.endPage(window.page);
-    this.checkProcessOf(window.page);
     // Views may have been closed a moment before their window.
     const ended = Promise.all(this.ending);
     const free = window.leaveHost();
@@ -264,38 +279,30 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   // --- what pages ask
 
   private endPage(page: ShellPage): void {
-    const ended = within(page.whenLeft(), LEAVING_LIMIT_MS).finally(() => this.ending.delete(ended));
+    const left = page.whenLeft();
+    this.seating.endDialog(page);
+    const removed = this.removeAnswering(page);
+    this.unanswered.set(page, removed);
+    const ended = removed.then(() => within(left, LEAVING_LIMIT_MS)).finally(() => this.ending.delete(ended));
     this.ending.add(ended);
     this.pagesById.delete(page.id);
-    if (page.isStuck) this.removeStuck(page);
-    else this.seating.remove(page);
     page.end();
   }
 
   /**
-   * Ends the process of a page that hangs, and then removes its frame. Otherwise the next page of the same site would
-   * join that process, and hang as well.
+   * Removes the frame of a closed page once the page has responded. A page that hangs blocks all pages that share its
+   * process or join it later, and without the frame that process could no longer be ended.
    */
-  private removeStuck(page: ShellPage): void {
-    const ended = page.endProcess().then(() => {
-      this.stuck.delete(ended);
-      this.seating.remove(page);
-    });
-    this.stuck.add(ended);
+  private async removeAnswering(page: ShellPage): Promise<void> {
+    if (await page.hangs(this.busyLimit)) await page.endProcess();
+    this.unanswered.delete(page);
+    this.seating.remove(page);
   }
 
-  /**
-   * Checks a process whose page was closed before it was known to hang. Other pages may keep the process alive, out
-   * of sight, where nobody would end it: so one of them is asked.
-   */
-  private checkProcessOf(closed: ShellPage): void {
-    const other = [...this.pagesById.values()].find(page => page.sharesProcessWith(closed));
-    if (!other) return;
-    const check = async () => {
-      if (await other.pulse.hangsFor(this.busyLimit)) await other.endProcess();
-    };
-    const checked = check().finally(() => this.stuck.delete(checked));
-    this.stuck.add(checked);
+  async whenFree(url: string): Promise<void> {
+    const site = siteOf(url);
+    const neighbours = [...this.unanswered].filter(([page]) => siteOf(page.url) === site);
+    await Promise.all(neighbours.map(([, removed]) => removed));
   }
 
   windowOf(page: Page): Window | null {
@@ -307,8 +314,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   seat(page: ShellPage): Promise<Seat> {
-    const take = () => this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.openPool().any());
-    return this.stuck.size > 0 ? Promise.all(this.stuck).then(take) : take();
+    return this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.openPool().any());
   }
 
   async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
@@ -371,12 +377,31 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     return url === this.pool?.engine.hostAddress;
   }
 
+  isTakenBack(frameId: string): boolean {
+    return this.seating.pageIn(frameId)?.isTakenBack ?? false;
+  }
+
   async answerReserved({ url }: ReservedRequest): Promise<ReservedAnswer> {
     const [, kind, key = ''] = url.pathname.split('/');
     if (kind === 'answer') return this.blockingAnswers.take(key);
     if (kind === 'empty') return { headers: { 'content-type': 'text/html' }, body: '<!doctype html>' };
     return { status: 204, body: '' };
   }
+}
+
+/** Asked in a world of its own, where the page's scripts can't change the answer. */
+async function wasJustClicked(session: EngineSession): Promise<boolean> {
+  const { id: frameId } = session.target;
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
+  const expression = 'navigator.userActivation.isActive';
+  const { result } = await session.send('Runtime.evaluate', { contextId, expression });
+  return result.value === true;
+}
+
+/** Pages of one site share a process. Hosts that only seem to be of one site wait for each other in vain, for a moment. */
+function siteOf(url: string): string {
+  const address = addressMap.toEngine(url);
+  return URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '';
 }
 
 /** An empty rectangle means the whole area. */

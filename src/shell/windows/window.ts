@@ -34,6 +34,8 @@ export interface WindowOwner {
 const CLOSE_LIMIT_MS = 1000;
 /** How long a window that is to be shown waits for its page's first picture. */
 const PICTURE_LIMIT_MS = 2000;
+/** The engine itself holds a picture no longer than this. */
+const HOLD_LIMIT_MS = 4000;
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
@@ -558,6 +560,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   setBackgroundColor(color: string): void {
     this.background = color;
     this.call('setBackground', color);
+  }
+
+  holdPicture(end: Promise<unknown>): void {
+    // Until the picture is released, the engine doesn't report a page's first picture, for which `reveal` waits.
+    if (!this.isInSight) return;
+    this.call('holdPicture');
+    inBackground(within(end, HOLD_LIMIT_MS).then(() => this.call('releasePicture')));
   }
 
   setResizable(on: boolean): void {

@@ -246,8 +246,21 @@ test.each<[what: string, ends: string, starts: string[]]>([
   ],
   ['ends where any version would is kept', tells('excused'), [NEW, NEW, NEW, NEW]],
   // The version before reaches its home page, so this one is at fault.
-  ['finds no home', tells('no home'), [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
-  ['is killed each time', `process.kill(process.pid, 'SIGKILL')`, [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
+  [
+    'finds no home page, unlike the version before, is given up after four starts',
+    tells('no home'),
+    [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
+  ],
+  [
+    'is killed each time is given up after four starts',
+    `process.kill(process.pid, 'SIGKILL')`,
+    [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
+  ],
+  [
+    'hangs on its home page each time is given up after four starts',
+    `${tells('called')} process.kill(process.pid, 'SIGKILL')`,
+    [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
+  ],
 ])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, ends, expected) => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
@@ -283,7 +296,20 @@ test('a new version is kept after starts during which the service was down', asy
   expect(await starts(4)).toEqual(['7 7', '7 7', '7 7', '7 7']);
 });
 
-test('a new version whose files another program holds starts as soon as that lets go', async () => {
+test('second starts of a client that hangs do not prevent the return to the version before', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  const unlessSecond = (ends: string) => `if (process.env.IS_SECOND) ${tells('excused')} else { ${ends} }`;
+  await putInPlace(clientOf(9, unlessSecond(GOOD_START)));
+  expect(await start()).toBe('9 9');
+  await putInPlace(clientOf(10, unlessSecond(`process.kill(process.pid, 'SIGKILL')`)));
+  expect(await starts(2)).toEqual(['10 10', '10 10']);
+  env.IS_SECOND = '1';
+  await starts(3);
+  delete env.IS_SECOND;
+  expect(await start()).toBe('9 9');
+});
+
+test('a new version whose files are in use by another program starts as soon as they are free', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
   const held = `if (process.env.IS_HELD) throw Object.assign(new Error('held'), { code: 'EBUSY' });`;

@@ -38,7 +38,15 @@ test('quitting before the home page has called counts as "no home", but not afte
   vi.useRealTimers();
 });
 
-test('a new version that has no home window has failed, and makes way for the next start', () => {
+test('a page of another host in place of the home page counts as "no home", not as a failure', () => {
+  const window = new FakeWindow();
+  startHomeTrial(window);
+  window.page.url = 'https://elsewhere.example/maintenance';
+  window.page.emit('did-finish-load');
+  expect(told).toEqual(['no home']);
+});
+
+test('a new version without a home window has failed, and quits', () => {
   startHomeTrial(undefined);
   expect(told).toEqual(['failed']);
   expect(made.quits).toBe(1);

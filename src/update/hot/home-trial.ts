@@ -8,6 +8,7 @@ import { inBackground } from '../../base/log/background';
 import { HotUpdateLog } from '../../base/log/logger';
 import { PROJECT_PATH } from '../../config';
 import { isErrorPage } from '../../home/home-address';
+import { isServicePage } from '../../network/service-pages';
 import { application, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 
@@ -52,7 +53,11 @@ function haveCall(page: Page): void {
       .executeJavaScript(CALL)
       .catch(error => HotUpdateLog.error('the home page can not call the client:', error))
       .finally(() => setTimeout(noteSilence, CALL_LIMIT).unref());
-  page.on('did-finish-load', ask);
+  page.on('did-finish-load', () => {
+    if (isServicePage(page.url)) void ask();
+    // Where the service sends its students elsewhere, that page can't call, whatever version this is.
+    else tellTrial('no home');
+  });
   void ask();
 }
 
