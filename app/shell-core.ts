@@ -79,8 +79,7 @@ export class ShellCore {
   }
 
   /**
-   * Sets secure DNS and the network log, which the engine reads when it starts. A later call tells if they are in
-   * force.
+   * Sets secure DNS and the network log, which the engine reads when it starts. A later call changes neither.
    */
   private readEarly(): void {
     network.setSecureDns('automatic', [endpoints.dnsResolver]);

@@ -136,7 +136,7 @@ export const teacher = () =>
     <path d="M72 92c6-36 24-50 52-50 26 0 40 18 42 48-18-6-32-16-40-30-12 18-30 28-54 32z" fill="#3a2f36"/>
     <circle cx="102" cy="100" r="5"/><circle cx="140" cy="100" r="5"/><path d="M107 124q14 11 27 0" stroke="#a8402f" stroke-width="5" stroke-linecap="round" fill="none"/>`);
 
-/** A shield with a bar across: this way is closed. */
+/** A shield with an exclamation mark: the client has blocked a page. */
 export const guarded = () => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96">
     <path d="M48 5c12 9 24 13 37 13v28c0 22-14 37-37 46C25 83 11 68 11 46V18C24 18 36 14 48 5z" fill="#ffc84a"/>
     <path d="M48 5c12 9 24 13 37 13v28c0 22-14 37-37 46z" fill="#ffb23e"/>

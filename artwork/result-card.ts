@@ -1,4 +1,5 @@
 /** The older feedback on an answer: the bird above a card on which the page writes. It plays in a loop. */
+import { swaying } from './answer-scene';
 import type { Mood } from './bird';
 import { animation, type Film, type Layer, type Point, picture, scene } from './lottie';
 import { actor, beams, RIBBONS, ribbon } from './stage';
@@ -14,14 +15,8 @@ interface Result {
 const STAGE: Point = [715, 715];
 
 export function resultCard({ headline, mood, look, card, with: thing, isParty }: Result, film: Film) {
-  const [first, end] = film.frames;
-  const middle = (first + end) / 2;
-  const there = <Value>(value: Value, other: Value) =>
-    [
-      [first, value],
-      [middle, other],
-      [end, value],
-    ] as const;
+  const [from, until] = film.frames;
+  const loop = { from, until };
   const paper = `<rect width="640" height="430" rx="56" fill="${RIBBONS[look].color}"/><rect x="12" y="12" width="616" height="406" rx="46" fill="${card}"/>`;
   const layers: Layer[] = [
     ribbon(headline, RIBBONS[look], { at: [357, 288], scale: 108 }),
@@ -29,8 +24,8 @@ export function resultCard({ headline, mood, look, card, with: thing, isParty }:
     actor({
       mood,
       with: thing,
-      wings: isParty ? there(95, 130) : there(0, 8),
-      at: there<Point>([357, 150], [357, 138]),
+      wings: isParty ? swaying(95, 130, loop) : swaying(0, 8, loop),
+      at: swaying<Point>([357, 150], [357, 138], loop),
       scale: 116,
     }),
     ...(isParty
@@ -38,8 +33,8 @@ export function resultCard({ headline, mood, look, card, with: thing, isParty }:
           beams(246, {
             at: [357, 250],
             turn: [
-              [first, 0, 'linear'],
-              [end, 30],
+              [from, 0, 'linear'],
+              [until, 30],
             ],
           }),
         ]

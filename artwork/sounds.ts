@@ -56,7 +56,7 @@ const TUNES: Readonly<Record<string, Tune>> = {
     seconds: 2,
     notes: [...run(0, 0.1, [79, 81, 84, 88, 91]), ...chord(0.55, [84, 91, 96])],
   },
-  // The teacher's skills: three knocks on the board, as many as its animation shows, and a great flash.
+  // The teacher's effects: three knocks on the board, as many as its animation shows, and a great flash.
   'overlays/live/sounds/qiaoheiban.mp3': { seconds: 1.2, notes: steps(0, 0.36, [55, 55, 55]) },
   'overlays/live/sounds/dazhao.mp3': {
     seconds: 2.2,

@@ -28,10 +28,7 @@ export const PARTY = [COLORS.sun, COLORS.coral, COLORS.mint, COLORS.sky, '#c9a4f
 const ACTOR_SIZE: Point = [320, 300];
 const RAYS = 12;
 const [BIRD_WIDTH] = BIRD_SIZE;
-const LEFT_WING = '<path d="M52 118c-18 12-24 36-14 56 16-4 28-18 32-36z" fill="WING"/>'.replace(
-  'WING',
-  MINT.wing,
-);
+const LEFT_WING = `<path d="M52 118c-18 12-24 36-14 56 16-4 28-18 32-36z" fill="${MINT.wing}"/>`;
 
 interface Acting extends Placing {
   mood?: Mood;

@@ -11,7 +11,7 @@ import { DesktopShell } from '../src/shell/shell';
 import { hostPage } from '../src/shell/windows/host-page';
 import { inTurns, serve } from './measuring';
 
-/** Milliseconds more than the bare browser takes. On a faster computer that starts sooner, but the difference stays. */
+/** Milliseconds more than the bare browser takes. A faster computer starts both sooner, but the difference stays. */
 export const LIMIT = 120;
 
 const ROUNDS = 11;

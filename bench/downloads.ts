@@ -63,7 +63,7 @@ export async function measureDownloads() {
         calls[way]!.push(...((await times) as number[]));
       }
     }
-    const [besideCurl, besideDownload, besideUnzip, besideUnpack] = calls.map(oneInHundred);
+    const [besideCurl, besideDownload, besideUnzip, besideUnpack] = calls.map(percentile99);
     return {
       download: download! / curl!,
       unpack: unpack! / unzip!,
@@ -88,7 +88,7 @@ async function* atPaceOfLine(file: AsyncIterable<Buffer>) {
   }
 }
 
-const oneInHundred = (times: number[]): number =>
+const percentile99 = (times: number[]): number =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)]!;
 
 /** Makes one call after the other until it is told to stop, as a page in use does. Returns how long each has taken. */

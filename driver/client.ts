@@ -14,6 +14,8 @@ export interface DrivenOptions {
   env?: NodeJS.ProcessEnv;
   args?: string[];
   stdio?: 'inherit' | 'pipe' | 'ignore';
+  /** An open file for the client's log. Without it, the log goes where `stdio` says. */
+  log?: number;
   /** The Node program that runs the client. If it has another name than Node's, the client runs as an installed one. */
   execPath?: string;
   /** The program of an installed client. Its own files must contain `driven.js`. */
@@ -34,10 +36,11 @@ export class DrivenClient {
     env = process.env,
     args = [],
     stdio = 'pipe',
+    log,
     installed,
     execPath = installed,
   }: DrivenOptions = {}) {
-    const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
+    const streams: StdioOptions = ['ignore', log ?? stdio, stdio, 'ipc'];
     const script = installed ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT;
     // Without the options of this process: they may load the TypeScript runner, which doubles the time of a start.
     this.process = fork(script, args, { env, stdio: streams, execPath, execArgv: [] });
@@ -65,7 +68,7 @@ export class DrivenClient {
     return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
   }
 
-  /** `click` and `type` wait for the element to appear. */
+  /** `click`, `type` and `drag` wait for the element to appear. */
   async click(page: number, selector: string): Promise<void> {
     await this.until(page, exists(selector));
     await this.ask('click', page, selector);

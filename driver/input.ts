@@ -78,21 +78,6 @@ export async function pressKey(page: Page, name: string, ...held: HeldKey[]): Pr
   });
 }
 
-/** Waits until `look` answers something true, and answers it. */
-export async function until<T>(
-  what: string,
-  look: () => T | Promise<T>,
-  limit = 10_000,
-): Promise<NonNullable<T>> {
-  const end = Date.now() + limit;
-  for (;;) {
-    const found = await look();
-    if (found) return found;
-    if (Date.now() > end) throw new Error(`waited ${limit} ms for ${what}`);
-    await new Promise(resolve => setTimeout(resolve, 10));
-  }
-}
-
 /** Milliseconds to wait for a page's first paint, because the engine drops earlier input. Some pages never paint. */
 const FIRST_PICTURE = 2000;
 

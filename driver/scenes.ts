@@ -53,7 +53,7 @@ export const scenes = {
     const window = windows.create({ width: 1070, height: 680, frame: false });
     room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
     v2ActionManager._bootstrap();
-    // The page lies outside the client's folders, where pages may not read files otherwise.
+    // Without this the page couldn't be read, because it lies outside the client's folders.
     network.allowFiles(dirname(page));
     await loadLocalPage(window.page, page, { query });
     home().hide();

@@ -38,7 +38,7 @@ export async function build({ driven = false } = {}): Promise<void> {
   await Promise.all([
     mainProcess(target, driven),
     bridgeScripts(target),
-    pieceConverter(target),
+    mp4Worker(target),
     pages(target),
     staticFiles(target),
     servicePages(),
@@ -101,7 +101,7 @@ async function bridgeScripts(target: string): Promise<void> {
   });
 }
 
-async function pieceConverter(target: string): Promise<void> {
+async function mp4Worker(target: string): Promise<void> {
   await esbuild.build({
     entryPoints: ['src/bridge/page/media/mp4-worker.ts'],
     absWorkingDir: root,

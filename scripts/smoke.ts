@@ -1,10 +1,10 @@
 /**
- * `npm run smoke`: goes the road of a student through the real client, headless, against the stand-in service. Prints
- * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
+ * `npm run smoke`: uses the real client as a student does, headless and with the stand-in service. Prints a line for
+ * each step, saves pictures of the windows to out/smoke/, and ends at the first step that fails.
  *
- * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
- * minimised. Its pictures lie in out/smoke-desktop/. `-- --until "<step>"` ends the road after that step;
- * `-- --from "<step>"` begins with it, where it needs none before.
+ * `-- --desktop` opens the windows on a display. There the client minimises those that it would otherwise hide, as it
+ * does on Windows and macOS. The pictures are in out/smoke-desktop/. `-- --until "<step>"` ends after that step.
+ * `-- --from "<step>"` begins with that step, which works only if the step doesn't need the ones before it.
  */
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';

@@ -5,7 +5,7 @@ import { type Service, startService } from '../service/server';
 import { allPlayedBy } from '../src/config/endpoints';
 import { APP_ROOT } from './build';
 
-/** The path of the configuration goes into the variable VELMORA_RUNTIME_CONFIG of the client. */
+/** Writes the configuration to `configPath`. Start the client with this path in the variable VELMORA_RUNTIME_CONFIG. */
 export async function startStandIn(
   configPath: string,
   changes: Record<string, unknown> = {},

@@ -1,8 +1,9 @@
 /**
- * `npm start`: builds and opens the client, against the stand-in service unless `config/appConfig/runtime.json` names
- * a real one (VELMORA_SERVICE=configured). Without a display it runs headless and photographs its windows.
+ * `npm start`: builds and opens the client, with the stand-in service or, if VELMORA_SERVICE is "configured", with the
+ * service that `config/appConfig/runtime.json` names. Without a display it runs headless and photographs its windows.
  */
 import { spawn } from 'node:child_process';
+import { mkdirSync, openSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
@@ -13,6 +14,7 @@ import { startStandIn } from './stand-in';
 
 const PHOTOGRAPH_EVERY_MS = 5000;
 const out = fileURLToPath(new URL('../out/start', import.meta.url));
+const logFile = join(out, 'client.log');
 
 ensureBrowser();
 const isSeen = hasDisplay();
@@ -23,22 +25,24 @@ const usesStandIn = env.VELMORA_SERVICE !== 'configured';
 const service = usesStandIn ? await startStandIn(join(out, 'runtime.json')) : undefined;
 if (service) {
   env.VELMORA_RUNTIME_CONFIG = join(out, 'runtime.json');
-  console.log(
-    `The stand-in service answers at ${service.origin}; its teacher sits at ${service.origin}/teacher/.`,
-  );
+  console.log(`The stand-in service runs at ${service.origin}
+The teacher's page is ${service.origin}/teacher/`);
 }
+
+// The client logs hundreds of lines as it starts, which would scroll the addresses away. Errors still appear here.
+mkdirSync(out, { recursive: true });
+const log = openSync(logFile, 'w');
+console.log(`The client's log is in ${relative('', logFile)}`);
 
 if (isSeen) {
   const client = spawn(process.execPath, [join(APP_ROOT, 'main.js'), ...process.argv.slice(2)], {
     env,
-    stdio: 'inherit',
+    stdio: ['inherit', log, 'inherit'],
   });
   client.once('exit', code => process.exit(code ?? 0));
 } else {
-  console.log(
-    `No display here: the client runs headless. Its windows are photographed into ${relative('', out)}/.`,
-  );
-  const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit' });
+  console.log(`No display was found. Pictures of the client's windows are in ${relative('', out)}/`);
+  const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit', log });
   const timer = setInterval(() => client.photograph(out).catch(() => {}), PHOTOGRAPH_EVERY_MS);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => client.quit());
   await client.ended;

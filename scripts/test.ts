@@ -1,7 +1,7 @@
 /**
- * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the whole road of a student;
- * to the end of the first class also with windows that behave as on Windows and macOS. The first of these that fails ends
- * it, so the last lines say why. Arguments go to the test runner, which then runs without the road.
+ * `npm test`: checks the code, runs the unit tests and the integration tests, and then the smoke test. The smoke test
+ * runs again up to the end of the first class, with windows that behave as on Windows and macOS. The first failure ends
+ * the command, so the last lines say why. Arguments go to the test runner; the smoke test is then left out.
  */
 import { spawnSync } from 'node:child_process';
 import { ensureBrowser } from './browser';
@@ -14,15 +14,15 @@ await build({ driven: true });
 const chosen = process.argv.slice(2);
 const isGood =
   run('node_modules/vitest/vitest.mjs', 'run', ...chosen) &&
-  (chosen.length > 0 || (goRoad() && goRoad('--desktop', '--until', 'the student leaves the live class')));
+  (chosen.length > 0 || (smoke() && smoke('--desktop', '--until', 'the student leaves the live class')));
 process.exitCode = isGood ? 0 : 1;
 
 function run(...args: string[]): boolean {
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
 }
 
-/** In CI a failed road is gone once more, since a busy machine may be the cause. The output names the failed step. */
-function goRoad(...options: string[]): boolean {
+/** In CI a failed smoke test runs once more, since a busy machine may be the cause. The output names the failed step. */
+function smoke(...options: string[]): boolean {
   const go = () => run('--import', 'tsx', 'scripts/smoke.ts', ...options);
   return go() || (Boolean(process.env.CI) && go());
 }

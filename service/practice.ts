@@ -1,4 +1,4 @@
-/** What the service has to practise before class. */
+/** The exercises that students do before class. */
 import { type Figure, rectangle } from './courseware/questions';
 
 export interface PracticeQuestion {

@@ -97,7 +97,7 @@ export class Service {
     return this;
   }
 
-  /** Another address with the same routes, for peers that live on several hosts. Answers its origin. */
+  /** Opens another address with the same routes, for peers that play several hosts. Returns its origin. */
   async openHost(name: string, port = 0, isSecure = false): Promise<string> {
     const answer: RequestListener = (request, response) => {
       this.serve(name, request, response).catch(error => {

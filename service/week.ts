@@ -21,7 +21,7 @@ const DAY = 24 * 60 * MINUTE;
 
 /** [days from today, start as minutes of the day, subject, title, teacher, kind, theme] */
 const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['theme']?][] = [
-  // Past lessons can be downloaded. They share one film, whose subject and teacher these are.
+  // Past lessons can be downloaded. All of them play the same film, a mathematics lesson with this teacher.
   [-2, 18 * 60 + 30, '数学', '认识周长', '林老师', 'live'],
   [-1, 19 * 60, '数学思维', '周长怎么算', '林老师', 'live'],
   [1, 18 * 60 + 30, '数学', '巧算加减法', '林老师', 'live'],

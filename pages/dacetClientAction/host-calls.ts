@@ -93,7 +93,7 @@ export const hostCalls: readonly HostCall[] = BUTTONS.map(([label, method, own])
   };
 });
 
-/** Buttons that do nothing: no method is known for them. */
+/** Buttons without a call: pressing them does nothing. */
 export const IDLE_BUTTONS = [
   '调用win端存储',
   '移除系统版本',

@@ -1,6 +1,6 @@
 /**
- * Stores and downloads lessons on behalf of a page. There are two of them: the client (`client-downloads.ts`), and the
- * plug-in of the older pages (`plug-in-downloads.ts`).
+ * What stores and downloads lessons for a page: the client itself (`client-downloads.ts`) or, for the older pages, a
+ * plug-in (`playback/plug-in-downloads.ts`).
  */
 import type { CachedCourses, PlaybackDownloadItem } from './lessons';
 
@@ -33,6 +33,6 @@ export interface DownloadHost {
   start(item: PlaybackDownloadItem, listener: (news: DownloadNews) => void): Promise<number | undefined>;
   /** Settles when nothing is fetched any more. */
   stop(id: string): Promise<void>;
-  /** Adds to the finished lessons what only the service knows: names of courses, and until when they may be seen. */
+  /** Adds to the finished lessons what only the service knows: names of courses, and whether they have expired. */
   complete?(courses: CachedCourses): Promise<void>;
 }

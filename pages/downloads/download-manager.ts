@@ -57,8 +57,8 @@ export class PlaybackDownloadManager {
     }
     // For the lesson that is being downloaded, the progress reported so far is newer than the host's record.
     const current = this.find(this.id);
-    const news = unended.map(item => (current && item.id === current.id ? current : item));
-    this.show({ unended: news, ended });
+    const unfinished = unended.map(item => (current && item.id === current.id ? current : item));
+    this.show({ unended: unfinished, ended });
     // Not awaited: the list is shown at once, and stays as it is if the service can't be reached.
     this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
     return true;
@@ -95,8 +95,8 @@ export class PlaybackDownloadManager {
 
   /** Removes the lessons from the lists at once. Those that the host could not delete come back after its answer. */
   async deleteFiles(ids: readonly string[]): Promise<void> {
-    const wasComing = this.id !== undefined && ids.includes(this.id);
-    if (wasComing) void this.stopDownload();
+    const wasDownloading = this.id !== undefined && ids.includes(this.id);
+    if (wasDownloading) void this.stopDownload();
     for (const id of ids) {
       this.leaving.add(id);
       this.forget(id);
@@ -107,7 +107,7 @@ export class PlaybackDownloadManager {
     if (removed.length < ids.length) await this.getCacheFiles();
     // The next lesson starts only in the place of one that was being downloaded. Otherwise the student has paused the
     // others.
-    if (wasComing) this.startNext();
+    if (wasDownloading) this.startNext();
   }
 
   /** Pauses the running download, and empties the lists until they are read again. */

@@ -105,16 +105,17 @@ const shareOf = (part: unknown, whole: unknown): number =>
  */
 export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
-  const seen = playKeysOf(lesson).flatMap(key => records[key] ?? []);
+  const seen = playKeysOf(lesson, records).flatMap(key => records[key] ?? []);
   const sum = (field: 'played' | 'totalTime') =>
     seen.reduce((total, record) => total + numberOf(record[field]), 0);
   return shareOf(sum('played'), sum('totalTime'));
+}
 
-  function playKeysOf(lesson: PlaybackDownloadItem): string[] {
-    const rooms = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
-    if (rooms.some(key => records[key])) return rooms;
-    return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : keyOfOneFilm(lesson)];
-  }
+/** The keys of the records that the player has stored for this lesson. */
+function playKeysOf(lesson: PlaybackDownloadItem, records: PlayRecords): string[] {
+  const rooms = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
+  if (rooms.some(key => records[key])) return rooms;
+  return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : keyOfOneFilm(lesson)];
 }
 
 /**

@@ -9,7 +9,7 @@ interface StoredLists {
   vod_player_record_list: Record<string, { played: number; totalTime: number }>;
   /** The lesson that was opened last. */
   current_playback_cache: Partial<PlaybackDownloadItem>;
-  /** By lesson and "last": the room that the student was in, of a lesson with several. */
+  /** By lesson and "last": the room that the student has opened last. */
   last_live_room_id_list: Record<string, number | string>;
   /** By "tips-" and lesson. If the key exists, the student has seen the tip about the lesson's other rooms. */
   LESSON_TIPS: Record<string, boolean>;

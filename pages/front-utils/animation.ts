@@ -1,12 +1,12 @@
 /** Movements that are drawn frame by frame. */
 
 /** An easing function with the signature of older libraries, whose first argument is unused. */
-export type Easing = (_: undefined, time: number, from: number, to: number, duration: number) => number;
+export type Easing = (_: undefined, time: number, from: number, change: number, duration: number) => number;
 
 const EASINGS: Record<string, Easing> = {
-  linear: (_, time, from, to, duration) => from + (to * time) / duration,
-  easeInQuad: (_, time, from, to, duration) => from + to * (time / duration) ** 2,
-  easeOutQuad: (_, time, from, to, duration) => from + to * (1 - (1 - time / duration) ** 2),
+  linear: (_, time, from, change, duration) => from + (change * time) / duration,
+  easeInQuad: (_, time, from, change, duration) => from + change * (time / duration) ** 2,
+  easeOutQuad: (_, time, from, change, duration) => from + change * (1 - (1 - time / duration) ** 2),
 };
 
 type Step = (this: Animation, progress: number) => void;

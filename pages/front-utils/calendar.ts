@@ -13,6 +13,7 @@ export interface CalendarOptions {
   firstColumnIsWeekend?: boolean;
   dayCount?: number;
   startDate?: Date | number;
+  /** False: the new calendar emits "dateChange" once by itself. */
   dateChange?: boolean;
 }
 

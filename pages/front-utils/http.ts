@@ -83,7 +83,7 @@ async function send<Answer>(
 ): Promise<Answer> {
   const isGet = method.toLowerCase() === 'get';
   const given = data instanceof URLSearchParams || data instanceof FormData ? Object.fromEntries(data) : data;
-  const parameters = formOf({ _: Date.now(), ...tips(), ...given });
+  const parameters = formOf({ _: Date.now(), ...testParameters(), ...given });
   const type: Record<string, string> = isGet
     ? { Accept: 'application/json' }
     : { 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' };
@@ -104,7 +104,7 @@ function failureOf(answer: Response | undefined): HttpFailure {
 }
 
 /** Repeats the page's test parameters in every request. */
-function tips(): Record<string, number> {
+function testParameters(): Record<string, number> {
   const { __tips__, __tipsno__ } = queryToJson();
   if (Number.parseInt(String(__tips__), 10) !== 1) return {};
   return { __tips__: 1, ...(__tipsno__ && { __tipsno__: Number.parseInt(String(__tipsno__), 10) }) };

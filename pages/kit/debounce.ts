@@ -46,7 +46,7 @@ export function throttleAction<Values extends unknown[]>(
 type Action = (click: Record<string, never>) => unknown;
 const stops = new WeakMap<HTMLElement, () => void>();
 
-/** `v-debounce:300.immediate="action"`: a click on the element, with its pause in milliseconds. */
+/** `v-debounce:300.immediate="action"`: debounces clicks on the element. The number is `quiet`, in milliseconds. */
 export const vDebounce: ObjectDirective<HTMLElement, Action, 'immediate'> = {
   mounted(element, { value: action, arg, modifiers }) {
     if (typeof action !== 'function') throw new Error('The callback must be a function');

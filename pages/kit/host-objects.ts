@@ -1,13 +1,13 @@
 import type { IpcRenderUIDialogEvent } from '../../src/vocabulary/channels';
 import type { DacetHost } from './dacet-client';
 
-/** The host objects that the bridge scripts put into the client's own pages, as far as these pages use them. */
 export interface QCefClient {
   addEventListener(channel: string, listener: (event: unknown, ...values: unknown[]) => void): void;
   removeEventListener(channel: string, listener: (event: unknown, ...values: unknown[]) => void): void;
   callMethod(channel: string, ...values: unknown[]): void;
 }
 
+/** The host objects that the bridge scripts put into the client's own pages, as far as these pages use them. */
 interface HostObjects {
   QCefClient?: QCefClient;
   EV2Client?: {

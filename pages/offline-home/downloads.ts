@@ -12,10 +12,10 @@ export const downloads =
 
 const { ING, PENDING } = ILectureDownloadListStatus;
 
-/** An empty list means that there are no lessons only when it has been read. */
+/** Whether the list has been read. Until then an empty list doesn't mean that there are no lessons. */
 export const reading = ref<'going' | 'done' | 'failed'>('going');
 
-/** A client that doesn't answer by then will not answer. Milliseconds. */
+/** Reading the list fails if the client hasn't answered by then. */
 const ANSWER_LIMIT_MS = 10_000;
 
 /** Milliseconds. This page gets no progress of downloads that an earlier page started, so it reads the list again. */

@@ -1,4 +1,7 @@
-/** What the page's components share: who is signed in, and a few values of its lists. */
+/**
+ * What the page's components share: who is signed in, and `routeName`, which changes with each "refresh". No component
+ * uses `filterData` and `searchTag`.
+ */
 import { parsed } from '../../src/vocabulary/parsed';
 import { PageStore } from '../kit/page-store';
 

@@ -1,4 +1,7 @@
-/** Asks the client whether there is a network. While this page is shown, the client also looks for the home page then. */
+/**
+ * Asks the client whether there is a network. On this call the client also checks whether the home page answers, and
+ * then returns to it.
+ */
 import { config } from './config';
 
 const { DacetClient } = config;

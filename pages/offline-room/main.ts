@@ -20,7 +20,8 @@ const MODULES = [
 ];
 
 installPageLogging({ repository: 'local', modules: MODULES, level: 2, timeShow: true });
-// Without a stored lesson the client gives no host object, and the page shows its surface without a lesson.
+// If the lesson isn't stored, the host object has no `extInfo`. The page then opens with default data, and says that
+// the film is missing.
 const room = createLessonRoom(findHost() as unknown as OfflineRoomHost);
 Object.assign(globalThis, { _dacet: room._dacet });
 growWithWindow();

@@ -1,4 +1,4 @@
-/** The update page as the older windows have it: other words, and channels of its own. */
+/** The update page as the older windows have it: its words differ, and it reaches the client through `updateFlow`. */
 import { createApp } from 'vue';
 import '../kit/theme.css';
 import { host } from '../kit/host-objects';

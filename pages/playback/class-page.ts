@@ -1,6 +1,6 @@
 /**
- * What the page of a running class tells the widgets that it shows: `exam`, `marks`, `update` and `widgets` are lent to
- * pages of the service. A recording has none of it.
+ * Globals and requests of an older class page, which belongs to the service. The components of `exam`, `lesson`,
+ * `marks` and `widgets` that it shows find them here. The client's own pages don't set these globals.
  */
 export interface ClassPage {
   courseId?: number | string;
@@ -22,7 +22,7 @@ export interface ClassPage {
 }
 export const classPage = globalThis as ClassPage;
 
-/** How far the student is. Page and exam both write it. */
+/** The state of the lesson's exam. The class page and the components of `exam` both write it. */
 export interface ExamProgress {
   /** 0 not begun, 1 running, 2 papers are collected. */
   status: number;
@@ -30,7 +30,7 @@ export interface ExamProgress {
   userStatus: number;
   /** Seconds. */
   startTime: number;
-  /** The exam is seen. */
+  /** Whether the page shows the exam now. */
   isShow: boolean;
 }
 
@@ -40,8 +40,7 @@ export interface ClassAnswer<Data = unknown> {
   data?: Data;
 }
 
-/** A request that reports its outcome by callbacks. */
-export interface ToldRequest {
+export interface CallbackRequest {
   url: string;
   type?: 'post';
   data: object;
@@ -54,13 +53,13 @@ export interface AwaitedRequest {
   params: object;
 }
 
-/** The class page's own way to the service, which knows the paths behind the names. */
+/** Sends requests of the class page to the service. Each `url` is a name; the class page knows the path behind it. */
 export interface ClassApi {
-  (request: ToldRequest): unknown;
+  (request: CallbackRequest): unknown;
   (request: AwaitedRequest): Promise<{ data: ClassAnswer }>;
 }
 
-/** Milliseconds until an answer of the class page is given up. */
+/** Milliseconds after which a request without an answer fails. */
 const ANSWER_LIMIT = 10_000;
 
 /**
@@ -69,7 +68,7 @@ const ANSWER_LIMIT = 10_000;
  */
 export async function answerOf(
   api: ClassApi,
-  request: Pick<ToldRequest, 'url' | 'type' | 'data'> | AwaitedRequest,
+  request: Pick<CallbackRequest, 'url' | 'type' | 'data'> | AwaitedRequest,
 ): Promise<unknown> {
   const answer = await new Promise<ClassAnswer>((success, error) => {
     setTimeout(error, ANSWER_LIMIT, new Error(`${request.url}: no answer`));

@@ -1,4 +1,4 @@
-/** What the older pages ask the service for beside the lesson itself: addresses and names for downloads, updates. */
+/** Requests of the older pages to the service about downloads and updates. `lesson-api.ts` has those about a lesson. */
 import { createApiRequest } from './service-request';
 
 const ANSWER_LIMIT_MS = 5000;

@@ -5,7 +5,7 @@ const {
   VITE_PUBLISH_TOKEN = '1_a3k9Zq7LmX2vRt8BcY5nWj4HdP6sFg1U',
 } = import.meta.env;
 
-/** Hosts of the service that the older pages name themselves. */
+/** Hosts of the service's pictures. The beginning of a picture's id says which one has it (`kit/picture-host.ts`). */
 export const IMAGE_HOSTS = {
   main: VITE_IMAGE_HOST,
   test: VITE_TEST_IMAGE_HOST,

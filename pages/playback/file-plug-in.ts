@@ -1,15 +1,15 @@
-/** Talks with the file manager's plug-in: a request names the answer that it waits for. */
+/** Sends requests to the file manager's plug-in. Each request names the callback with which the plug-in answers. */
 
-export interface PlugInElement {
+interface Receiver {
   postMessage(text: string): void;
 }
 /** Embeds a plug-in, whose answers come as texts. */
-export type EmbedPlugIn = (listener: (event: { data: string }) => void) => PlugInElement;
+export type EmbedPlugIn = (listener: (event: { data: string }) => void) => Receiver;
 
 type Parameters = Record<string, unknown>;
 
 export class FilePlugIn {
-  private element: PlugInElement | undefined;
+  private element: Receiver | undefined;
   private readonly listeners = new Map<string, (answer: never) => void>();
   /** Callbacks by the name of the answer that they wait for, in the order of their requests. */
   private readonly askers = new Map<string, ((answer: never) => void)[]>();

@@ -1,10 +1,7 @@
 /** What the older pages ask the service for about a lesson. */
 import { createApiRequest } from './service-request';
 
-/**
- * Milliseconds. A lesson asks every second for what is missing, so requests to a service that doesn't answer have to
- * time out.
- */
+/** Milliseconds. Every request has to end: until then the chat doesn't ask for the same minute of the lesson again. */
 const ANSWER_LIMIT_MS = 10_000;
 
 export const apiRequest = createApiRequest(

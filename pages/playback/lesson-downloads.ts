@@ -28,6 +28,7 @@ export function createDownloadedLessons({ uid, beacon, whenThere }: DownloadedLe
   });
   return {
     downloads: new PlaybackDownloadManager({ uid, host }),
+    /** Reports the free disk space to the service, in gigabytes. */
     async getDiskSpace(): Promise<void> {
       const { freeSpace } = await plugIn.ask<{ freeSpace: number }>(
         'checkDiskSpace',

@@ -12,15 +12,15 @@ export interface PlaybackEvents {
   get_exam_list: [PlaybackExercise[]];
   liveExerciseHide: [];
   'click-eye-protect': [{ iconDom: HTMLElement }];
-  /** Marks this moment. What takes its picture, and of which element. */
+  /** Marks this moment. The source takes the picture of the element. */
   showSign: [MarkSource, selector: string];
   /** The list of marks opens or closes. */
   getVideoSignList: [isOpen: boolean];
   /** The player has written the picture that it was asked for. */
   picture_saved: [];
-  /** Looks for a newer client, and fetches it at once if that is wished. */
-  checkUpdate: [isInstalledNow: boolean];
-  /** There is none, or the student doesn't want it now. */
+  /** Checks for a newer client. With `downloadsAtOnce` the download starts before the student agrees. */
+  checkUpdate: [downloadsAtOnce: boolean];
+  /** There is no newer client, or the student has closed the prompt for it. */
   'check-update-end': [];
   /** In class: the column with the chat was folded or unfolded. */
   fold_chat: [];

@@ -1,7 +1,7 @@
 /** Parameters in the address of an older page. */
 const query = new URLSearchParams(location.search);
 
-/** null without one. A "+" is a space, unlike on the offline home page. */
+/** Null if the address has no such parameter. A "+" is read as a space, unlike on the offline home page. */
 export const getUrlParam = (name: string): string | null => query.get(name);
 
 /** The client's version; 0 when the address lacks it. */

@@ -62,7 +62,7 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
         url: 'lessonVideoUrl',
         params: { courseId, lessonId },
       }).catch(() => undefined);
-      // Meanwhile paused or deleted.
+      // The lesson was paused or deleted meanwhile. That is no failure, which `undefined` would mean.
       if (wanted !== own) return Number(item.VideoSize) || 0;
       const rooms = answer?.errNo === 0 ? [answer.data ?? []].flat() : [];
       if (rooms.length === 0) return undefined;

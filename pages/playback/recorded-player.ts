@@ -1,4 +1,4 @@
-/** The page's way to the player of recordings. */
+/** Controls the plug-in that plays recordings, and passes its events on to the page. */
 import type { DacetHost } from '../kit/dacet-client';
 import { FRAME } from './plug-ins/film-picture';
 import type { createNaClModule, PlugInElement } from './plug-ins/plug-in';
@@ -13,8 +13,8 @@ export interface PlayerEvents {
   /** The film between these seconds could not be read. */
   skipped?(from: number, to: number): void;
   networkError?(): void;
-  /** With `code` false, any record whose own code isn't 0 is a failure; with 10001, only a record with that code. */
-  abnormalHandler?(record: { code?: number }, code: false | 10001): void;
+  /** `failure` says which code of the record means a failure: false means any but 0. */
+  abnormalHandler?(record: { code?: number }, failure: false | 10001): void;
   getUtcTime?(seconds: number): void;
   getPicData?(): void;
 }
@@ -45,7 +45,7 @@ interface Needs {
 
 type Parameters = Record<string, unknown> & { type?: string; code?: number };
 
-/** Seconds. Seeking leads no nearer to the beginning, where a recording shows nothing yet. */
+/** Seconds. A seek to an earlier second goes to this one, because a recording shows nothing before it. */
 const FIRST_SECOND = 15;
 const BUFFERING_LIMIT_MS = 5000;
 const STALL_LIMIT_MS = 60_000;

@@ -1,4 +1,4 @@
-/** Requests of the older pages to the service that they come from. On a page from the disk nobody answers them. */
+/** Requests of the older pages to the service that they come from. They fail if the page comes from the disk. */
 export interface ApiRequest<Key extends string> {
   method?: 'get' | 'post';
   /** A key of the table of paths. */

@@ -1,4 +1,4 @@
-/** What the classroom page has beyond the other pages of its window, and its services on every component. */
+/** What only the classroom page has, and a Vue plug-in that offers it to every component. */
 import type { App } from 'vue';
 import { BeforeDestroyQueue } from './kernel/before-destroy';
 import { Dacet } from './kernel/dacet';

@@ -44,7 +44,7 @@ const views = async ({ client }: Road) => (await client.windows()).flatMap(windo
 const findOverlays = async (road: Road) =>
   (await views(road)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
 
-/** Waits until nothing covers the lesson: overlays are gone, or have no size. */
+/** Waits until nothing covers the lesson: of the overlays' views only one is left, and it has no size. */
 async function isFree(road: Road): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
     const over = (await views(road)).filter(({ url }) => url.includes(OVERLAYS));

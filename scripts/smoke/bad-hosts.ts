@@ -31,7 +31,7 @@ const READABLE = new Set<BadHostName>(['endless-picture']);
 /** With these faults the host answers, so the client can't tell when it is mended: the student has to try again. */
 const ASKED_FOR = new Set<BadHostName>(['cut-off', 'without-script']);
 
-/** Answers after how many seconds the student was on the home page. */
+/** Returns how many seconds the client needed to show the home page. */
 async function startWith({ service, env, photograph }: Road, name: BadHostName): Promise<number> {
   const appHost = await service.openHost(name);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-bad-host-'));

@@ -8,7 +8,7 @@ export const homeSteps: Step[] = [
   ['as soon as the service answers the student is back on the home page', goOnline],
 ];
 
-/** The engine tells the page that the network has gone; the service can't be reached either. */
+/** Tells the page that the network has gone. The service no longer answers requests for the home page. */
 async function goOffline({ client, photograph }: Road) {
   const home = await client.page(HOME_PAGE);
   holdHomePage(true);

@@ -53,7 +53,7 @@ async function playLesson(road: Road) {
   assert.equal(title, '课程回放');
   assert.equal(
     await client.run(id, `document.querySelector('.lesson-name').innerText`),
-    '一半和 50%（A & B 班）',
+    '折扣：50% 就是一半（讲解 & 练习）',
   );
 }
 
@@ -150,7 +150,7 @@ async function playWithoutNetwork(road: Road) {
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
   for (const [title, address] of [
-    ['一半和 50%（A & B 班）', '/videoplayer.html?'],
+    ['折扣：50% 就是一半（讲解 & 练习）', '/videoplayer.html?'],
     ['春天的诗', '/videoplayer_tss.html?'],
     ['数学复习课', '/videoplayer_tss.html?'],
   ] as const) {

@@ -1,4 +1,4 @@
-/** What every step of the smoke run has at hand. */
+/** What every step of the smoke test can use. */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
@@ -38,7 +38,7 @@ export function requested(
   );
 }
 
-/** The client's folder for roaming data, which Windows copies to a user's other computers. Has the browser's folder. */
+/** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
 export const settingsFolder = ({ home }: Road): string =>
   join(home, process.platform === 'win32' ? 'Roaming' : '.config', 'Orvane');
 

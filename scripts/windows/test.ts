@@ -1,8 +1,8 @@
 /**
- * `npm run test:windows`: the unit tests and the road of a student, run by the Node of Windows under Wine. The browser
- * is the one of Linux, see lend-browser.ts. The first call sets up what it needs, in ~/.cache/velmora-windows/.
+ * `npm run test:windows`: the unit tests and the smoke test, run by the Node of Windows under Wine. The browser is the
+ * one of Linux, see lend-browser.ts. The first call sets up what it needs, in ~/.cache/velmora-windows/.
  *
- * `-- unit FILES` runs these unit tests alone, `-- road` the road alone.
+ * `-- unit FILES` runs only these unit tests, `-- road` only the smoke test.
  */
 import { ensureBrowser } from '../browser';
 import { openDisplay } from '../display';

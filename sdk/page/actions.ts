@@ -46,7 +46,7 @@ export function createActions(edition: Edition, core: Core) {
       const hearWindow: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
         const button = buttonOf(data);
-        if (!edition.keepsWindowOpen) settle(judge(reply));
+        if (!edition.handlesButtons) settle(judge(reply));
         else if (!button) settle(judge(data));
         if (button === 'share') shareCallBack?.(data);
         if (button === 'back') dialogCallback?.(data);
@@ -57,7 +57,7 @@ export function createActions(edition: Edition, core: Core) {
   }
 
   /** The older edition's default for `dialogCallback`: closes the window after the question before leaving. */
-  const leaveWindow = edition.keepsWindowOpen ? () => void goBack({ backWindow: 1 }) : undefined;
+  const leaveWindow = edition.handlesButtons ? () => void goBack({ backWindow: 1 }) : undefined;
 
   function openBrowser(...given: [options?: Data | Handler, answer?: Handler]) {
     return edition.judgesHybrid

@@ -50,20 +50,40 @@ export interface Edition {
   checksPayment: boolean;
   /** A sound's state is read from the answer's `data`, whatever its `code`; only "not found" is read from `code`. */
   keepsSoundData: boolean;
-  /** A pressed button doesn't settle the promise of `windowConfig`. */
-  keepsWindowOpen: boolean;
+  /**
+   * A pressed button of the window doesn't settle the promise of `windowConfig`. By default, a confirmed question before
+   * leaving closes the window.
+   */
+  handlesButtons: boolean;
 }
 
 const over = (defaults: Data) => (options: Data) => ({ ...defaults, ...options });
 
 const WINDOW = {
-  ...{ pageUrl: '', title: '', navBarBgColor: '' },
-  ...{ swapBack: 0, hideStatusBar: 0, hideNavBar: 0, screenDirection: 0 },
-  ...{ staBarStyle: 0, showShareBtn: 0, allLight: 0 },
+  pageUrl: '',
+  title: '',
+  navBarBgColor: '',
+  swapBack: 0,
+  hideStatusBar: 0,
+  hideNavBar: 0,
+  screenDirection: 0,
+  staBarStyle: 0,
+  showShareBtn: 0,
+  allLight: 0,
 };
 const SHARE = {
-  ...{ title: '', content: '', contentWeibo: '', url: '', imgBase64: '', imgUrl: '', origin: '' },
-  ...{ fileExtension: '', style: 0, shotScreen: 0, channelArray: [0, 1, 2, 3, 4], directChannel: -1 },
+  title: '',
+  content: '',
+  contentWeibo: '',
+  url: '',
+  imgBase64: '',
+  imgUrl: '',
+  origin: '',
+  fileExtension: '',
+  style: 0,
+  shotScreen: 0,
+  channelArray: [0, 1, 2, 3, 4],
+  directChannel: -1,
 };
 
 /** Options of a window that the apps are known to read; others are sent, too. */
@@ -108,7 +128,7 @@ export const OLDER: Edition = {
   recordsRequests: false,
   checksPayment: true,
   keepsSoundData: true,
-  keepsWindowOpen: true,
+  handlesButtons: true,
 };
 
 export const NEWER: Edition = {
@@ -144,7 +164,7 @@ export const NEWER: Edition = {
   recordsRequests: true,
   checksPayment: false,
   keepsSoundData: false,
-  keepsWindowOpen: false,
+  handlesButtons: false,
 };
 
 /** Page authors turn tracing on by `localStorage.hsclog`. Frames of other sites may have no access to the storage. */

@@ -1,7 +1,10 @@
 import { type Clock, Timer } from '../../src/signalling/clock';
 import type { ClassSignal } from '../../src/vocabulary';
 
-/** Messages come by version, notes by number; both reach everybody in the class. */
+/**
+ * NORMAL is the channel of messages, which have versions. NOTE is the channel of notes, which have numbers. Both reach
+ * everybody in the class.
+ */
 export type ClassChannel = 'NORMAL' | 'NOTE';
 
 /** What a teacher does at a moment of the lesson. */

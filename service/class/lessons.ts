@@ -1,4 +1,4 @@
-import { perimeterLesson } from '../courseware/lesson';
+import { FENCE_SOLUTION, newId, perimeterLesson } from '../courseware/lesson';
 import { weekOf } from '../week';
 import type { ScriptedSignal } from './class-room';
 import { overlaySignals } from './overlay-signals';
@@ -47,21 +47,18 @@ export function nextRoom(origin: string) {
   return { sig_no: SIGNAL.nextRoom, data: { enter } };
 }
 
-/** Questions that are asked again need ids that they did not have before. */
-const newIds = () => Math.floor(Date.now() / 1000);
-
 const later = (seconds: number, script: ScriptedSignal[]) =>
   script.map(step => ({ ...step, at: step.at + seconds }));
 
 /** What the students see over the lesson about perimeters. */
 const overLesson = (fenceId: number): ScriptedSignal[] => [
   { at: 13, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.敲黑板 } },
-  { at: 60, signal: { sig_no: SIGNAL.result, data: { interactId: fenceId, solution: 1 } } },
+  { at: 60, signal: { sig_no: SIGNAL.result, data: { interactId: fenceId, solution: FENCE_SOLUTION } } },
   { at: 150, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.老师点赞 } },
 ];
 
 function perimeter(): ScriptedSignal[] {
-  const firstId = newIds();
+  const firstId = newId();
   const lesson = [...(perimeterLesson(firstId) as ScriptedSignal[]), ...overLesson(firstId)];
   return [...greeting, ...later(16, lesson)].sort((a, b) => a.at - b.at);
 }

@@ -121,7 +121,7 @@ export class StudentLine {
 
 function withLitter(frame: { msg_list?: unknown[] }): object {
   if (!frame.msg_list) return frame;
-  // The last entry's number is so large that adding 1 doesn't change it.
+  // `2 ** 53` is so large that adding 1 doesn't change it.
   return { ...frame, msg_list: [null, 'null', 7, { signal_id: 2 ** 53 }, ...frame.msg_list] };
 }
 

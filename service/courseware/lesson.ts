@@ -13,7 +13,7 @@ export const fenceQuestion: ChoiceQuestion = {
   figure: rectangle(6, 4, '米'),
   options: ['10 米', '20 米', '24 米', '12 米'],
 };
-const FENCE_SOLUTION = 1;
+export const FENCE_SOLUTION = 1;
 
 export const basketQuestion: DragQuestion = {
   text: '哪些图形的周长是 12 厘米？把它们送进篮子',
@@ -57,7 +57,10 @@ export const solve = (name: CoursewareName, data: Solution) => ({
 });
 export const close = (name: CoursewareName) => ({ sig_no: signalNumber(name, 'Close'), data: {} });
 
-/** A question that is asked again needs an id that it did not have before: give each lesson ids of its own. */
+/** A question's id. A question that is asked again needs an id that it didn't have before. */
+export const newId = () => Math.floor(Date.now() / 1000);
+
+/** The lesson's two questions get the ids `firstId` and `firstId + 1`. */
 export function perimeterLesson(firstId: number): LessonSignal[] {
   return [
     { at: 3, signal: turnTo(1) },

@@ -27,7 +27,7 @@ export async function liveCourseware(origin: string, liveRoomId: string): Promis
 
 /**
  * The packages of an AI class. They include the teacher's recorded signals, because no teacher is there to send them.
- * Each question is a package of its own: half of them are fetched before the class, the others when they are asked.
+ * Each question is a package of its own: half of them are fetched before the class, the others during it.
  */
 export async function aiCourseware(origin: string) {
   const { signals, questions } = packedQuestions(aiLesson);

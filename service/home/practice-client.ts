@@ -2,7 +2,7 @@
 import { JSBridage } from '../../sdk/page-bridge';
 import { ActionRegister, type PageAction } from '../../src/bridge/page/action-register';
 import { IOpenCocosResultType, ISourceListType, IViewModel } from '../../src/vocabulary/exercise-book';
-import type { PracticeBook, PracticeQuestionPackages } from './practice-book';
+import type { PracticePackages, PracticeQuestionPackages } from './practice-session';
 
 const { apiV1: dacet } = JSBridage;
 const GAME = 'COCOS';
@@ -38,7 +38,7 @@ export const book = {
   },
 
   /** Fetches the packages of the game itself. */
-  async fetchPrograms({ programs }: PracticeBook) {
+  async fetchPrograms({ programs }: PracticePackages) {
     isOutdated = false;
     return (await call('exerciseBookProgramList', { data: programs })) === true;
   },

@@ -1,7 +1,7 @@
 import { ref } from 'vue';
-import { forgetAnswers } from './answers';
 import { client } from './client';
 import { ask } from './service';
+import { forgetAnswers } from './service-answers';
 
 export interface Student {
   uid: string;

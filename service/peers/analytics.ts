@@ -16,11 +16,12 @@ export const analytics = {
   state: 0,
   /** The edition of the rules. */
   md5: 'first',
-  /** The events that a tester's run tests. The platform refuses a run with an unknown connect code. */
+  /** The events that a tester's run tests. */
   points: [{ point_name: 'course_clicked' }] as { point_name: string }[],
   faults: {} as Partial<Record<Host, Misbehaviour>>,
 };
 
+/** The platform refuses a tester's run with any other code. */
 const CONNECT_CODE = 27;
 
 const takes = (host: Host, method: string, path: string | RegExp, answer: Answerer): Route => ({

@@ -35,7 +35,8 @@ export const SUBJECT: ExamQuestion[] = [
     subquestionlist: [gap(1, 'A', '风', '石头'), gap(2, 'B', '小鱼', '松鼠')],
   },
 ];
-const RIGHT = SUBJECT.flatMap(question => question.subquestionlist ?? [question]);
+/** All questions that have an answer of their own, in the order of `examlist`. */
+const QUESTIONS = SUBJECT.flatMap(question => question.subquestionlist ?? [question]);
 
 const NEW = {
   /** 0 not begun, 1 running, 2 the teacher has collected the papers. */
@@ -58,7 +59,7 @@ const FAULTS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
 const keyOf = ({ littleTid, tid }: ExamQuestion) => littleTid ?? tid;
 
 function testResult() {
-  const cells = RIGHT.map((question, at) => {
+  const cells = QUESTIONS.map((question, at) => {
     const userAnswer = classExam.examlist[at]?.userAnswer ?? '';
     const { tid, littleTid = '' } = question;
     return { userAnswer, correct: Number(userAnswer === question.question?.choose), tid, littleTid };
@@ -68,7 +69,7 @@ function testResult() {
   return {
     basicInfo: { rank, totalNum: cells.length, rightNum },
     answerCardResult: cells,
-    collectionList: RIGHT.map(question => ({
+    collectionList: QUESTIONS.map(question => ({
       isCollection: Number(classExam.collected.includes(keyOf(question))),
     })),
     scoreInfo: { score: rightNum },
@@ -89,7 +90,7 @@ const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: str
     classExam.isHandedIn ? { ...paper(SUBJECT, 0), testResult: testResult() } : paper(SUBJECT, 1),
   getClassExamInfoV2({ tidList = [] }) {
     const subject = SUBJECT.filter(({ tid }) => tidList.includes(tid));
-    const first = RIGHT.findIndex(({ tid }) => tid === tidList[0]);
+    const first = QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
     const count = subject.flatMap(question => question.subquestionlist ?? [question]).length;
     const part = paper(subject, 1);
     part.userOperation.examList = classExam.examlist.slice(first, first + count);
@@ -125,7 +126,7 @@ export const peer: Peer = {
             userStatus: classExam.isHandedIn ? 1 : classExam.examlist.length > 0 ? 0 : 2,
             examId: 'exam-1',
             startTime: Math.floor(Date.now() / 1000) - BEGUN_BEFORE,
-            exerciseNum: RIGHT.length,
+            exerciseNum: QUESTIONS.length,
           },
         },
       }),

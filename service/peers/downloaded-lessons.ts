@@ -29,7 +29,7 @@ const PICTURE = {
 };
 
 let size = 0;
-const sides: Record<number, { path: string; digest: string }> = {};
+const configPackages: Record<number, { path: string; digest: string }> = {};
 
 /** Hands segments and packages to the peer `package-files`, so that the faults of the content network hold for them. */
 async function publish(): Promise<void> {
@@ -38,16 +38,16 @@ async function publish(): Promise<void> {
     size += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM + name)).size;
   }
   const layout = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
-  sides[UI_CONFIG] = addPackageFile('film-layout.zip', layout);
+  configPackages[UI_CONFIG] = addPackageFile('film-layout.zip', layout);
   const theme = JSON.stringify({ common: { globalBgColor: '#1f6168' } });
-  sides[ROOM_THEME] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': theme }));
+  configPackages[ROOM_THEME] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': theme }));
 }
 
-const sideOf = (sourceType: number, origin: string) => ({
+const configPackageOf = (sourceType: number, origin: string) => ({
   sourceType,
-  digest: sides[sourceType]!.digest,
-  url: origin + sides[sourceType]!.path,
-  cdnUrlList: [{ url: origin + sides[sourceType]!.path }],
+  digest: configPackages[sourceType]!.digest,
+  url: origin + configPackages[sourceType]!.path,
+  cdnUrlList: [{ url: origin + configPackages[sourceType]!.path }],
 });
 
 const WEEK = 7 * 24 * 60 * 60 * 1000;
@@ -81,8 +81,8 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
         integrateRoomCheck: 1,
         fileSize: size,
         VideoSize: Math.max(1, Math.round(size / 1024 / 1024)),
-        uiConfigData: sideOf(UI_CONFIG, origin),
-        themeConfigData: sideOf(ROOM_THEME, origin),
+        uiConfigData: configPackageOf(UI_CONFIG, origin),
+        themeConfigData: configPackageOf(ROOM_THEME, origin),
         mixRoomPlayBackData: {
           ...PICTURE,
           appId: 'student',

@@ -34,7 +34,7 @@ interface OlderFacts {
   rooms?: [string, number][];
 }
 const LESSONS: OlderFacts[] = [
-  { lessonId: '7101', title: '一半和 50%（A & B 班）', isThree: 0 },
+  { lessonId: '7101', title: '折扣：50% 就是一半（讲解 & 练习）', isThree: 0 },
   { lessonId: '7102', title: '春天的诗', isThree: 1 },
   {
     lessonId: '7103',
@@ -88,7 +88,7 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
 }
 export type OlderLesson = ReturnType<typeof lessonsOf>[number];
 
-const CLASSMATES = ['小雨', '子涵', '阿杰'];
+const CLASSMATES = ['小雨', '晨曦', '阿杰'];
 const BETWEEN_MESSAGES = 4;
 
 function messagesOf(minute: number) {
@@ -124,7 +124,7 @@ const COIN = [
 ];
 
 /** A request that the older pages send before a download. */
-const told = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+const beforeDownload = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'GET',
   path,
   answer: request => ({ body: { errNo: 0, data: answer(request) } }),
@@ -180,9 +180,9 @@ export const peer: Peer = {
       path: '/static/win-common/widget/components/credit-icon/resource/coin.mp3',
       answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: wavOf(COIN) }),
     },
-    told('/elearning/lesson/videoaddr', recordingsOf),
-    told('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
-    told('/elearning/student/videoexpireinfo', () => ({ list: {} })),
+    beforeDownload('/elearning/lesson/videoaddr', recordingsOf),
+    beforeDownload('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
+    beforeDownload('/elearning/student/videoexpireinfo', () => ({ list: {} })),
     about('/chat/ajax/videomessage', ({ query }) => {
       const minute = Math.floor(Number(query.get('playTime')) / 60);
       return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };

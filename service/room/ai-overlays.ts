@@ -22,7 +22,7 @@ interface Wishes {
   jump(item: { startTime?: number; interactId?: number }): boolean;
   again(): void;
   leave(): void;
-  /** An overlay has closed by itself. */
+  /** An overlay has closed, by itself or by the student's click. */
   closed(type: string): void;
 }
 

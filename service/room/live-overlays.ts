@@ -72,7 +72,7 @@ export function useLiveOverlays(
     else await overlays[open](params as never);
   }
 
-  /** Draws the board as it is now, for the picture that the student can keep. */
+  /** Draws a board with the lesson's title: the picture that the student can keep. */
   async function picture(): Promise<string> {
     const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
     const context = canvas.getContext('2d')!;

@@ -1,10 +1,10 @@
 /** What the client's widgets need of an older class page: its requests to the service, and its global values. */
 import {
   type AwaitedRequest,
+  type CallbackRequest,
   type ClassAnswer,
   type ClassApi,
   classPage,
-  type ToldRequest,
 } from '../../pages/playback/class-page';
 import type { RoomFacts } from '../room-facts';
 
@@ -13,7 +13,7 @@ async function post(url: string, data: object): Promise<ClassAnswer> {
   return (await fetch(`/student/api/class-exam/${url}`, { method: 'POST', body })).json();
 }
 
-export const classApi = ((request: ToldRequest | AwaitedRequest) =>
+export const classApi = ((request: CallbackRequest | AwaitedRequest) =>
   'params' in request
     ? post(request.url, request.params).then(data => ({ data }))
     : post(request.url, request.data).then(request.success, request.error)) as ClassApi;

@@ -3,7 +3,17 @@ import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
 import { nextRoom, SIGNAL } from '../class/lessons';
 import { aiOverlaySignals, overlaySignals } from '../class/overlay-signals';
-import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../courseware/lesson';
+import {
+  ask,
+  BASKET_SOLUTION,
+  basketQuestion,
+  close,
+  FENCE_SOLUTION,
+  fenceQuestion,
+  newId,
+  solve,
+  turnTo,
+} from '../courseware/lesson';
 
 export interface Deed {
   label: string;
@@ -15,19 +25,16 @@ const send = (label: string, signal: () => { sig_no: number; data: object }): De
   act: () => ({ send: signal() as TeacherAction['send'] }),
 });
 
-/** A question that is asked again needs an id that it didn't have before. */
-const newId = () => Math.floor(Date.now() / 1000);
-
 export const teaching: Record<string, Deed[]> = {
   课件: [1, 2, 3, 4].map(page => send(`第 ${page} 页`, () => turnTo(page))),
   选择题: [
     send('出题', () => ask('choice', { interactId: newId(), question: fenceQuestion })),
-    send('公布答案', () => solve('choice', { solution: 1 })),
+    send('公布答案', () => solve('choice', { solution: FENCE_SOLUTION })),
     send('收起', () => close('choice')),
   ],
   拖一拖: [
     send('出题', () => ask('drag', { interactId: newId(), question: basketQuestion })),
-    send('公布答案', () => solve('drag', { solution: [0, 1, 0, 0, 0] })),
+    send('公布答案', () => solve('drag', { solution: BASKET_SOLUTION })),
     send('收起', () => close('drag')),
   ],
   课堂: [

@@ -8,7 +8,7 @@ import { bootstrapCommonParamsDefault, mergeFEApplicationParams } from '../conta
 import { sourceManager } from '../courseware/source-manager';
 import { signalFilter, signalPlayerManager, socketManager } from '../signalling';
 import { LocalDataKey } from '../vocabulary';
-import { preload } from './ahead/go-to-room';
+import { preload } from './ahead/class-preload';
 import { ZozodAdContainerManager } from './containers/container-manager';
 import { ContainerPeroid } from './containers/container-periods';
 import type { ClassFacts } from './containers/registration';
@@ -20,7 +20,7 @@ import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './lecture/room
 import { type LectureServices, RoomLecture } from './lecture/room-lecture';
 import { lectureActionBus } from './rooms/update-channel';
 
-export { preload } from './ahead/go-to-room';
+export { preload } from './ahead/class-preload';
 export { ContainerPeroid } from './containers/container-periods';
 export { appManager } from './entry/app-manager';
 export { classroomV2 } from './entry/classroom-flow';

@@ -1,6 +1,6 @@
 import { accessKeys, endpoints } from './runtime';
 
-/** Every remote address of the main process. A path alone is joined with the runtime key `appHost`. */
+/** What the main process calls over HTTP. A path alone is joined with `appHost` of the configuration. */
 export const apis = {
   DREM: endpoints.mainApi,
   CLOUD: endpoints.configuration,

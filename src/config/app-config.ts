@@ -2,7 +2,7 @@ import { application } from '../shell';
 import { TIPS } from '../vocabulary';
 import { type RuntimeConfig, readRuntimeConfig } from './runtime';
 
-/** The configuration with what is derived from it and from the signed-in user. */
+/** The configuration with what is derived from it. */
 export interface LoadedConfig extends RuntimeConfig {
   /** Query part for the home page's address in a test environment, else empty. */
   tipsValue: string;

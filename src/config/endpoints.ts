@@ -15,7 +15,7 @@ export interface Endpoints {
   toolsTest: string;
   /** Takes the quality logs of classroom connections. */
   media: string;
-  /** Host names of the class servers over HTTP, in the two data centres, where a class names none itself. */
+  /** Host names of the class servers in the two data centres, for HTTP requests of a class that names no server. */
   longConnectionAli: string;
   longConnectionTx: string;
   /** Takes the signals that the in-house tests compare; its twin serves development builds. */

@@ -36,7 +36,7 @@ const localData = APP_DATA_PATH.replace('Roaming', '');
 export const prefix = isWindows ? `Local/${appName}` : appName;
 export const windowAppPrefix = `/${prefix}/VodeZoruduv/`;
 
-/** The root of all that the client stores; ends with a separator. */
+/** The root of logs, packages and downloaded lessons; ends with a separator. Settings are in `APP_USER_DATA_PATH`. */
 export const APP_USER_LOCAL_DATA_PATH = join(localData, windowAppPrefix);
 const below = (...names: string[]) => join(APP_USER_LOCAL_DATA_PATH, ...names);
 

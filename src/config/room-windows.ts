@@ -13,8 +13,8 @@ export const NORMAL_SIZE = { width: 1070, height: 680 } as const;
  */
 export const ROOM_COLOR = '#1f6168';
 
-/** A classroom window. */
-export const WindowOptions: ShellWindowOptions = {
+/** The window of a class or of a downloaded lesson. */
+export const RoomWindowOptions: ShellWindowOptions = {
   width: 1024,
   height: 768,
   transparent: true,

@@ -131,8 +131,8 @@ export class ContainerDispatcher {
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
     const goOn = () => {
-      const isLate = isChange || signalType === ContainerSignalType.Bootstrap ? cancelToken.cancelled : '';
-      if (isLate) question.drop([signal], isLate);
+      const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
+      if (opensOrChanges && cancelToken.cancelled) question.drop([signal], cancelToken.cancelled);
       else {
         consumed = this.consumeSignal(config).catch(fail);
         question.awaitedComes(cancelToken);

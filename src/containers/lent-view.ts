@@ -133,6 +133,10 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     return this.ask(hook, () => this.run(script, '生命周期'));
   }
 
+  /**
+   * Waits first until `work` is done, which takes a hung page forever, and then for the page's report of the hook. Each
+   * wait has its own limit.
+   */
   private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
     const asked = { hook, ...pending<string>() };
     this.asked = asked;

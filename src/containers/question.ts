@@ -9,9 +9,9 @@
  *     │                                              ▼                      │
  *     └─────────────────────────────────────────── ending ◄─────────────────┘
  *
- * Another start, the end of the class and the removal of the view lead from every state to "away" at once. Work that
- * waits for a question (for its package, its page or a retry) is cancelled when the question ends, so that it can't
- * reach the next question.
+ * Another start, the end of the class and the removal of the view lead from every state to "away" at once, except that
+ * another start gives a page that is "ending" a moment to finish. Work that waits for a question (for its package, its
+ * page or a retry) is cancelled when the question ends, so that it can't reach the next question.
  */
 import { dropped } from '../base/log/dropped';
 import { ContainerLog } from '../base/log/logger';
@@ -77,8 +77,9 @@ export class Question {
   onLost: (() => void) | undefined;
 
   private stage: Stage = { at: 'away' };
+  /** Cancels the change that waits for its package. */
   private awaitedChange: CancelToken = { cancelled: '' };
-  /** Signals that came after that change: they mean what it will show. */
+  /** Signals that came after that change, and wait for it: they are meant for what it will show. */
   private forAwaited: unknown[] | undefined;
   private readonly ready = pending();
   /** Settles when the place in the window is free. */
@@ -301,7 +302,7 @@ export class Question {
     }
   }
 
-  /** Resumes the page. Sends it the signals that it missed at once, before it has reported the hook. */
+  /** Resumes the page, and sends it the signals that it has missed, without waiting for its report of the hook. */
   resume(): Promise<Hooks> {
     return this.inTurn(() => {
       const resumed = this.trigger(Hooks.RESUME);

@@ -8,7 +8,7 @@ export interface BatchTaskConfig extends TaskSettings {
   /** The first failure ends all, unless its source type is one of `ignoreSourceType`. */
   whenErrorStop: boolean;
   ignoreSourceType: readonly number[];
-  /** So many packages at a time. */
+  /** How many packages are downloaded at the same time. */
   parallel: number;
 }
 
@@ -42,6 +42,8 @@ const DEFAULTS: BatchTaskConfig = {
   unzipNoticeEarly: 0,
 };
 const PROGRESS_INTERVAL_MS = 1000;
+/** Bytes a second that count for a package that has just ended. One that was on the disk has no speed of its own. */
+const SPEED_AT_END = 10_000;
 
 /** Downloads a list of packages, a few at a time. Serves one list. */
 export class BatchTaskRunner {
@@ -65,8 +67,8 @@ export class BatchTaskRunner {
       list,
       item => this.taskFor(item),
       (outcome, item) => {
-        if ('result' in outcome) this.handleEnd(item, outcome.result);
-        else this.handleErrorResponse(item, outcome.failure);
+        if ('result' in outcome) this.packageReady(item, outcome.result);
+        else this.packageFailed(item, outcome.failure);
       },
     );
   }
@@ -92,23 +94,23 @@ export class BatchTaskRunner {
   }
 
   private taskFor(item: PlacedPackage): DownloadTask {
-    const task = new DownloadTask(item, this.config, stats => this.progressCalc(item, stats));
+    const task = new DownloadTask(item, this.config, stats => this.noteSpeed(item, stats));
     this.tasks.set(item, task);
     return task;
   }
 
-  private handleEnd(item: PlacedPackage, result: ReadyPackage): void {
+  private packageReady(item: PlacedPackage, result: ReadyPackage): void {
     CoursewareLog.info(`[BatchTask] end: sourceType=${result.extData.sourceType} name=${result.fileName}`);
     this.ready.set(item, result);
     if (this.isOver) {
       this.listener.onEnd?.(this.results, this.errors);
     } else {
       this.listener.onEndSingle?.(result, item);
-      this.progressCalc(item, { speed: 10_000 });
+      this.noteSpeed(item, { speed: SPEED_AT_END });
     }
   }
 
-  private handleErrorResponse(item: PlacedPackage, error?: DownloadTaskError): void {
+  private packageFailed(item: PlacedPackage, error?: DownloadTaskError): void {
     this.errors.push({ ...item, error });
     this.listener.onError?.(error, item);
     const { whenErrorStop, ignoreSourceType } = this.config;
@@ -125,7 +127,7 @@ export class BatchTaskRunner {
     return !this.batch.isStopped && this.ready.size + this.errors.length === this.list.length;
   }
 
-  private progressCalc(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
+  private noteSpeed(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
     // A package that was reported early may be downloaded again after the end, if its zip can't be unpacked.
     if (this.batch.isStopped || this.isOver || performance.now() - this.lastReport <= PROGRESS_INTERVAL_MS)

@@ -10,7 +10,7 @@ import { sourceManager } from './source-manager';
 export interface ComingLesson {
   id: number | string;
   lecture?: ListedPackage[];
-  /** The two lists below hold the lesson's packages, unless both are empty. */
+  /** If this is set, the packages are in the two lists below, not in `lecture`, unless both are empty. */
   resourceSplitConfig?: unknown;
   softwarePackageList?: ListedPackage[] | null;
   resourcePackageList?: ListedPackage[] | null;
@@ -22,7 +22,7 @@ export interface PreDownloadReport {
 }
 
 const BATCH = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };
-/** Zips and what comes out of them need so many times the size of the zips. */
+/** The zips and their unpacked files together are at most this many times as large as the zips. */
 const ROOM_FACTOR = 4;
 const READY_RETRY_MS = 1000;
 const MOST_READY_RETRIES = 10;
@@ -34,9 +34,9 @@ export class ComingLessons {
   /** The first lesson is the one that is being downloaded. */
   private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
-  private fnCB: (report: PreDownloadReport) => void = () => {};
+  private report: (report: PreDownloadReport) => void = () => {};
 
-  /** A student has signed in. */
+  /** Lets downloads begin. Called when a student has signed in. */
   _bootstrap(): void {
     this._ready = true;
     DownloadLog.debug('runPreDownload ready');
@@ -44,7 +44,7 @@ export class ComingLessons {
 
   /** Replaces an earlier request. The lesson that was being downloaded for that one is not reported. */
   startPreDownload(list: readonly ComingLesson[], report: (report: PreDownloadReport) => void): void {
-    this.fnCB = report;
+    this.report = report;
     this.downloadQueue = [...list];
     this.tryNext(true);
   }
@@ -58,7 +58,7 @@ export class ComingLessons {
     return true;
   }
 
-  /** Ends all, and reports the lesson that was under way. */
+  /** Ends all downloads, and reports the lesson that was under way, or the id 0 if there was none. */
   stop(): void {
     const id = this.running?.id ?? 0;
     this.running?.runner.stop();
@@ -100,7 +100,7 @@ export class ComingLessons {
   private finished(id: number, status: IPreDownloadStatus): void {
     this.running = undefined;
     this.downloadQueue.shift();
-    this.fnCB({ id, status });
+    this.report({ id, status });
     this.tryNext();
   }
 }

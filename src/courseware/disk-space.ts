@@ -10,7 +10,7 @@ export async function getDiskSize(drive?: string): Promise<number> {
   return drives[`${drive.toUpperCase()}:\\`]?.available ?? 0;
 }
 
-/** Whether so many megabytes fit on the drive. One that can't be read counts as having `MINI_TEMP_DISK_SIZE` free. */
+/** Whether `needed` megabytes are free. A drive that can't be read counts as having `MINI_TEMP_DISK_SIZE` free. */
 export async function checkDiskSpace(needed?: number, drive?: string): Promise<boolean> {
   const free = (await getDiskSize(drive)) || MINI_TEMP_DISK_SIZE;
   return needed ? free > needed : free >= MINI_TEMP_DISK_SIZE;

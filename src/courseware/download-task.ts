@@ -24,7 +24,7 @@ import { getDiskSize } from './disk-space';
 import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';
 
 export interface TaskSettings {
-  /** A request fails after so long without a byte. Milliseconds. */
+  /** Milliseconds without data after which a request fails. At most `SILENT_AFTER` is used. */
   timeout: number;
   /** Takes any file that isn't empty, without checking its digest. */
   ignoreMD5Check: boolean;
@@ -46,7 +46,7 @@ export interface DownloadTaskError {
 type TaskOutcome = Outcome<ReadyPackage, DownloadTaskError | undefined>;
 
 const REQUESTS_PER_URL = 3;
-/** Another request takes the place of one that brings nothing for so long. Milliseconds. */
+/** Milliseconds without data after which a request is given up, and the package is requested again. */
 const SILENT_AFTER = 60_000;
 /** Milliseconds without data after which a new connection continues the file, since a dead one reports no error. */
 const RECONNECT_AFTER = 10_000;
@@ -62,7 +62,7 @@ type Zip = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 
 /** Brings one package to its folder: from the cache or from the first address that has it whole, then unpacked. */
 export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undefined> {
-  /** Settles when nothing is done for the package any more; true when its folder is there. */
+  /** Settles when the work on the package is over. True if it is unpacked, or only downloaded with `ignoreZip`. */
   readonly finished: Promise<boolean>;
   private finish!: (isUnpacked: boolean) => void;
   private tell!: (outcome: TaskOutcome) => void;

@@ -23,6 +23,7 @@ import {
 import { type BatchTaskConfig, BatchTaskRunner, type FailedPackage } from './batch-task-runner';
 import type { DownloadTaskError } from './download-task';
 import { theme } from './lesson-themes';
+import { decryptoAISource } from './package-contents';
 import { kilobytesOf } from './package-places';
 import { sourceManager } from './source-manager';
 import { checkSourceTypeErrorCanIgnore } from './source-rules';
@@ -37,8 +38,9 @@ export interface PackageRunConfig extends Partial<BatchTaskConfig> {
 export type PackageRunReceiver = (event: LectureDownloadEvent) => void;
 type Parameters = Partial<LectureDownloadEvent['parameters']>;
 
-/** Megabytes that stay free beside a run, which needs four times the size of its zips. */
+/** Megabytes that must stay free when all packages are unpacked. */
 const RESERVE = 200;
+/** A run needs this many times the size of its zips. */
 const ROOM_FACTOR = 4;
 const STOP_AFTER_ERROR_MS = 1000;
 
@@ -149,14 +151,14 @@ export class PackageRun {
       const duration = Date.now() - this.startTime;
       apmTool._log2APMV2({ point: IAPMToolPointName.LECTURE_DOWNLOAD_TIME, duration });
     }
-    inBackground('end of a courseware run', this.processLogic(results));
+    inBackground('end of a courseware run', this.finishRun(results));
     this.mark(Stage.ended);
   }
 
-  private async processLogic(results: ReadyPackage[]): Promise<void> {
+  private async finishRun(results: ReadyPackage[]): Promise<void> {
     const lessonId = this.config.curResourceId ?? '';
     try {
-      await this.handleResult(results, lessonId);
+      await this.usePackages(results, lessonId);
       const paths = sourceManager.makeSourcePathData2FE(results, lessonId);
       this.tellProgress(IFEDownloadEventType.finish, { step: cacheStep(results), ...paths });
     } catch (error) {
@@ -165,7 +167,7 @@ export class PackageRun {
     }
   }
 
-  private async handleResult(results: ReadyPackage[], lessonId: number | string): Promise<void> {
+  private async usePackages(results: ReadyPackage[], lessonId: number | string): Promise<void> {
     if (results.length === 0) {
       CoursewareLog.error(`_handleResult : 不存在课件数据! resourceId: ${lessonId}`);
       return;
@@ -174,7 +176,9 @@ export class PackageRun {
     sourceManager.cacheSourceTypePath(results, lessonId);
     const model = results.find(({ extData }) => extData.sourceType === sourceNameNoMap.AI);
     if (model) {
-      await sourceManager.handleAISource(model.targetUnzipPath);
+      await decryptoAISource(model.targetUnzipPath).catch(error =>
+        CoursewareLog.error('lectureDownload AI解密失败', messageOf(error)),
+      );
       appState.setState(STATE.ROOM.AI_MODEL_PATH, model.targetUnzipPath);
     }
     await sourceManager.handleCocosAsset(results, lessonId);

@@ -23,7 +23,7 @@ import {
 import { getDiskSize } from './disk-space';
 import { theme } from './lesson-themes';
 import { ZIP_EXPIRES } from './package-checks';
-import { decryptoAISource, handleHDSource } from './package-contents';
+import { handleHDSource } from './package-contents';
 import { digestOf, placed } from './package-places';
 import {
   findSourceFromCode,
@@ -38,9 +38,12 @@ type LessonId = number | string;
 
 /** How a lesson's packages lie on the disk. */
 export interface LessonLayout {
-  /** Each HD package has a folder and is copied into the game engine; otherwise all share one, which the engine loads. */
+  /**
+   * True: each HD package has its own folder, and is copied into the game engine. False: all share one folder, which
+   * the engine loads.
+   */
   hdSourceCopy?: boolean;
-  /** Each question's resources have a folder. */
+  /** Each question's resources have their own folder. */
   reSourceSplit?: boolean;
 }
 
@@ -48,7 +51,7 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
-/** Old packages are deleted so many milliseconds after the start. Until then the student needs the disk himself. */
+/** Milliseconds after the start at which old packages are deleted. Until then the student needs the disk himself. */
 const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;
@@ -138,13 +141,6 @@ export class SourceManager {
     const AIModelPath = pathOf(AI);
     if (AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, AIModelPath);
     return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath };
-  }
-
-  async handleAISource(unzipPath: string): Promise<boolean> {
-    return decryptoAISource(unzipPath).then(
-      () => true,
-      () => false,
-    );
   }
 
   /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */

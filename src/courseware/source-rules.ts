@@ -4,7 +4,6 @@ import { isCocos, isCode, isInRange, numberOf, type SourceType } from '../base/c
 import { renderProtocol, STATIC_COMMON_RESOURCE_PATH } from '../config';
 import {
   ContainerName,
-  PCIgnoreSourceType,
   permanentContainerSourceType,
   type SourceTypeName,
   sourceNameNoMap,
@@ -13,7 +12,7 @@ import {
   WhenErrorIgnoreSource,
 } from '../vocabulary';
 
-export { isCocos, isCode, isHD, isInRange, isSource } from '../base/class-data/source-types';
+export { isCocos, isCode, isHD, isSource } from '../base/class-data/source-types';
 
 export const isCocosH5SOURCE = (type: SourceType) => numberOf(type) === sourceNameNoMap.H5SOURCE;
 /** Its container stays for the whole class. */
@@ -27,9 +26,6 @@ type Types = readonly SourceType[];
 export const findNowCocosContainers = (types: Types) => types.filter(isCocos);
 export const findNowContainersWithoutCocos = (types: Types) =>
   types.filter(type => isCode(type) && !isCocos(type));
-/** The types that this client uses. */
-export const sourceType = (types: Types) =>
-  types.filter(type => !PCIgnoreSourceType.includes(numberOf(type)));
 
 /** The type's own name, or that of its range. */
 export function querySourceRangeNameByType(type: SourceType): string {

@@ -12,7 +12,7 @@ type Answers<Table extends Messages> = {
 };
 
 /**
- * Serves the channels to the page of this window only. The client's other pages are shown together with untrusted ones.
+ * Serves the channels to the page of this window only. Other pages of the client share windows with untrusted pages.
  */
 export function servePage<Table extends Messages>(
   { page }: Window,

@@ -24,7 +24,7 @@ export interface BatchDownloadConfig {
 }
 
 export interface BatchDownloadListener<Entry> {
-  /** The file that completes the list is told by `onEnd` only. */
+  /** Not called for the file that completes the list: `onEnd` reports that one. */
   onEndSingle?(file: TransferEnd, entry: Entry): void;
   /** All files, in the order in which they ended. Not called when one has failed. */
   onEnd?(files: TransferEnd[], entry: Entry): void;

@@ -36,7 +36,10 @@ export interface SingleDownloadOptions {
 
 const DEFAULT_TIMEOUT_MS = 4000;
 
-/** Downloads a file for a page. Only the service's own hosts get the session cookie. Nothing when it was stopped. */
+/**
+ * Downloads a file for a page. Only the service's own hosts get the session cookie. Answers undefined if the download
+ * was stopped.
+ */
 export async function download(
   url: string,
   options: SingleDownloadOptions = {},

@@ -1,6 +1,6 @@
 /** What downloads need of the layers above them. */
 export interface DownloadNeighbours {
-  /** `query` chooses the host to download from. `clean` after a failure has all hosts checked again. */
+  /** `query` chooses the host to download from. `clean` is called after a failure: all hosts are then checked again. */
   cdn: { query(url: string): Promise<string>; clean(): void };
 }
 

@@ -294,7 +294,7 @@ test('a home page that crashes behind a class, and then in front of the student,
   expect(loaded).toEqual(['https://home.example/', 'https://home.example/']);
 });
 
-test('a home page whose second crash is noticed only after its window is shown is loaded again', async () => {
+test('a home page that crashes twice out of sight is loaded again, even if its window is shown before that is noticed', async () => {
   home.hide();
   const lose = () => home.page.emit('process-gone', { reason: 'crashed' });
   lose();

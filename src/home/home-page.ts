@@ -36,8 +36,9 @@ let lostAt: number;
 /** When the home page last arrived without some of its scripts or styles. */
 let partialAt: number;
 /**
- * Whether the student sees the home window. When a room takes the home page's process down with it, the window appears
- * between the two losses; the second one still counts as out of sight.
+ * Whether the student sees the home window. The events "show" and "hide" set this, a little later than `isVisible()`
+ * changes. So when a class crashes and takes the home page's process with it, the home page counts as out of sight,
+ * although its window is already coming back.
  */
 let isSeen: boolean;
 /** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
@@ -81,7 +82,10 @@ export function followHomePage(window: Window): void {
 
 const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
 
-/** Any second window is a classroom's, but for the launch window before the first page has loaded. */
+/**
+ * Whether a second window is open, not counting the launch window and developers' windows. Usually it is a classroom's.
+ * The update window counts too, because it takes the place of the home window.
+ */
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
@@ -163,7 +167,8 @@ async function showLessonsWithoutNetwork(page: Page, hasAnswered: boolean): Prom
 
 /**
  * Loads the home page again when its process has ended. When that happens a second time within a minute, it shows the
- * error page instead. During a class it waits for the end of the class then, to leave the computer to the class.
+ * error page instead. During a class, the second loss has to wait until the class is over, because the class needs the
+ * computer.
  */
 function replaceLostPage(): void {
   const since = performance.now() - lostAt;

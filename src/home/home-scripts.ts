@@ -1,7 +1,10 @@
 /** Scripts and styles that the client adds to the home page. */
 import { runtimeConfig } from '../config';
 
-/** Hands the window's native handle to the page's embedded plug-ins, once they had time to start. */
+/**
+ * Stores the client's version in the page's local storage, and hands the window's native handle to the page's embedded
+ * plug-ins, once they had time to start.
+ */
 export function injectPPApiText(hwnd: number): string {
   const message = JSON.stringify({ method: 'setHwnd', parameters: { hwnd }, callback: 'openImgDir' });
   return `if (window.localStorage) {

@@ -116,7 +116,7 @@ export class BeforeClassWindow extends WindowController {
     return `file://${address}`;
   }
 
-  /** Loads the online or the offline home page; a page that takes too long is shown as far as it is. */
+  /** Loads the home page, or the page that replaces it. A page that takes too long is shown as far as it is. */
   @tryCatchDecorator()
   loadFormatWebURL(page: string): void {
     const window = this.current;

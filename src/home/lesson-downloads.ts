@@ -32,8 +32,8 @@ function createManager(): DownloadedLessons {
   });
   globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => created.studentSignedIn());
   globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
-  // When the system ends the client, this event comes first, and the download process ends with it. The lessons are
-  // stopped here, so that they don't count as failed.
+  // When the system ends the client, APP_WILL_QUIT comes before APP_QUIT, and ends the download process. The lessons
+  // are stopped at the same time, so that they don't count as failed.
   globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => created.setAllStop());
   // For pages that need the whole bandwidth. None of the client's own pages sends this event.
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {

@@ -5,11 +5,11 @@ import type { UpdateAnswer, UpdateEvent } from '../vocabulary';
 export interface HomeNeighbours {
   /** Serves the calls of the home page; called for every window that is made, before its page can call. */
   startPageActions(window: Window): void;
-  /** The home window is there: beside it developers and testers may open windows of their own. */
+  /** Called when the home window has opened: registers the shortcut of the debug window. */
   startTools(): void;
-  /** The first document of the home page is ready: the classroom controller prepares itself. */
+  /** Called when the first document of the home page is ready: prepares the client for classes. */
   classroomReady(): void;
-  /** After a sign-in: an update that is due is offered in a window of its own, and the home window waits. */
+  /** Called after a sign-in. Offers an update that is due in its own window, and hides the home window meanwhile. */
   checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
 }
 

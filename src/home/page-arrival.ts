@@ -66,7 +66,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     if ((await lacksParts(page)) && page.url === url) tell('partial');
   };
 
-  // Runs before any event, because a load that the engine never begins causes none.
+  // Called before the first event, because a load that the engine never begins emits none.
   const expectLoad = () => after(LOADING_LIMIT_MS, () => tell('silent'));
 
   expectLoad();

@@ -46,7 +46,7 @@ export class LocalHttpServer {
     setTimeout(() => this.server === server && this.initServer(), RESTART_DELAY_MS).unref();
   }
 
-  /** Changes when a port is taken, so it is asked for each redirect. */
+  /** Ask for it before each use: the server moves on to the next port when this one is taken. */
   getDefaultPort(): number {
     return this.defaultPort;
   }

@@ -28,7 +28,7 @@ const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 
 /** Takes a path or an address, as pages write them. */
 export function isLessonFile(name: unknown): boolean {
-  if (typeof name !== 'string' || leadsReadersApart(name)) return false;
+  if (typeof name !== 'string' || leadsOutAsPath(name)) return false;
   const path = pathOf(name);
   return (
     isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))
@@ -87,10 +87,10 @@ function pathOf(name: string): string {
 }
 
 /**
- * Some code takes an address, or a name with "\", for a plain path. Such names are refused when ".." in them could lead
- * out.
+ * Some code takes an address, or a name with "\", for a plain path. Tells whether ".." would then lead out of the
+ * folder that the name seems to lie in.
  */
-function leadsReadersApart(name: string): boolean {
+function leadsOutAsPath(name: string): boolean {
   const forms = [name, name.replaceAll('\\', '/')];
   const [scheme] = /^[a-z][a-z\d+.-]+:/i.exec(name) ?? [];
   if (scheme) return forms.some(form => relative(resolve(scheme), resolve(form)).startsWith('..'));

@@ -1,7 +1,4 @@
-/**
- * Files that pages and downloads name from outside. Every way from such a name to the disk goes through here, so that
- * none leads out of the folder it belongs to.
- */
+/** Turns names that come from pages and downloads into paths. None leads out of the folder that it belongs to. */
 import { realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { isReservedOnWindows } from '../base/files/plain-names';

@@ -9,7 +9,7 @@ function complete(address: unknown): string {
   const { appHost } = runtimeConfig;
   return URL.canParse(String(address), appHost) ? new URL(String(address), appHost).href : '';
 }
-const isOfOthers = (address: string) =>
+const isNearbyStranger = (address: string) =>
   /^https?:/.test(address) && isNearby(address) && !isServicePage(address);
 
 /**
@@ -31,11 +31,11 @@ export async function refuseHiddenNearby(address: string): Promise<void> {
 
 /** Whether any page may request this address. `preloadcached` holds copies of the service's public modules. */
 export const isFarAway = (address: unknown): boolean =>
-  /^(https?|preloadcached):/.test(complete(address)) && !isOfOthers(complete(address));
+  /^(https?|preloadcached):/.test(complete(address)) && !isNearbyStranger(complete(address));
 
 /**
  * Whether courseware may request this address. On this computer and around it that is the client's own server alone,
  * which serves what was fetched for lessons.
  */
 export const isForLessons = (address: unknown): boolean =>
-  !isOfOthers(complete(address)) || HttpServer.serves(new URL(complete(address)));
+  !isNearbyStranger(complete(address)) || HttpServer.serves(new URL(complete(address)));

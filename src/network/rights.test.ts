@@ -22,7 +22,7 @@ const STRANGER = 'https://stranger.example/?from=https://api.velmora.example';
 const PICTURES = '/pictures of his';
 localData.set('screenShot', PICTURES);
 
-/** Where a page is shown: in a view, in the window's own place, or as a frame of the page named. */
+/** Shows a page. `place` is "view", "window" (the window's own page), or the address of the page that frames it. */
 function open(url: string, place: string) {
   const window = fakeShell.windows.create() as FakeWindow;
   const page = place === 'window' ? window.page : new FakePage('view', {});
@@ -31,7 +31,7 @@ function open(url: string, place: string) {
   return { frame: { url, isMainFrame }, page: page as unknown as Page, window };
 }
 
-/** What a call comes to, and what it names. */
+/** Calls of every kind, then calls that also name something: an event, an entry, a key, an address or a file. */
 const CALLS: [action: ActionKind, right?: Right, target?: unknown][] = [
   ['calling'],
   ['failing'],

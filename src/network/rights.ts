@@ -3,9 +3,9 @@
  * object. What isn't in a role's row of `RIGHTS` isn't allowed.
  *
  * Courseware lies beside trusted pages all day, so no page gains rights through another one: a frame may do no more
- * than the page around it, a view no more than the courseware that has opened it, and only the client speaks in its
- * own name (`eventOfPages`). Without the engine's web security, pages of one site can also reach into each other. So
- * each folder of the disk is a site of its own, and trusted origins have their own processes.
+ * than the page around it, a view no more than the courseware that has opened it, and events of pages have other names
+ * than the client's own (`eventOfPages`). Without the engine's web security, pages of one site can also reach into each
+ * other. So each folder of the disk is a site of its own, and trusted origins have their own processes.
  */
 import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
@@ -76,16 +76,14 @@ export const RIGHTS: Readonly<Record<Role, Rights>> = {
 
 type Sender = Pick<MessageEvent, 'frame' | 'page' | 'window'>;
 
-/**
- * Views that courseware has been in, has opened or has navigated: what is shown there may do no more than courseware.
- */
+/** Views that courseware has been in, has opened or has navigated. */
 const coursewareViews = new WeakSet<Page>();
 
 /**
- * Whether courseware has opened this view, or was shown in it before. What the view shows then has no more rights than
- * courseware, since courseware may have navigated it there.
+ * Whether courseware has opened this view, or was shown in it before. What the view shows now has no more rights than
+ * courseware, since courseware may have navigated it there. Also notes the view if it is courseware that it leaves now.
  */
-export function isOpenedByCourseware(page: Page, leftAddress: string): boolean {
+export function isCoursewaresView(page: Page, leftAddress: string): boolean {
   if (page.kind === 'view' && isFetchedPage(leftAddress)) coursewareViews.add(page);
   return coursewareViews.has(page);
 }

@@ -28,12 +28,10 @@ function isShippedFile(url: string): boolean {
 
 const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
 export const serviceDomains = (): string[] => [...new Set(ORIGINS.map(siteOf))];
-// The list of all public domains is read at the first question: the start of the client doesn't wait for it.
-let isServiceSite: ((url: string) => boolean) | undefined;
+const isServiceSite = serviceSites(ORIGINS);
 
 /** The service's sites and the hosts that its request rules name: the student's cookies are for these. */
 export function isServiceAddress(url: string): boolean {
-  isServiceSite ??= serviceSites(ORIGINS);
   return isServiceSite(url) || (URL.canParse(url) && ruleHosts().has(new URL(url).host));
 }
 

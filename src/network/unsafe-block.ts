@@ -117,9 +117,9 @@ export class UnSafeBlock {
 }
 
 /**
- * Waits until the page shows what it has asked for, and answers which host it shows then. Before that, the previous
- * page would be replaced, to which the student may go back. A download shows no page; one that the student opens
- * later must not be replaced for it.
+ * Waits until the navigation has ended, and returns the host that the page shows then. If the page were replaced
+ * sooner, the student could not go back to the previous one. A download ends without a new page, so the host is that of
+ * the page which started it.
  */
 async function arrivalOf({ page, resourceType }: Navigation): Promise<string> {
   if (!page) return '';

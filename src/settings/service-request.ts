@@ -49,7 +49,7 @@ export function formOf(fields: Record<string, unknown>): FormData {
   return form;
 }
 
-/** One setting asked for by name; the caller's handler makes the value of the raw data. */
+/** A request for one setting by its name. The caller's handler turns the service's data into the value. */
 export interface OneKeyQuery<T = unknown> {
   queryKey: string;
   /** Keeps the value for later queries; on unless set to false. */

@@ -9,7 +9,7 @@ import {
 /** Any JSON value; most switches are 0 or 1. */
 export type SwitchTable = Record<string, unknown>;
 
-/** Switches that are in neither of the key sets below keep their default, unless a one-key query asks for them. */
+/** A switch that is in none of the lists of keys below keeps its default, unless a one-key query asks for it. */
 export function defaultSwitches(isMac: boolean): SwitchTable {
   return {
     [OSKAL_KEY.RUST]: 0,

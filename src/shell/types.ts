@@ -69,7 +69,7 @@ export type ApplicationEvents = {
 export interface ProcessMetric {
   pid: number;
   type: string;
-  /** Per cent of one core since the last call. */
+  /** Per cent of one core since the last measurement. */
   cpu: number;
   /** Kilobytes. */
   workingSet: number;
@@ -115,7 +115,7 @@ export interface Application extends Events<ApplicationEvents> {
   /** Engine switch, before `start`. A list-valued switch ("disable-features") is joined with the shell's own. */
   appendSwitch(name: string, value?: string): void;
   hasSwitch(name: string): boolean;
-  /** Starts the engine after `before` is settled, then announces `ready`. */
+  /** Starts the engine once `before` has resolved, then announces `ready`. */
   start(before?: Promise<unknown>): Promise<void>;
   whenReady(): Promise<void>;
 
@@ -547,7 +547,10 @@ export interface RequestDetails {
   readonly page: Page | null;
   /** A worker that serves several pages counts as a frame without a page. */
   readonly frame: RequestingFrame | null;
-  /** For a worker's request the engine doesn't report to which address the connection goes. */
+  /**
+   * The request comes from a worker, or from a page that has just left the frame. The engine doesn't report to which
+   * address the connection of such a request goes.
+   */
   readonly isOfWorker?: boolean;
   readonly timestamp: number;
 }

@@ -111,7 +111,7 @@ export interface Line {
   readonly isEnded: boolean;
   readonly listeners: ConnectionListeners;
   sendSocket(frame: object | string): void;
-  /** Answers the JSON that comes, whatever the status. */
+  /** Resolves to the JSON of the response, whatever its status. */
   post(url: string, body: string, headers?: Record<string, string>): Promise<unknown>;
 }
 

@@ -20,12 +20,12 @@ import { SignalNotices } from './notices';
 import type { TraceSignal } from './pure-signal-manager';
 import { RealTimeClient } from './real-time-client';
 import { SignalFilter } from './signal-filter';
+import { UlmoTest } from './signal-forwarder';
 import { SignalPlayerManager } from './signal-player-manager';
 import { SocketManager } from './socket-manager';
 import { SocketMarkPoint } from './socket-mark-point';
 import { SocketTrack } from './socket-track';
 import { operatedSignals, roomFacts } from './stored-facts';
-import { UlmoTest } from './ulmo-test';
 
 const clock: Clock = { ...computerTime, serverNow: () => time._getNowTimeStamp() };
 

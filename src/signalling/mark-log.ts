@@ -21,7 +21,7 @@ const MOST_WAITING = 50;
 
 export type MarkRecord = Record<string, unknown>;
 
-/** Posts a form's file and answers whether it has arrived. */
+/** Uploads an archive. Resolves to whether it has arrived. */
 export type SendArchive = (query: Fields, archive: string) => Promise<boolean>;
 
 /**

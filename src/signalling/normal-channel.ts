@@ -98,6 +98,7 @@ export class NormalChannel {
       this.awaited.early.push(frame);
       return;
     }
+    // While a pull is unanswered, older messages may be missing. The version must stay, so that they come later.
     if (!this.pull) this.keepVersion(frame.cur_ver_id);
     this.deliver(frame);
   }
@@ -116,13 +117,13 @@ export class NormalChannel {
     return this.answersPulls ? this.pull : undefined;
   }
 
-  /** Whether the service has answered. */
+  /** Fetches the messages over HTTP. Resolves to whether the service has answered. */
   async startAjaxPull(): Promise<boolean> {
     SocketServiceLog.info('startAjaxPull start');
     return this.ajaxPull(this.versions.getMsgVerID(this.line.settings.idcTag));
   }
 
-  /** Over HTTP, until nothing more waits. Never fails. */
+  /** Repeats the request until the service has no more messages. Never fails. */
   private async ajaxPull(version: number): Promise<boolean> {
     const { settings } = this.line;
     const held = this.msgVer;

@@ -52,7 +52,7 @@ export class NoteChannel {
   onRemedy60005Message(frame: ServerFrame): void {
     SocketServiceLog.debug('on60005: sig_id=', frame.signal_id, ' data=', frame);
     const [entry] = noteEntries([frame]);
-    // A note that is pushed while the channel is held comes again with the first pull.
+    // A note that is pushed while pulls are blocked comes again with the first pull.
     if (!entry || this.isPullBlocked) return;
     if (String(frame.streamid) !== String(this.lcsChannelId)) {
       for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's");
@@ -182,7 +182,7 @@ export class NoteChannel {
   }
 
   private receive(entries: NoteEntry[]): void {
-    // While notes wait, the count goes on: others that come don't tell whether the missing one will.
+    // Keep the count while notes wait: that others arrive doesn't mean that the missing one will.
     if (this.waiting.size === 0) this.emptyAnswers = 0;
     const signals = noteSignals(entries);
     for (const { signal_id } of entries) this.waiting.set(Number(signal_id), undefined);

@@ -27,7 +27,7 @@ export class NOTESignalPlayer {
   private readonly held = new Map<string, ClassSignal>();
   private readonly sendCache = new RecentKeys();
   private mediaNowTime = 0;
-  /** Where the page's last update ended: its next one releases the notes from there on. */
+  /** The video's position at the last step, update or seek. The page's next update releases the notes from there on. */
   private ct = 0;
   private cacheSyncCreateTime = 0;
   private isRunning = false;

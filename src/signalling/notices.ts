@@ -2,7 +2,7 @@ import { SignalManagerLog } from '../base/log/logger';
 
 type Listener = (text: string) => void;
 
-/** Short texts for the student when a signal is held back; the page bridge shows them to the pages that listen. */
+/** Passes short texts for the student to the pages that listen, for example that the connection is lost. */
 export class SignalNotices {
   private readonly listeners = new Set<Listener>();
 

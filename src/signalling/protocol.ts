@@ -143,7 +143,7 @@ export interface ServerFrame {
 /** Travels with every list of signals. */
 export interface DeliveryOptions {
   channel: SOCKET_CHANNEL;
-  /** Signals of the state in which a student finds the class when he enters. */
+  /** The signals show a student who comes late what is open now. */
   from?: 'recovery';
   fromAjax?: boolean;
 }

@@ -62,7 +62,7 @@ export class SignalStore {
     return this.dataMode === 'interactID' ? this.signals.get(Number(interactID))?.data : null;
   }
 
-  /** The signals as the file's version has them. */
+  /** The signals in the form that pages expect for the version of the file. */
   getAllOriginSignals(): unknown[] {
     const all = this.getAllSignals();
     if (this.version > 2) return all.map(({ data }) => data);

@@ -12,8 +12,8 @@ import type { DeliveryOptions } from './protocol';
 import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
 import { SignalStore } from './recorded-signals';
 import type { SignalFilter } from './signal-filter';
+import type { UlmoTest } from './signal-forwarder';
 import type { SignalWindow } from './signal-window';
-import type { UlmoTest } from './ulmo-test';
 
 /** The packages that a recorded lesson's signals and its video's small pictures come in. */
 const { LBP_SIGNAL, THUMBNAIL_PLAYBACK } = sourceNameNoMap;

@@ -7,9 +7,9 @@ import type { ConnectionListeners, ConnectionServices } from './connection-setti
 import { LineNotices } from './line-notices';
 import { ConnectType, DisConnectType } from './protocol';
 import type { SignalFilter } from './signal-filter';
+import type { UlmoTest } from './signal-forwarder';
 import { ISocketActionEnum, type SocketMarkPoint } from './socket-mark-point';
 import { SocketService } from './socket-service';
-import type { UlmoTest } from './ulmo-test';
 
 export interface SocketManagerNeeds {
   services: ConnectionServices;

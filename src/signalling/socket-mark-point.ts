@@ -55,7 +55,7 @@ export interface MarkNeeds {
   log: MarkLog;
   /** Converts a time of the computer's clock to the class's clock. */
   markTime(moment: number): number;
-  /** The members of every record that the client itself knows. */
+  /** Facts about the client, which are part of every record. */
   client: Record<string, unknown>;
   /** False in development builds, which keep their logs on the disk. */
   sendsLogs: boolean;

@@ -113,7 +113,7 @@ test('a note waits for a missing one before it, which is requested soon, and cop
   say(1);
   await settle();
   room.teacher.act({ faults: { twice: true } });
-  // Without the marks by which copies are known everywhere else.
+  // Without these members, only the note channel can recognise a copy.
   const bare = { sig_uid: '', trace_id: '', sig_v: 0 as const };
   room.teacher.act({ room: ROOM, send: { sig_no: 5, ...bare, data: { n: 2 } } });
   await room.seconds(4, student);
@@ -240,7 +240,7 @@ test('messages arrive even if the server pushes them but does not answer request
   say(2, 'NORMAL');
   await settle();
   expect(numbers('NORMAL')).toEqual([1, 2]);
-  // What such a server has kept back is asked for on the next line.
+  // The messages that such a server has kept back are requested on the next connection.
   room.teacher.act({ faults: {}, drop: true });
   await room.until(() => numbers('NORMAL').length > 2, student);
   expect(numbers('NORMAL')).toEqual([1, 2, 0]);

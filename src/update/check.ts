@@ -1,4 +1,4 @@
-/** Asks the service for a newer installer, and reports how the upgrade goes. Opens no window. */
+/** Asks the service for a newer installer, opens installers, and reports how the upgrade goes. Opens no window. */
 import { existsSync, statSync } from 'node:fs';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { netRequest } from '../base/http/net-request';

@@ -2,9 +2,9 @@
 
 /** Name of the test marker, as cookie and as query key. */
 export const TIPS = '__tips__';
-/** A page address that contains it keeps no test marker query. */
+/** A page address that contains it stays as it is: no test marker is added or removed. */
 export const BEFORE_REVIEW_KEY = 'commandData';
-/** Query key; with the value 1 it exempts an address from the request-domain rules. */
+/** Query key that exempts an address from the request-domain rules, whatever its value. */
 export const IGNORE_CLOUD_MATCH = 'pc_ignore_cloud_match';
 /** Query key of inspection runs. */
 export const XUNJIAN = '__xunjian__';
@@ -20,7 +20,7 @@ export const REQUEST_SOURCE_MAIN_PROCESS = 'mainProcess';
 /** Free space that the temporary drive needs before a download of unknown size. Megabytes. */
 export const MINI_TEMP_DISK_SIZE = 500;
 
-/** Attempts of guarded methods, uploads and reachability checks. */
+/** Attempts of guarded methods and reachability checks. */
 export const MAX_RETRY_COUNTER = 3;
 
 export const ZOZODAD_OPTIMIZE_DEFAULT_CONFIG = { cosCpy: 1, preDownload: 1, classStep: 1 };

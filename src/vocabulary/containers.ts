@@ -1,6 +1,6 @@
 import { named, type ValueOf } from './table';
 
-/** Lifecycle hooks sent to a container's page, which acknowledges each. */
+/** Lifecycle hooks of a container's page. The page reports each that it has finished; only LOAD isn't sent to it. */
 export const Hooks = named('LOAD', 'BOOTSTRAP', 'UPDATE', 'DESTROY', 'PAUSE', 'RESUME', 'RESET');
 export type Hooks = ValueOf<typeof Hooks>;
 

@@ -17,7 +17,7 @@ export const sourceNameNoMap = {
   THUMBNAIL: 13,
   THEME_ROOM_COIN: 14,
   THEME_BEFORE_COIN: 15,
-  /** Known by its name only. */
+  /** Missing from `sourceTypeConfig`: the name leads to the number, but not the number to the name. */
   THUMBNAIL_PLAYBACK: 16,
   THEME_AI_BANXUE: 17,
   QTE: 21,
@@ -240,8 +240,8 @@ export interface PackageFolder {
 }
 
 /**
- * A ready program with its resources, as a container runs it. Its `path` is registered as a container's `rootPath`, of
- * which `LentView` makes the address that it asks the window to open.
+ * A ready program with its resources, as a container runs it. Its `path` becomes the container's `rootPath`, in which
+ * `LentView` finds the page to open.
  */
 export interface ContainerPackage extends PackageFolder {
   containerName: string;

@@ -3,7 +3,7 @@
  * may import this folder.
  */
 
-/** Removes what the call that returned it added. Calling it again does nothing. */
+/** Undoes the call that has returned it, such as `on`. Calling it again does nothing. */
 export type Unsubscribe = () => void;
 
 type Listener<Args extends unknown[]> = (...args: Args) => void;

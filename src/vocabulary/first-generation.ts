@@ -138,7 +138,8 @@ export type DacetClientListenMethod = ValueOf<typeof DacetClientListenMethod>;
 
 /**
  * How the arguments of a call travel from pages without isolation: not at all, the first alone, or all as one list.
- * `SetTargetOrigin` sends the page's own origin when it is given none. Methods not listed have no body in the page.
+ * `SetTargetOrigin` sends the page's own origin when it is given none. Methods that aren't listed are sent as
+ * `MethodNotFound`, except for the two that `src/bridge/page/pre-download.ts` adds.
  */
 export type PayloadRule = 'none' | 'first' | 'origin' | 'all';
 export const PAYLOAD_RULES: Readonly<Record<PayloadRule, readonly DacetClientInvokeMethod[]>> = {

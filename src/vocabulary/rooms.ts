@@ -1,6 +1,6 @@
 import { named, type ValueOf } from './table';
 
-/** An enum, since room kinds are also looked up by number: `RoomType[121]` is "MIX_ROOM". */
+/** An enum, because that also has the names by number: `RoomType[121]` is "MIX_ROOM". */
 export enum RoomType {
   MIX_ROOM_LIVE = 120,
   MIX_ROOM = 121,

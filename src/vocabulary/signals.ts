@@ -21,7 +21,7 @@ export const TrackSignalSourceType = {
 } as const;
 export type TrackSignalSourceType = ValueOf<typeof TrackSignalSourceType>;
 
-/** The player of a recorded lesson's signals. */
+/** Between a room's pages and the players of its notes and of a recorded lesson's signals. */
 export const SignalPlayerIpcEvent = {
   UPDATE: 'SignalPlayerUpdate',
   SEEK: 'SignalPlayerSeek',
@@ -36,7 +36,7 @@ export type SignalPlayerIpcEvent = ValueOf<typeof SignalPlayerIpcEvent>;
 export const AISignalPlayerIpcEvent = {
   AI_GET_SIGNALIST: 'AISignalPlayerGetSignalList',
   AI_GET_ROOM_CONTAINER: 'AISignalPlayerGetRoomContainer',
-  /** Pages ask it; the player has no answer. */
+  /** The answer is an empty list, because AI lessons have no menu. */
   AI_GET_MENU_LIST: 'AISignalPlayerGetMenuList',
   AI_GET_VIDEO_THUMBNAIL: 'AISignalPlayerGetVideoThumbnail',
   AI_PLAY_ACTION: 'AISignalPlayerPlayAction',
@@ -83,7 +83,7 @@ export const NOTE_PLAY_TIME_SPACE = 500;
 export interface ClassSignal {
   /** The signal's subject, which decides who receives it. A number, or its text. */
   sig_no: number | string;
-  /** The sender's own id. */
+  /** The id that the sender has given to the signal. */
   sig_uid?: string;
   msg_id?: string | number;
   /** A note's number. */

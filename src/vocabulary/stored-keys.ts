@@ -41,7 +41,7 @@ export const LocalDataKey = {
   NATIVE_SYSTEM_INFO: 'SYSTEM_INFO',
   SYSTEM_TYPE: 'systemTypeName',
   PLUGIN_CRASHES: 'pluginCrashNmu',
-  /** The name of an installer that a page has fetched. */
+  /** The path of an installer that a page has fetched. */
   INSTALLER: 'upDateExeName',
   HOT_UPDATE_FAILURES: 'hotUpdateErrorNum',
   HOT_UPDATES_FETCHED: 'hotUpdatesFetched',

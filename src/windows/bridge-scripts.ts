@@ -8,7 +8,7 @@ import type { PageSettings } from './page-settings';
 
 const sources = new Map<string, string>();
 
-/** What players tell of the machine. */
+/** What the players in pages report of this computer. */
 const machine = () => ({ device: cpus()[0]?.model ?? '', osVersion: `${version()}_${release()}` });
 
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */

@@ -17,8 +17,8 @@ export function localPath(address: string): string {
 }
 
 /**
- * Shows a local page, and lets all pages read the files beside and below it. Any page may have asked for that, so
- * they are only allowed to read among the packages and the client's own pages.
+ * Shows a local page, and lets all pages read the files beside and below it. Since any page may have asked for this, it
+ * opens only folders of downloaded packages and of the client's own pages.
  */
 export async function loadLocalPage(page: Page, address: string, options?: LoadFileOptions): Promise<void> {
   const path = localPath(address);

@@ -18,7 +18,7 @@ export interface SaveOptions {
 export interface CaptureOptions extends SaveOptions {
   /** In page coordinates; the whole visible page when absent. */
   rect?: Rectangle;
-  /** Files the picture under the user's screenshot folder instead of `saveTo`. */
+  /** Saves the picture in a subfolder of the user's screenshot folder, not in `saveTo`. */
   useSetting?: boolean;
   lessonName?: string;
 }
@@ -57,8 +57,9 @@ export async function SaveImg(
 const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH;
 
 /**
- * Slashes stay: a name may lead into a subfolder. It was judged as the page wrote it, so nothing that is left out may
- * change the way: ".|." becomes no "..", and no folder goes altogether.
+ * Removes the characters that Windows doesn't allow in names. Slashes stay: a name may lead into a subfolder. Whether
+ * the page may write there was decided by the name as the page gave it, so the folder must stay the same: ".|." doesn't
+ * become "..", and no part of the path vanishes.
  */
 export function sanitizeFileName(name: unknown): string {
   if (typeof name !== 'string' || name === '') return '';
@@ -72,7 +73,7 @@ export function sanitizeFileName(name: unknown): string {
 
 function fileNameOf(fileName: string, type: IMG_TYPE): string {
   const random = Math.random().toString(36).slice(2, 7);
-  // Pages write the type as they like, and a path is none.
+  // The type comes from a page: it may be in capitals, or be anything else, such as a path.
   const ending = /^\w+$/.test(type) ? type.toLowerCase() : 'jpeg';
   return `${fileName ? sanitizeFileName(fileName) : `${Date.now()}_${random}`}.${ending}`;
 }

@@ -12,7 +12,7 @@ export interface PageSettings {
   sandbox?: boolean;
   webSecurity?: boolean;
   plugins?: boolean;
-  /** The page sees only what its bridge script offers, not the script's own globals. */
+  /** Says that `bridge` is a script for isolated pages. The script alone decides what its page sees. */
   isolation?: boolean;
   autoplay?: boolean;
   backgroundThrottling?: boolean;

@@ -1,6 +1,6 @@
 import type { Window } from '../shell/types';
 
-/** Maximised or in full screen: rooms open in one or the other, as the desktop has a task bar or not. */
+/** Maximised or in full screen. Rooms open in one or the other, depending on whether the desktop has a task bar. */
 export const fillsScreen = (window: Window): boolean => window.isMaximized() || window.isFullScreen();
 
 /** Switches between the whole screen and the window's own size. Answers whether it fills the screen now. */

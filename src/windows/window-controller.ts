@@ -34,7 +34,7 @@ export interface WindowHabits {
   reportsLoads: boolean;
 }
 
-const NAMED_WINDOW: WindowHabits = { quitsOnClose: true, tellsWindowId: true, reportsLoads: true };
+const DEFAULT_HABITS: WindowHabits = { quitsOnClose: true, tellsWindowId: true, reportsLoads: true };
 
 /** Owns one window: makes it, loads it, reports what happens to it, ends it. */
 export class WindowController {
@@ -42,11 +42,14 @@ export class WindowController {
   /** Stays after the window has gone; a new `_create` replaces it. */
   BW: Window | null = null;
   startTime = 0;
+  private readonly habits: WindowHabits;
 
   constructor(
     readonly bwName: string,
-    private readonly habits: WindowHabits = { ...NAMED_WINDOW, quitsOnClose: bwName !== 'debug' },
-  ) {}
+    habits: Partial<WindowHabits> = {},
+  ) {
+    this.habits = { ...DEFAULT_HABITS, ...habits };
+  }
 
   _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
     this.startTime = Date.now();

@@ -200,7 +200,7 @@ test('invalid arguments cause no error in the page, and valid records still arri
 });
 
 /** The records that still arrive when one of the hosts fails, in whichever way. */
-const WITHOUT: [host: keyof typeof analytics.faults, arriving: string[], collector?: string][] = [
+const WITHOUT: [host: keyof typeof analytics.faults, arriving: string[]][] = [
   // The index could name another collector, so no record is sent without it.
   ['index', []],
   ['rules', ['$PageShow']],

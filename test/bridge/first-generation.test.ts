@@ -1,4 +1,4 @@
-/** The host object in real pages, in both builds. */
+/** The host object of the home window's pages, in a real browser: as each of its two bridge scripts makes it. */
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';

@@ -162,7 +162,7 @@ test("the service's and the client's pages can read files of containers, and no 
     const text = \`onconnect = e => ${read(mapped)}.then(text => e.ports[0].postMessage(text))\`;
     new SharedWorker(URL.createObjectURL(new Blob([text]))).port.onmessage = e => done(e.data);
   })`;
-  const ask = (...roads: string[]) => page.executeJavaScript(`Promise.all([${roads}])`);
+  const ask = (...reads: string[]) => page.executeJavaScript(`Promise.all([${reads}])`);
 
   await page.loadURL(`${service.origin}/pages/own`);
   const lecture = expect.stringContaining('lecture');

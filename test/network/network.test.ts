@@ -20,7 +20,7 @@ function sound(): Buffer {
   const rate = 32_000;
   const size = SECONDS * rate;
   const head = Buffer.alloc(44);
-  head.write('RIFF', 0).toString();
+  head.write('RIFF', 0);
   head.writeUInt32LE(36 + size, 4);
   head.write('WAVEfmt ', 8);
   for (const [value, at] of [
@@ -339,7 +339,7 @@ test.each([
     await page.loadURL(`${base}/page`);
     network.hooks.onBeforeRequest(({ url }) => ({ redirectURL: url.replace('/moved', '/upload') }));
     const { session } = page as never as { session: EngineSession };
-    /** Whether the engine has sent the body to the shell: the pipe's reader leaves an empty text of a large one. */
+    /** Whether the engine has sent the body to the shell: `engine/pipe.ts` replaces a large body by an empty text. */
     const wasTold: boolean[] = [];
     session.on('Fetch.requestPaused', ({ request }) => wasTold.push(request.postData === ''));
     await run(`text = 'x'.repeat(3e6); 0`);

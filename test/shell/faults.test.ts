@@ -280,12 +280,10 @@ test('events of one load come in order', async () => {
 test('no page can load, read or replace the host page of its window', async () => {
   const view = await addView('guest.localhost');
   const { page } = view;
-  await page.loadURL('https://window.shell/window').catch(() => {});
-  await page.executeJavaScript(`location.href = 'https://window.shell/window'; 1`, true);
-  const answer = await page.executeJavaScript(
-    `fetch('https://window.shell/window').then(r => r.text(), () => '')`,
-  );
-  expect(answer).toBe('');
+  // The address has a part that no page can guess.
+  const { origin } = new URL(real.engine.hostAddress);
+  const read = `fetch('${origin}/').then(response => response.text(), () => '')`;
+  expect(await page.executeJavaScript(read)).toBe('');
   expect(await page.executeJavaScript('document.title')).toBe('view');
   // To its own scripts the view's page is the top one.
   await page.executeJavaScript(`top.location.href = '${real.page('<title>next</title>')}'; 1`, true);

@@ -349,7 +349,7 @@ test("a stranger's frame doesn't lead the home page away without a click", async
     `tellFrame(${JSON.stringify(leadTo(`${STRANGER}/around?url=${STRANGER}/page`))})`,
   );
   await expect.poll(() => page.url).toContain(`${STRANGER}/around`);
-  // Where he came from, as after a payment.
+  // The way back to the service needs no click, as after a payment.
   await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(`${HOME}/page`))})`);
   await expect.poll(() => page.url).toContain(`${HOME}/page`);
 });

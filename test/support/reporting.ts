@@ -1,4 +1,4 @@
-/** Stand-ins for unit tests. The product never imports this file. */
+/** Replaces `netRequest` and the persisted store in unit tests. The product never imports this file. */
 import type { NetRequestOptions, NetResponse } from '../../src/base/http/net-request';
 import { StoreDocument } from '../../src/base/store/store-document';
 

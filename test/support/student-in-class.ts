@@ -6,12 +6,12 @@ import type { Clock } from '../../src/signalling/clock';
 import type { ConnectionServices } from '../../src/signalling/connection-settings';
 import { MarkLog, type SendArchive } from '../../src/signalling/mark-log';
 import { SignalFilter } from '../../src/signalling/signal-filter';
+import { UlmoTest } from '../../src/signalling/signal-forwarder';
 import { SignalPlayerManager } from '../../src/signalling/signal-player-manager';
 import type { SignalWindow } from '../../src/signalling/signal-window';
 import { SocketManager } from '../../src/signalling/socket-manager';
 import { SocketMarkPoint } from '../../src/signalling/socket-mark-point';
 import { SocketTrack } from '../../src/signalling/socket-track';
-import { UlmoTest } from '../../src/signalling/ulmo-test';
 import type { ClassSignal } from '../../src/vocabulary';
 
 type PageListener = Parameters<SignalWindow['onMainMessage']>[0];

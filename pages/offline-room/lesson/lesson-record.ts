@@ -63,7 +63,10 @@ export function lessonRecordOf(extInfo: HostRecord | undefined): LessonRecord {
   return { ...given, ...tables, roomRatioValue: ratioOf(tables.interactConfAll, given.scissorInfo) };
 }
 
-/** The fields beside the lesson's data package (`mixRoomPlayBackData`) override those in it, even if they are undefined. */
+/**
+ * The fields beside the lesson's data package (`mixRoomPlayBackData`) override those in it, even if they are undefined.
+ * Only `id` comes from the package, if it has one.
+ */
 function givenBy(record: HostRecord | undefined): Given {
   if (!record) {
     log('EV2Client.extInfo is null');

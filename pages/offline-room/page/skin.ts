@@ -67,6 +67,7 @@ export class LessonSkin {
     return name && folder ? fileAddress(folder, `${name}.png`) : false;
   }
 
+  /** Always the room's own look at present: nothing loads the configuration of `skinDownload`. */
   getDialogSkin(): DialogSkin {
     return (this.getSkinColor('dialog', skinDownload) as DialogSkin) || NO_DIALOG_SKIN;
   }

@@ -119,8 +119,8 @@ export class GlProgram {
   }
 
   /**
-   * `update` binds each texture to the active unit, which is that of the last texture. Since this texture is also
-   * updated last, every unit ends up with its own one.
+   * `update` binds its texture to the active unit. `activeTextures` has left the last texture's unit active, and the
+   * last texture is updated last, so every unit ends up with its own texture.
    */
   updateTextures(): void {
     for (const texture of Object.values(this.$textures)) texture.update();

@@ -14,6 +14,7 @@ export interface TextureOptions {
   level: number;
   /** Also the format of the uploaded pixels. */
   internalformat: number;
+  /** The width of the texture's border, which WebGL accepts only as 0. */
   depth: number;
   type: number;
 }

@@ -7,7 +7,7 @@ type Call = (this: unknown, ...args: unknown[]) => void;
  */
 export class ReplayEmitter {
   protected readonly events = new Map<string, Listener[]>();
-  private readonly hasCalled = new Map<string, { params: unknown[] }>();
+  private readonly unheard = new Map<string, { params: unknown[] }>();
   protected readonly context: unknown = undefined;
 
   get eventNames(): string[] {
@@ -17,7 +17,7 @@ export class ReplayEmitter {
   /** Without a name it calls the listeners of all events. */
   emit(name?: string, ...args: unknown[]): this {
     const listeners = name === undefined ? [...this.events.values()].flat() : (this.events.get(name) ?? []);
-    if (name !== undefined && listeners.length === 0) this.hasCalled.set(name, { params: args });
+    if (name !== undefined && listeners.length === 0) this.unheard.set(name, { params: args });
     for (const listener of [...listeners]) (listener as Call).apply(this.context, args);
     return this;
   }
@@ -25,7 +25,7 @@ export class ReplayEmitter {
   on(name: string, listener: Listener, receiver: unknown = this.context): this {
     if (!name || !listener) return this;
     this.events.set(name, [...(this.events.get(name) ?? []), listener]);
-    const missed = this.hasCalled.get(name);
+    const missed = this.unheard.get(name);
     if (missed) (listener as Call).apply(receiver, missed.params);
     return this;
   }

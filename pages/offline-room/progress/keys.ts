@@ -44,7 +44,7 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   function finishArrow(step: number): void {
     const isQuick = performance.now() - (pressed ?? 0) < QUICK;
     pressed = undefined;
-    const position = state.currentDuration + (isQuick ? step : 0);
+    const position = state.currentSecond + (isQuick ? step : 0);
     seeking.end();
     playback.seek(Math.min(state.maxDuration, Math.max(0, position)));
   }

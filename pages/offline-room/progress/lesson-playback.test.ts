@@ -102,7 +102,7 @@ test('playback resumes at the last second, even if the page ended without leavin
   expect(stored.get(KEY)).toBe('42');
   first.player.destroy();
   const { player, playback } = await room();
-  expect([player.position, playback.state.currentDuration, player.volume]).toEqual([42, 42, 50]);
+  expect([player.position, playback.state.currentSecond, player.volume]).toEqual([42, 42, 50]);
 });
 
 test.each([LENGTH, 900])('a lesson left at second %i of 600 starts from the beginning', async second => {
@@ -138,7 +138,7 @@ test('a lesson that has ended starts again, and counts as fully watched', async 
   playback.seek(598);
   await vi.advanceTimersByTimeAsync(4000);
   expect([player.isPlaying, playback.state.isFinishLesson]).toEqual([true, true]);
-  expect(playback.state.currentDuration).toBeLessThan(5);
+  expect(playback.state.currentSecond).toBeLessThan(5);
   playback.leave();
   expect(saved()).toMatchObject([['saveOfflinePlayProgress', { playProgress: 100 }]]);
 });

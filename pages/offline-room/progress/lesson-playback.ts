@@ -52,7 +52,7 @@ export interface PlaybackNeeds {
 
 export class LessonPlayback {
   readonly state = reactive({
-    currentDuration: 0,
+    currentSecond: 0,
     /** 0 until the player knows it. */
     maxDuration: 0,
     isPaused: false,
@@ -68,7 +68,7 @@ export class LessonPlayback {
   private isAtHisPlace = false;
   /** False while the film opens and after a failure: the player's position means nothing then. */
   private isShowing = false;
-  private isRunBeforeOut = false;
+  private hasLeft = false;
   private poll: ReturnType<typeof setTimeout> | undefined;
   private speakerLevel: number | undefined;
 
@@ -81,7 +81,7 @@ export class LessonPlayback {
   }
 
   play(): void {
-    if (this.isRunBeforeOut) return;
+    if (this.hasLeft) return;
     log('开始调用播放');
     this.needs.player.play();
     this.followPosition();
@@ -124,8 +124,8 @@ export class LessonPlayback {
 
   /** Runs when the student leaves the room and when its window closes; only the first call counts. */
   leave(): void {
-    if (this.isRunBeforeOut) return;
-    this.isRunBeforeOut = true;
+    if (this.hasLeft) return;
+    this.hasLeft = true;
     this.stopFollowing();
     if (this.isAtHisPlace) this.tellProgress();
     log('清除播放器');
@@ -185,7 +185,7 @@ export class LessonPlayback {
     });
     player.on('onInterrupted', (...values) => {
       log('Player-播放中断了：', ...values);
-      this.seek(this.state.currentDuration);
+      this.seek(this.state.currentSecond);
     });
     player.on('onSeekCompleted', () => {
       this.report(PlayerUbsPoint.SEEK_COMPLETE);
@@ -206,7 +206,7 @@ export class LessonPlayback {
     this.needs.showPicture();
     const { player } = this.needs;
     player.setVol(this.state.volume);
-    const position = this.isAtHisPlace ? this.state.currentDuration : this.storedPosition();
+    const position = this.isAtHisPlace ? this.state.currentSecond : this.storedPosition();
     this.isAtHisPlace = true;
     this.isShowing = true;
     if (position > 0) this.seek(position);
@@ -223,17 +223,17 @@ export class LessonPlayback {
   }
 
   private setPosition(position: number): void {
-    this.state.currentDuration = position;
+    this.state.currentSecond = position;
     if (this.isAtHisPlace) localStorage.setItem(this.positionKey, String(position));
   }
 
   private followPosition(): void {
     this.stopFollowing();
     this.poll = setTimeout(() => {
-      const { maxDuration, currentDuration } = this.state;
+      const { maxDuration, currentSecond } = this.state;
       const position = this.needs.player.getCurrentPosition();
       if (this.isShowing && position >= maxDuration) return this.startOver();
-      if (this.isShowing && position !== currentDuration) this.setPosition(position);
+      if (this.isShowing && position !== currentSecond) this.setPosition(position);
       return this.followPosition();
     }, POLL_INTERVAL_MS);
   }
@@ -247,8 +247,8 @@ export class LessonPlayback {
   }
 
   private tellProgress(): void {
-    const { currentDuration, maxDuration, isFinishLesson } = this.state;
-    const percent = maxDuration > 0 ? Math.min(100, Math.ceil((currentDuration * 100) / maxDuration)) : 0;
+    const { currentSecond, maxDuration, isFinishLesson } = this.state;
+    const percent = maxDuration > 0 ? Math.min(100, Math.ceil((currentSecond * 100) / maxDuration)) : 0;
     const { lesson } = this.needs;
     const request = {
       uid: lesson.getUid(),

@@ -15,13 +15,13 @@ export function useSeeking(playback: LessonPlayback, panel: Panel) {
     seekSoon,
     begin(isForward = true): void {
       playback.stopFollowing();
-      from = playback.state.currentDuration;
+      from = playback.state.currentSecond;
       Object.assign(seeking, { isOn: true, isForward });
       panel.hold();
     },
     moveTo(position: number): void {
       if (position !== from) seeking.isForward = position > from;
-      playback.state.currentDuration = position;
+      playback.state.currentSecond = position;
     },
     end(): void {
       seeking.isOn = false;

@@ -19,7 +19,7 @@ export function kindOf<Other extends string>({ type }: AnswerOptions, other: Oth
   return String(type) === WRONG ? 'wrong' : other;
 }
 
-/** "+12" is 12. What is no number earns nothing, and no figures are shown for it. */
+/** "+12" is 12. Text that is no number is NaN, for which `figuresOf` has no figures. */
 export const creditOf = ({ creditClerk }: AnswerOptions): number =>
   creditClerk ? Number(String(creditClerk).replace('+', '')) : 0;
 

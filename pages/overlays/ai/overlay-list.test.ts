@@ -90,7 +90,7 @@ test.each<[answer: unknown, after: number, left: string[]]>([
   expect(names()).toEqual(left);
 });
 
-test('a closed overlay that the room keeps no longer covers the lesson, and starts anew when it is shown again', async () => {
+test('an overlay that the room keeps does not cover the lesson once it is closed, and starts anew when it is shown again', async () => {
   const { show, close, updates, currentComponentList } = open(null);
   show('Classover');
   const { shownBy } = currentComponentList.value[0]!;

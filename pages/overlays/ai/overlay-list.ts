@@ -50,7 +50,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     currentComponentList.value.push({ key: lastKey, shownBy, name: type, options: { ...params } });
   }
 
-  /** An overlay has done its work; the room page decides whether it may be removed. */
+  /** Closes an overlay, and removes it from the list if the room page allows it. */
   async function close({ key, name, options }: OverlayEntry): Promise<void> {
     options.isShow = false;
     await closeDelay(name);

@@ -6,7 +6,7 @@ import { overlayLog } from './logger';
 import type { AiUIInjectMessage } from './vocabulary';
 
 export class OwnView {
-  /** As the room page calls the view. */
+  /** The view's id and name, as the room page last sent them. */
   pageInfo: ViewIdentifier = {};
   private bounding = { width: 0, height: 0 };
 
@@ -15,7 +15,7 @@ export class OwnView {
     private readonly root: 'common' | 'menu',
   ) {}
 
-  /** Every message of the room page has the view's id and name, which are kept. Answers the rest of the message. */
+  /** Keeps the view's id and name if the message has them, and answers the rest of the message. */
   read(message: AiUIInjectMessage | string): AiUIInjectMessage {
     const read = typeof message === 'string' ? messageIn(message) : message;
     const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = read;

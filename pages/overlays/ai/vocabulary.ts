@@ -1,7 +1,10 @@
 /** Messages between the room page of an AI class and the page with its overlays. */
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 
-/** "Loading" and "Abnormal" draw nothing: they keep the student's hands off the lesson. "detect" only greets the page. */
+/**
+ * "Loading" and "Abnormal" draw nothing, but cover the lesson, so that the student can't click in it. "detect" is no
+ * overlay: it only tells the page the id and name of its view.
+ */
 export const COMMON_UI_TYPE = named(
   'Loading',
   'Abnormal',

@@ -41,6 +41,7 @@ export interface AnswerData extends TitleFields {
   isPlayBack?: boolean;
   label?: number;
   labelPosition?: number | null;
+  /** The folder of the lesson's theme, if it has one. */
   hasThemePath?: string;
   skinOptions?: Record<string, string> | null;
   isEnhancedLabel?: boolean;

@@ -1,6 +1,6 @@
 /**
- * The overlays of a live classroom, in the order in which they lie upon each other. They are small and come with the page,
- * which shows the first thing that it is handed; animations are loaded when they are first played.
+ * The overlays of a live classroom, the lowest first. These components are small, so they are part of the page and appear
+ * without delay. Animations are loaded when they are first played.
  */
 import type { Component } from 'vue';
 import type { CommonUIType } from '../../room/vocabulary/overlays';

@@ -15,13 +15,13 @@ export class CommonUIQueue {
   }
 
   add(entry: Entry): void {
-    const isKnown = this.find(entry.componentName) >= 0;
+    const isKnown = this.indexOf(entry.componentName) >= 0;
     this.log(isKnown ? '[ADD] 添加失败, 已存在' : '[ADD] 添加成功, 当前添加的是: ', JSON.stringify(entry));
     if (!isKnown) this.queue.push(entry);
   }
 
   removeByName(componentName?: string): void {
-    const index = this.find(componentName);
+    const index = this.indexOf(componentName);
     if (index >= 0) this.queue.splice(index, 1);
     this.log(index >= 0 ? '[REMOVE] 删除成功, 当前删除的是: ' : '[REMOVE] 删除失败, 不存在', componentName);
   }
@@ -34,7 +34,7 @@ export class CommonUIQueue {
     this.queue.length = 0;
   }
 
-  find(componentName?: string): number {
+  indexOf(componentName?: string): number {
     return this.queue.findIndex(entry => entry.componentName === componentName);
   }
 

@@ -1,4 +1,4 @@
-/** The classroom as this page of it sees it. */
+/** What this page has of the classroom: the client, the class's data and the lesson's state. */
 import { findHost } from '../../room/kernel/host';
 import { createRoom } from '../../room/room';
 

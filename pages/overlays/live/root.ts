@@ -41,10 +41,10 @@ const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback',
 const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
 const PRELOAD_TIME_MS = 100;
 /**
- * Milliseconds after which an empty view closes itself. Its overlay may still be on the way, above all when the page
- * has just started.
+ * Milliseconds after which an empty view closes itself: before the first call of `UIInject`, before the first overlay, and
+ * after one. The first overlay may still be on its way, so the view waits longer for it.
  */
-const LONELY_TIME = { atStart: 10_000, before: 1000, after: 100 };
+const EMPTY_TIME = { atStart: 10_000, before: 1000, after: 100 };
 const PLUS_KEY = 187;
 const CORNER_SIZE = 5;
 const CORNER_CLICKS = 12;
@@ -59,7 +59,7 @@ export class OverlayRoot {
   private bounding: Bounding | undefined;
   private lastKey = 0;
   private cornerClicks = 0;
-  private lonely: ReturnType<typeof setTimeout> | undefined;
+  private closing: ReturnType<typeof setTimeout> | undefined;
   private hasShown = false;
 
   constructor(
@@ -172,18 +172,18 @@ export class OverlayRoot {
   }
 
   /**
-   * A view for a single overlay is closed by the page that opened it. Otherwise the empty view would lie over the
-   * lesson and swallow every click, so it closes itself.
+   * The page that opened a view for a single overlay closes it again. If it doesn't, the view closes itself, because an
+   * empty view over the lesson would swallow every click.
    */
   private readonly leaveWhenEmpty = (): void => {
-    clearTimeout(this.lonely);
+    clearTimeout(this.closing);
     if (this.isResident) return;
     if (this.showings.size > 0 || this.notices.open > 0) {
       this.hasShown = true;
       return;
     }
     const begun = this.currentCommonUIName ? 'before' : 'atStart';
-    this.lonely = setTimeout(() => this.leave(), LONELY_TIME[this.hasShown ? 'after' : begun]);
+    this.closing = setTimeout(() => this.leave(), EMPTY_TIME[this.hasShown ? 'after' : begun]);
   };
 
   private leave(): void {
@@ -215,7 +215,10 @@ export class OverlayRoot {
     });
   }
 
-  /** A way out for a student whose overlay doesn't close: Ctrl, Shift, Alt and "+", or twelve clicks into the corner. */
+  /**
+   * A way out for a student if an overlay in the shared view doesn't close: Ctrl, Shift, Alt and "+", or twelve clicks into
+   * the corner of the screen.
+   */
   private armEmergencyReset(): void {
     log('[common-ui] register onKeyCode 快捷键销毁');
     addEventListener('keydown', ({ ctrlKey, shiftKey, altKey, keyCode }) => {

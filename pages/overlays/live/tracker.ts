@@ -46,8 +46,8 @@ export function startTracker(): void {
 }
 
 /**
- * The client gives an overlay's view no class data; the classroom page knows the student. It can answer only once the view
- * is in use: the client loads the page ahead, and records wait until then.
+ * Asks the classroom page for the student's id, because the client gives an overlay's view no class data. Called by
+ * `UIInject`, not at the start: the client loads this page ahead, when no classroom page would answer yet.
  */
 export function learnStudent(): void {
   if (!isStudentUnknown) return;
@@ -59,8 +59,7 @@ export function learnStudent(): void {
   });
 }
 
-/** The kind of event is for readers of the code; the service gets the name. */
-export function trackAppView(_action: 'view', { name, params }: Tracked): void {
+export function trackAppView({ name, params }: Tracked): void {
   console.log('[track] 埋点 name', name);
   if (VITE_ANALYTICS_URL) stats.track(name, params);
 }

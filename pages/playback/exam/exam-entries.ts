@@ -48,7 +48,7 @@ function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry
   };
 }
 
-/** Answers, and what is in the student's book, belong to questions by their place. */
+/** `answers` and `collected` (what is in the student's book of mistakes) have one entry for each question, in order. */
 export function examEntries(
   subject: readonly ExamQuestion[],
   answers: readonly EarlierAnswer[] = [],

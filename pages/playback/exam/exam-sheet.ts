@@ -52,7 +52,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   }
 
   const openedAt = performance.now();
-  /** What the service is told. It is also kept on this computer until the service has taken it. */
+  /** Returns the text for the service, and keeps it on this computer until the service has taken it. */
   function noteAnswers(): string {
     const spent = Math.round((performance.now() - openedAt) / 1000);
     const longTime = (Number(paper.userOperation?.longTime) || 0) + spent;
@@ -64,10 +64,10 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   watch(entries, noteAnswers);
 
   /** Only the last attempt may report a failure: the teacher can collect the paper while an earlier one is under way. */
-  let tries = 0;
+  let attempts = 0;
   async function submit(): Promise<void> {
-    tries += 1;
-    const own = tries;
+    attempts += 1;
+    const attempt = attempts;
     tellOfExam('CLASSROOM_TEST_ENTRY_RESULT');
     const { lessonId, courseId } = classPage;
     const answerInfo = noteAnswers();
@@ -77,7 +77,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
       forgetAnswers(paper, answerInfo);
     } catch (error) {
       console.warn('[exam]', 'not handed in', error);
-      if (own !== tries) return;
+      if (attempt !== attempts) return;
       if (state.value === 'collected') {
         Toast.hide();
         failureDialog.show();
@@ -150,7 +150,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   GLOBAL_BUS.on('classExamSubmit', collect);
   onBeforeUnmount(() => {
     // An attempt that is still under way can't report a failure any more: the dialogs go with the sheet.
-    tries = 0;
+    attempts = 0;
     GLOBAL_BUS.off('classExamSubmit', collect);
     for (const dialog of [exitDialog, submitDialog, failureDialog]) dialog.hide();
     if (state.value === 'collected') Toast.hide();

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { stubPage } from '../../../test/support/page-globals';
-import type { ToldRequest } from '../class-page';
+import type { CallbackRequest } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { fetchClassExamData, handleClassExamInfo, setApiMethod } from './handle-class-exam';
 import { forgetAnswers, keepAnswers } from './kept-answers';
@@ -25,8 +25,8 @@ const testResult = { basicInfo: { rank: 'A' }, answerCardResult: [] };
 
 /** A service that answers batches in the wrong order. */
 function serve(ttcSwitch: 0 | 1, fault?: string) {
-  const asked: ToldRequest[] = [];
-  const api = (request: ToldRequest) => {
+  const asked: CallbackRequest[] = [];
+  const api = (request: CallbackRequest) => {
     asked.push(request);
     const { tidList } = request.data as { tidList?: string[] };
     const data = { ...paper(tidList ?? IDS, ttcSwitch), testResult };

@@ -16,7 +16,7 @@ export interface ExamQuestion {
   subquestionlist?: ExamQuestion[];
 }
 
-/** By the question's place in the paper. */
+/** Lists of answers have one entry for each question, in the order of the paper. */
 export interface EarlierAnswer {
   /** Letters. */
   userAnswer?: string;
@@ -57,7 +57,7 @@ export interface ExamInfo {
   exerciseNum: number;
 }
 
-/** What is seen: how it begins, the paper, or how it went. */
+/** What the exam shows, by `status`: the page before it (-1, 0), the paper (1) or the result (2). */
 export type ExamProps =
   | { status: -1 | 0; data: Pick<ExamInfo, 'startTime' | 'exerciseNum'> }
   | { status: 1; data: ExamPaper }

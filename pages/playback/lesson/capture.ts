@@ -52,4 +52,3 @@ export function useCapture(player: PpapiRecordPlayer) {
     },
   };
 }
-export type Capture = ReturnType<typeof useCapture>;

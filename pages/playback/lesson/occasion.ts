@@ -9,7 +9,7 @@ import type { LiveExerciseData } from './live-exercise';
 export interface Occasion {
   /** A right answer earns coins, and a wrong one goes into the student's book of mistakes. */
   counts: boolean;
-  /** Pixels above the lower edge, where pages have their controls: of the card, and of what is left of it when small. */
+  /** Pixels from the page's lower edge, which has the controls: to the card, and to the pill of a minimised card. */
   bottom: { card: number; pill: number };
   toast: RoomKind;
   shown?(exercise: LiveExerciseData): void;

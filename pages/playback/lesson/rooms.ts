@@ -12,7 +12,8 @@ export interface Room {
   rank?: number;
 }
 
-const LECTURER = 1;
+/** The `liveStage` of the lecturer's room. */
+export const LECTURER = 1;
 const RANKS: Readonly<Record<number, number>> = { 2: 1, 1: 2, 3: 3 };
 
 const isOnline = (place = '') => /^https?:/.test(place);

@@ -53,7 +53,7 @@ export class VodPlayerPage {
     failedDesc: '',
     /** Empty when trying again can't help. */
     failedBtn: '',
-    /** The questions of the lesson are there. */
+    /** Whether the lesson's questions appear. After a network failure they don't. */
     isShowExercise: true,
     playbackInfo: [] as Room[],
     liveRoomId: 0,
@@ -68,7 +68,7 @@ export class VodPlayerPage {
   private readonly progress: PlayProgress;
   private readonly lastRoomKey: string;
   /** The last second that the player has reported; undefined until it reports one of this recording. */
-  private currentDuration: number | undefined;
+  private reportedSecond: number | undefined;
   private lastRefreshTime = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly needs: VodPlayerNeeds) {
@@ -94,6 +94,7 @@ export class VodPlayerPage {
 
   gotoRoom({ liveRoomId }: Room): void {
     this.state.liveRoomId = liveRoomId;
+    // Applies to every room of the lesson, also to those that follow the first.
     const signtime = Number(this.needs.address.signtime);
     const played = this.progress.enter(liveRoomId);
     this.restart(signtime > BEGINNING ? signtime : played);
@@ -108,7 +109,7 @@ export class VodPlayerPage {
     const room = state.playbackInfo.find(({ liveRoomId }) => liveRoomId === state.liveRoomId);
     Object.assign(state, { isLoading: true, isShowStopToast: false, isShowReloadVideo: false });
     state.currentPlayTime = Math.trunc(second);
-    this.currentDuration = undefined;
+    this.reportedSecond = undefined;
     player.reStart({ url: room?.path ?? '', pos: state.currentPlayTime, urlList: '[]' });
     player.setVolum(state.volume);
     if (state.curSpeed !== '1.0X') player.setPlaySpeed(state.curSpeed);
@@ -161,7 +162,7 @@ export class VodPlayerPage {
     if (now - this.lastRefreshTime < BETWEEN_REFRESHES_MS) return;
     this.lastRefreshTime = now;
     this.state.curSpeed = '1.0X';
-    this.restart(this.currentDuration ?? this.state.currentPlayTime);
+    this.restart(this.reportedSecond ?? this.state.currentPlayTime);
   }
 
   private readonly events: PlayerEvents = {
@@ -176,7 +177,7 @@ export class VodPlayerPage {
     timeUpdate: second => {
       const { state } = this;
       state.currentPlayTime = second;
-      this.currentDuration = second;
+      this.reportedSecond = second;
       this.needs.bus.emit('update_chat_record', second);
       this.progress.note(state.liveRoomId, second, state.maxDuration);
     },
@@ -190,8 +191,8 @@ export class VodPlayerPage {
       Object.assign(this.state, { failedDesc, failedBtn: '刷新', isShowReloadVideo: true });
       Object.assign(this.state, { isPlayerStop: true, isShowExercise: false });
     },
-    abnormalHandler: ({ code: said }, code) => {
-      if (code === false ? said !== 0 : said === code) this.showFailure(this.isOnline);
+    abnormalHandler: ({ code }, failure) => {
+      if (failure === false ? code !== 0 : code === failure) this.showFailure(this.isOnline);
     },
     getPicData: () => this.needs.whenPictureSaved(),
     // Pages that mark moments read it.
@@ -212,7 +213,7 @@ export class VodPlayerPage {
 
   private finishRoom(): void {
     const { state } = this;
-    if (state.maxDuration - (this.currentDuration ?? state.maxDuration) > NEAR_END) return;
+    if (state.maxDuration - (this.reportedSecond ?? state.maxDuration) > NEAR_END) return;
     this.progress.finish(state.liveRoomId);
     const { playbackInfo: rooms, liveRoomId } = state;
     const { rank } = rooms.find(room => room.liveRoomId === liveRoomId) ?? {};

@@ -17,7 +17,7 @@ interface Parameters extends Download {
 type Answer = object | undefined;
 
 const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
-/** The stage of a lesson that isn't a tutor's. */
+/** The `liveStage` of the lecturer's room. */
 const LECTURER = 1;
 /** Pages know these numbers; any other one means that the download has failed. */
 const RESULTS: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPause]: 200, [DISKError]: 209 };

@@ -1,6 +1,7 @@
 /**
- * `CommonData`: one place where the pages of a classroom read what class they are in. It caches what doesn't change of
- * the host object's data (or of default data, if there is none), and looks for missing ids elsewhere.
+ * `CommonData`: where the pages of a classroom read the data of their class. It wraps the host object's data, or
+ * default data if there is none. Values that don't change during a class are cached, and missing ids are read from
+ * localStorage.
  */
 import { ownClassData } from '../../../src/bridge/page/room/own-class-data';
 import type { RoomHost } from '../kernel/host';
@@ -20,12 +21,13 @@ interface Newer {
   getThemePathById(primaryKey: string, sourceType: number): string | undefined;
   getThemeFileById(fileName: string, primaryKey: string, sourceType: number): unknown;
 }
-type Answering = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
-export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Answering & Newer)> &
-  Answering &
+/** Members that look up one entry of a table. */
+type Lookups = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
+export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Lookups & Newer)> &
+  Lookups &
   Partial<Newer>;
 
-/** Getters whose first answer is cached for as long as the page lives. */
+/** Getters whose value is cached for as long as the page lives. Empty values, 0 and false are read again. */
 const CACHEABLE: readonly string[] = [
   'getAppId',
   'getBaseData',
@@ -80,7 +82,7 @@ interface PageFacts {
 export class CommonDataReader {
   readonly cache = new Map<string, unknown>();
   private readonly reads = new Map<string, number>();
-  private readonly answered = new Map<string, number>();
+  private readonly cacheHits = new Map<string, number>();
   private readonly cacheable: ReadonlySet<string>;
   private readonly page = location.pathname.replace('/', '').replace('.html', '');
 
@@ -106,8 +108,8 @@ export class CommonDataReader {
     const sorted = (counts: Map<string, number>) =>
       [...counts].map(([key, count]) => ({ key, count })).sort((a, b) => b.count - a.count);
     const all = sorted(this.reads);
-    const remote = all.map(({ key, count }) => ({ key, count: count - (this.answered.get(key) ?? 0) }));
-    return { current: this.cache, all, memery: sorted(this.answered), remote };
+    const remote = all.map(({ key, count }) => ({ key, count: count - (this.cacheHits.get(key) ?? 0) }));
+    return { current: this.cache, all, memery: sorted(this.cacheHits), remote };
   }
 
   private forwarded(name: string): unknown {
@@ -127,7 +129,7 @@ export class CommonDataReader {
 
   private remembered(name: string, ask: () => unknown): unknown {
     if (this.cache.has(name)) {
-      this.count(this.answered, name);
+      this.count(this.cacheHits, name);
       return this.cache.get(name);
     }
     const value = ask();
@@ -208,14 +210,14 @@ export class CommonDataReader {
     getStudentTplConf: key => this.entry('getStudentTplConf', 'getStudentTplConfAll', key),
     getInteractConf: key => {
       const found = interaction(this.table('getInteractConfAll'), key);
-      this.count(this.answered, found.name);
+      this.count(this.cacheHits, found.name);
       this.trace('getInteractConf', key, found);
       return found;
     },
   };
 
   private entry(name: string, whole: string, key: string): unknown {
-    this.count(this.answered, name);
+    this.count(this.cacheHits, name);
     this.trace(name, key);
     return this.table(whole)[key] || {};
   }
@@ -234,6 +236,7 @@ export class CommonDataReader {
   }
 }
 
+/** Texts of the log, as developers search for them. The second one means that the member is no function. */
 function whyNotRemembered(member: unknown): string | undefined {
   if (!member) return '属性不存在';
   if (typeof member !== 'function') return '是函数方法';

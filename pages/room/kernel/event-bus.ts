@@ -19,7 +19,7 @@ export class EventBus {
 
   constructor(private readonly bus: Partial<RoomHost['invokeEmitOn']>) {}
 
-  /** Sends an event to every page of the window, this one included. The window's own page reaches only itself. */
+  /** Sends an event to every page of the window, this one included. The window's host page reaches only itself. */
   $emit(key: RoomBusEvent, data?: unknown): void {
     if (key === RoomBusEvent.SHOW_MY_VIDEO) console.log('[事件流触发] emit SHOW_MY_VIDEO');
     this.bus.emit?.(EVENT, { key, data });

@@ -12,7 +12,7 @@ export const RoomEnv = {
   isLocal: (): boolean => !isIn([...productionDomains, ...testDomains]),
   isClientLocal: (): boolean => RoomEnv.isLocal() && navigator.userAgent.includes(CLIENT_TOKEN),
   isTestEnv: (): boolean => isIn(testDomains),
-  /** Compares with `parent`: the client's views are frames themselves, but only `top` shows it. */
+  /** Compares with `parent`, not with `top`: the client's views are frames too, but the shell hides their `parent`. */
   isIframe: (): boolean => window !== window.parent,
 };
 

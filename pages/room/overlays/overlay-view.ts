@@ -200,7 +200,7 @@ export class CommonUIBV {
     if (errNo === 0) log(`[common-ui-hub]  ${name} 大小已恢复`);
   }
 
-  /** Empty and without an area the view waits for its next overlay. */
+  /** Empties the view and shrinks it to nothing. It stays loaded for its next overlay. */
   async setMiniSize(): Promise<void> {
     const { id, name } = this;
     log('[common-ui-hub] 最小化', id, name);

@@ -12,7 +12,7 @@ const isOn = ({ status }: SwitchEntry) => status === 1;
 
 const entryOf = (data: RoomCommonData, name: string) => (data.getSwitchConfig(name) ?? OFF) as SwitchEntry;
 
-/** Reads the list in the class's first data; the other functions here read the list that the client keeps. */
+/** Reads the list in the class's first data. `entryOf` reads the list that the client keeps. */
 export function getPreSwitchConfigBool(data: RoomCommonData, name: string): boolean {
   const given: unknown = data.getInit()?.switchConfig;
   // The service sends an empty list as an empty record.

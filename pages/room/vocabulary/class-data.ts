@@ -131,7 +131,7 @@ export const RoomRatioText = named('16:9', '4:3');
 export const ViewCarrier = { IFRAME: 0, BV: 1 } as const;
 export const ViewLifeStage = { beforeCreate: 0, created: 1, createError: 2, destroy: 3 } as const;
 
-/** Kinds of courseware packages that pages name; the last three are themes. */
+/** Kinds of courseware packages that pages name; the last five are themes. */
 export const sourceType = {
   program: 1,
   lecture: 2,

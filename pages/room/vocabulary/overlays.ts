@@ -44,7 +44,7 @@ export const OVERLAY_VIEW_TYPE = 'UIBV';
 /** Under this name the client lists the overlay page that it ships. */
 export const COMMON_UI_MIX_ROOM = 'COMMON_UI_MIX_ROOM';
 
-/** None: all that serves the shared view, here and in the overlay's page, waits until a kind is entered in this list. */
+/** Kinds that share one view. There are none yet: the code for it, here and in the overlay page, never runs. */
 export const multipleResidentType: readonly CommonUIType[] = [];
 export const residentSingleTypes: readonly CommonUIType[] = ['EnergyShow'];
 export const transientSingleTypes: readonly CommonUIType[] = [

@@ -19,6 +19,7 @@ export interface Condition {
   tar: Target;
   /** `t`: whether the value is compared as a number or as a text. `v`: what it is compared with. */
   s: { t: 'n' | 's'; v: unknown };
+  /** The comparator, a name that `compare` knows. */
   c: string;
 }
 
@@ -31,6 +32,7 @@ export interface Rule {
   cds?: Condition[];
   /** Fields of the record, and where their values come from. */
   fs?: { fr: Target; to: string }[];
+  /** The name of its records, and a label that they carry along. */
   ln: string;
   lnc?: string;
   act: ActType;

@@ -55,7 +55,7 @@ export function serveQuestions<Question, Value>(
   });
 }
 
-/** Reads a question from its package. The packages of a container's questions are in a folder named by their type. */
+/** Reads a question from its package, which lies in a folder named by its type: see `resourceType` in `catalogue.ts`. */
 async function packed<Question>(
   tid: number | undefined,
   { interactSourcePath, sourceType }: Classroom,

@@ -17,4 +17,5 @@ serveContainer({
   clear: () => turnTo({}),
   hear: turnTo,
 });
+// All courseware with questions: new courseware of this kind has to be added here.
 void sendLeftAnswers(['choice', 'drag']);

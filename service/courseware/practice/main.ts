@@ -81,8 +81,8 @@ serveContainer({
   },
   async change(data) {
     const place = data as unknown as Place;
-    const answered = await fetch(`${withSlash(folders.resourceUrl)}${place.tid}/question.json`);
-    Object.assign(shown, { place, question: await answered.json(), isHome: false });
+    const response = await fetch(`${withSlash(folders.resourceUrl)}${place.tid}/question.json`);
+    Object.assign(shown, { place, question: await response.json(), isHome: false });
   },
   clear: () => Object.assign(shown, { question: undefined }),
   hear() {},

@@ -1,4 +1,4 @@
-/** The page as a view of the window: it does what the window's own page asks of it over the event bus. */
+/** The script of a view beside the window's own page. The view does what that page asks of it over the event bus. */
 import { JSBridage } from '../../../sdk/page-bridge';
 import type { EV2Client } from '../../../src/bridge/page/api';
 import type { ViewMedia } from '../../../src/bridge/page/media/view-media';

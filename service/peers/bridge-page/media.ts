@@ -7,7 +7,10 @@ export function makeSound(seconds: number): string {
   return URL.createObjectURL(new Blob([file as BlobPart], { type: 'audio/wav' }));
 }
 
-/** Whether something is really played while `start` is under way: the element's own signal is measured. */
+/**
+ * Calls `start`, which starts a sound. Then measures the signal of the media element, to find out whether the sound is
+ * really played.
+ */
 export async function hearSound<Answer>(start: () => Promise<Answer>) {
   const { play } = HTMLMediaElement.prototype;
   let element: HTMLMediaElement | undefined;

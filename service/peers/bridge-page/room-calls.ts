@@ -294,7 +294,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     ),
     view('getBottomBrowserView', [], {
       ...success('EV2GetBottomBrowserView', undefined),
-      data: { ...described('room', place), type: 'OTHER' },
+      data: { ...viewInfo('room', place), type: 'OTHER' },
     }),
     view('setTopBrowserView', ['nobody'], {
       funcName: 'EV2SetTopBrowserView',
@@ -312,7 +312,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     }),
     view('getBrowserViewInfo', [{ name: 'room' }], {
       ...success('EV2GetBrowserViewInfo', { name: 'room' }),
-      data: { ...described('room', place), type: 'room' },
+      data: { ...viewInfo('room', place), type: 'room' },
     }),
     view(
       'setMiniSizeBrowserView',
@@ -417,7 +417,7 @@ async function storagePass() {
   return { tmpSecretId, tmpSecretKey, sessionToken };
 }
 
-const described = (name: string, bounding: object) => ({
+const viewInfo = (name: string, bounding: object) => ({
   id: some.number,
   name,
   url: some.text,

@@ -1,4 +1,4 @@
-/** What becomes a record on the page of courses. */
+/** Which events on the page of courses are recorded, and with which fields. */
 import { DataType, type EventType, type Rule } from '../../../sdk/analytics/rules/rule';
 
 const ROUTE = '/student/courses';

@@ -254,7 +254,10 @@ export class LocalCommonData extends CommonDataFields {
     return this.localData.get(LocalDataKey.OSKAL_CONFIG);
   }
 
-  /** Which rooms may use native video rendering. */
+  /**
+   * Which rooms may use native video rendering. Stores the flags too, and so replaces `USE_D3D`, which the way into
+   * class has set if rendering is possible at all.
+   */
   getD3DConfig(): { d3d: 0 | 1; d3d_ai: 0 | 1; d3d_replay: 0 | 1; d3d_live: 0 | 1 } {
     const usable = this.localData.get(LocalDataKey.USE_D3D);
     const switches = this.getGrayConfig() ?? {};
@@ -318,7 +321,7 @@ export class LocalCommonData extends CommonDataFields {
     return (await this.host.executeMethod({ method: 'getThemeFileById', options })).data;
   }
 
-  /** The page's own rules, or those in force when it has none. */
+  /** The rules that a page has stored. If they are empty, the rules in force; if it has stored none, undefined. */
   getDoubleCloudRules(): Transferable {
     const own = this.doubleCloudRules;
     const isEmpty = own === '' || (Array.isArray(own) && own.length === 0);

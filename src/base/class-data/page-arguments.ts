@@ -2,7 +2,8 @@ import { parsed } from '../../vocabulary/parsed';
 import { isArray, isString } from '../tools/type-guards';
 
 /**
- * Reads the argument of a page's call. Pages pass the value itself or its JSON text, and either also as a list of one.
+ * For callers outside this repository; nothing here calls it. Reads the argument of a page's call. Pages pass the value
+ * itself or its JSON text, and either also as a list of one.
  */
 export function formatArgs(argument: unknown): unknown {
   const value = isArray(argument) && argument.length === 1 ? argument[0] : argument;

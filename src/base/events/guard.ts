@@ -25,7 +25,7 @@ export function tryCatchDecorator(defaultValue?: unknown) {
         }
       }
       TryCatchLog.error(`method:${String(name)} Exceeded maximum number of retries, giving up!!!`);
-      // Only methods whose callers expect no result are guarded without a default value.
+      // Only methods whose callers can do without a result are guarded without a default value.
       return undefined as Result;
     };
 }

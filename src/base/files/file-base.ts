@@ -18,7 +18,7 @@ export class FileBase {
 
   fileReady = false;
   canWrite = true;
-  /** Seconds since the epoch of the last flush. */
+  /** Time of the last flush, in seconds since the epoch. */
   messTime = 0;
   messageTable: string[] = [];
   writeStreame: WriteStream | undefined;

@@ -7,8 +7,8 @@
  *
  * A start proves nothing when the client was killed (even with its home page open), was closed before that page had
  * loaded, or could not load it: the service may be down. After two such starts in a row the version before is started
- * once, to compare. If its home page calls the client, this counts as a failed start of the new version. If not, neither
- * version is at fault.
+ * once, to compare. If its home page calls the client, this counts as a failed start of the new version. If not,
+ * neither version is at fault.
  *
  * The program's start script decides all this, and keeps notes on the disk. The client that it starts only reports to
  * it what has happened.
@@ -104,13 +104,13 @@ export const isDoubted = (program: string): boolean => !isGood(program) && fault
 
 /** Whether the version before `program` should be started once, to compare. */
 export function isUnclear(program: string): boolean {
-  const sinceTold = notesOn(program)
-    // Whoever clicks again on a client that hangs would use up the comparison, each time.
+  const sinceLastResult = notesOn(program)
+    // A comparison without a result doesn't count: each second start of a client that hangs would use one up.
     .replaceAll(NOTE.compared + NOTE.notCompared, '')
     .split(/[woh]/)
     .at(-1)!;
   // Counted, because two clients that were started at once mix their notes.
-  return !isGood(program) && count(sinceTold, /b/g) - count(sinceTold, /[fx]/g) >= TOO_MANY;
+  return !isGood(program) && count(sinceLastResult, /b/g) - count(sinceLastResult, /[fx]/g) >= TOO_MANY;
 }
 
 /** Ranks the versions that the client could go back to: the higher, the better. */

@@ -16,7 +16,10 @@ export async function copyFile(source: string, target: string, options: CopyOpti
   }
 }
 
-/** Answers true when the whole folder was removed. If one of its entries can't be removed, the others still are. */
+/**
+ * For callers outside this repository; nothing here calls it. Answers true when the whole folder was removed. If one of
+ * its entries can't be removed, the others still are.
+ */
 export async function removePath(dir: string): Promise<boolean> {
   if (existenceKind(dir) !== 'dir') return false;
   try {

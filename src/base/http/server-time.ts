@@ -2,7 +2,7 @@ import { appState, type MediaClock, STATE } from '../store/state-hub';
 import { updateNtpDate } from './clock-check';
 import { serverOffset } from './server-offset';
 
-/** The current time and the media time, by the service's clock. */
+/** The current time by the service's clock, and the media clock that the room's page has reported last. */
 export class Time {
   /** Starts the check of our clock and returns at once. */
   _bootstrap(): void {

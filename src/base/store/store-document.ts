@@ -84,7 +84,12 @@ export class StoreDocument implements KeyValueStore {
   }
 
   set(key: string, value?: unknown): void {
-    this.apply({ action: 'set', key, value: toStored(value) });
+    try {
+      this.apply({ action: 'set', key, value: toStored(value) });
+    } catch (error) {
+      // Too deep or too large to be copied: not stored, like any value that doesn't fit.
+      if (!(error instanceof RangeError)) throw error;
+    }
   }
 
   del(key: string): void {

@@ -60,7 +60,7 @@ export const maximizing =
     call.answer('RetMax', { ...DONE, isFullScreen });
   };
 
-/** Shows or hides the tint of eye protection, within so many seconds. */
+/** Shows or hides the tint of eye protection, which fades in and out in `seconds`. */
 export const tinting =
   (seconds: number): PageMethod =>
   async ({ window, args: [flag, , ...color] }) => {

@@ -9,7 +9,7 @@ import { freeMegabytes } from '../../base/files/file-utils';
 import { FileManagerLog } from '../../base/log/logger';
 import { pathStrFormat } from '../../base/tools/path-format';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
-import { getOfflineDataFromLocalData } from '../../courseware/offline/lesson-store';
+import { readLessons } from '../../courseware/offline/lesson-store';
 import { isComplete } from '../../courseware/offline/playable-playlist';
 import { removeLessons } from '../../home/lesson-downloads';
 import { desktop } from '../../shell';
@@ -120,7 +120,7 @@ async function chooseFolder(title: string, path: string): Promise<string | undef
 
 /** The student's downloaded lessons. Each record has the service's data, overridden by what the client knows. */
 function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
-  const lessons = Object.values(getOfflineDataFromLocalData(uid));
+  const lessons = Object.values(readLessons(uid));
   return Promise.all(
     lessons.map(async lesson => {
       const { extInfo, current, playProgress = 0, id, type, url, total, path } = lesson;

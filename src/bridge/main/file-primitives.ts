@@ -61,7 +61,7 @@ export async function fileDelete(path: string) {
   }
 }
 
-/** What lies at the path, or whether it is of the kind that is asked for. */
+/** Finds what is at the path: a file, a folder, something else or nothing. With `type`, only whether it is that. */
 export async function exists(path: string, options?: { type?: FileKind } | null) {
   if (!path) return { result: '', path };
   const kind = await kindOf(path);

@@ -17,7 +17,7 @@ const tell = (page: PushTarget<HostWindowPushes>, happened: 'show' | 'hide') =>
   page.send('bwEvent', happened);
 
 function follow({ page, window }: MessageEvent): void {
-  // The home window tells its own page by itself.
+  // The home page hears the same events from `home-window.ts`.
   if (!window || following.has(page) || page === windowAdapter.beforeClassMainWindow()?.page) return;
   following.add(page);
   for (const name of ['show', 'hide'] as const) {

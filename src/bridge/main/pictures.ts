@@ -22,8 +22,8 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
 
 /**
  * Removes characters that a folder's name can't contain, because older pages make folder names of lesson titles.
- * Folders that exist already keep their names, and so does the file. A name that would become empty gets another one:
- * without that folder, a ".." behind it would lead somewhere else.
+ * Folders that exist already keep their names, and so does the file. A name that would become empty becomes "_":
+ * without that folder, a ".." after it would lead to another place.
  */
 export function cleanFolders(path: string): string {
   const parts = normalize(path).replaceAll('\\', '/').split('/');

@@ -1,7 +1,7 @@
 import { type CallTexts, logBegin, logDone, logFailure } from './call-log';
 import type { PageCall, PageMethod } from './page-call';
 
-/** A call that fails is logged once and not answered; the next one finds everything as before. */
+/** Runs a method for a page. A failure is only logged: the page isn't told. */
 export async function runMethod(
   name: string,
   method: PageMethod,

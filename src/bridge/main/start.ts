@@ -25,7 +25,7 @@ import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStore } from './store-channels';
 import { serveV3 } from './v3-methods';
 
-/** Channels stay served for the life of the process: windows come and go, and each start finds them in place. */
+/** Runs `serve` at the first call only: new windows call it again, but channels stay served until the client ends. */
 function once(serve: () => void): () => void {
   let isServed = false;
   return () => {

@@ -1,4 +1,4 @@
-/** The third way to call, for pages of both kinds: one request, one answer, and failures are answers too. */
+/** The third way to call, for pages of both kinds: one request, one answer. The page gets failures as answers, too. */
 
 import { type OpenDialogRequest, showOpenDialog } from '../../base/files/open-dialog';
 import { exerciseBusiness } from '../../home/exercise';

@@ -50,7 +50,7 @@ export function createBeforeClassViews(port: PagePort) {
 
     closeTopBV: async () => tell('CLOSE_CURRENT_BV'),
     closeBV: (start?: number, deleteCount?: number) => tell('CLOSE_BV', start, deleteCount),
-    /** The page on top, whatever id is given. */
+    /** Reloads the page on top. The client ignores `id`. */
     reloadTopBV: (id?: number) => events.emitTo('*', 'RELOAD_CURRENT_BV', id),
     passMessage: (message: unknown) => tell('PASS_MESSAGE', message),
 

@@ -17,7 +17,7 @@ export interface ClientIdentity extends ContainerIdentity {
   __browserWindowId__: number | undefined;
 }
 
-/** A view's address says in which page's window it lies. */
+/** Reads from the page's address whether the page is a view, and in which window. */
 export function containerENVChecker(port: Pick<PagePort, 'windowId'>, address: string): ClientIdentity {
   const query = URL.canParse(address) ? new URL(address).searchParams : new URLSearchParams();
   if (Number(query.get('isInBV')) !== 1) {

@@ -27,10 +27,10 @@ type Operations = Pick<
 export class PageEventsCenter extends EventsCenter {
   private readonly port;
 
-  constructor(private readonly answers: Pick<PagePort, 'on' | 'request' | 'send' | 'requestSync'>) {
+  constructor(private readonly plainPort: Pick<PagePort, 'on' | 'request' | 'send' | 'requestSync'>) {
     super();
-    this.port = typedPort<typeof eventsCenterRequests>(answers as PagePort);
-    answers.on(EVENTS_CENTER, push => void this.receive(push));
+    this.port = typedPort<typeof eventsCenterRequests>(plainPort as PagePort);
+    plainPort.on(EVENTS_CENTER, push => void this.receive(push));
   }
 
   emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
@@ -65,7 +65,7 @@ export class PageEventsCenter extends EventsCenter {
     if (type !== 'RESPONSIVE') {
       for (const event of events) this.deliver(fromName, event, payload);
     } else if (handlerName) {
-      await this.answers.request(handlerName, await this.answer(fromName, events, payload));
+      await this.plainPort.request(handlerName, await this.answer(fromName, events, payload));
     }
   }
 

@@ -20,7 +20,7 @@ export function createGameClient(port: PagePort) {
   const callH5PluginAction: PluginAction = (action, params, done) => {
     console.warn('[callH5PluginAction]', action, params);
     console.log('HACK_H5Plugin_SEND_EVENT : ', action);
-    // An action may tell more than once: a sound that it has begun, and that it has ended.
+    // An action may answer more than once: for a sound, when it begins and when it has ended.
     sendPluginAction(events, port, { action, params }, done, false);
   };
   return {

@@ -19,7 +19,7 @@ export function reportFailedLoad(
   invoke: Invoke,
   { pageId, windowId }: Pick<PagePort, 'pageId' | 'windowId'>,
 ): void {
-  const isRefused = hostStatus() >= 400;
+  const isRefused = documentStatus() >= 400;
   if (location.href !== ERROR_PAGE && !isRefused) return;
   if (pageId === windowId) {
     const hidden = new CSSStyleSheet();
@@ -32,9 +32,9 @@ export function reportFailedLoad(
 }
 
 /** The status of the page's own document; engines before 109 don't tell. */
-function hostStatus(): number {
-  const [document] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  return document?.responseStatus ?? 0;
+function documentStatus(): number {
+  const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return navigation?.responseStatus ?? 0;
 }
 
 export function readLocalStorage(): StorageEntry[] {

@@ -44,7 +44,7 @@ export function sendPluginAction(
   done?: Done,
   isAnsweredOnce = true,
 ): void {
-  // The page's id behind the time: two pages may ask for the same in the same moment.
+  // The key ends with the page's id, because two pages may ask for the same action in the same millisecond.
   const cbKey = `${action}_${uniqueMoment()}${pageId}`;
   if (typeof done === 'function') {
     const hear = (answer: H5PluginActionReturn) => {
@@ -57,7 +57,10 @@ export function sendPluginAction(
   events.emitTo('*', SEND, { action, params, cbKey, ...(_sendFrom && { _sendFrom }) });
 }
 
-/** Makes a view forward its plug-in actions, whatever page its links have led to, and the home page carry them out. */
+/**
+ * Makes a view forward its plug-in actions, and the home page carry them out. The address doesn't matter, because links
+ * may have led a view to any page.
+ */
 export function relayPluginActions(
   events: Events,
   port: Pick<PagePort, 'pageId' | 'windowId'>,
@@ -67,7 +70,7 @@ export function relayPluginActions(
   else forwardActions(events, port, page);
 }
 
-/** Adds `parent.h5PluginAction`. To a view's page, its parent is the page itself, which may have that function already. */
+/** Adds `parent.h5PluginAction`, unless it exists. In a view, `parent` is the page itself. */
 function forwardActions(events: Events, port: Pick<PagePort, 'pageId'>, page: PluginPage): void {
   try {
     const parent = (page.parent ?? {}) as PluginPage;

@@ -43,8 +43,8 @@ const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 interface Started {
   params: DownloadParams;
   restarts: number;
-  /** Its turn has come. */
-  isComing: boolean;
+  /** The client has reported progress: the lesson no longer waits in the queue. */
+  hasBegun: boolean;
 }
 
 export class LessonDownloadRequests {
@@ -61,7 +61,7 @@ export class LessonDownloadRequests {
 
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
-    this.started.set(String(params.id), { params, restarts: 0, isComing: false });
+    this.started.set(String(params.id), { params, restarts: 0, hasBegun: false });
     // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
     // says nothing about this start.
     const paused = this.replies.get(`stop_${params.id}`);
@@ -73,8 +73,8 @@ export class LessonDownloadRequests {
   }
 
   stop(id: unknown, reply?: DownloadReply): void {
-    // One that still waits for its turn is paused without a word.
-    if (this.started.get(String(id))?.isComing !== false) this.pausing.add(String(id));
+    // The client doesn't confirm the pause of a lesson that still waits in the queue.
+    if (this.started.get(String(id))?.hasBegun !== false) this.pausing.add(String(id));
     this.started.delete(String(id));
     this.await(`stop_${id}`, reply);
     this.transport.send('stopDownload', { id });
@@ -103,7 +103,7 @@ export class LessonDownloadRequests {
     if (event !== IInnerDownloadChannel.JSAPI_RECALL) return;
     const { subEvent, data: record } = data;
     const key = record.id || record._nid;
-    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.goesOn(record.id);
+    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.noteProgress(record.id);
     // A lesson may also end before it is paused.
     else this.pausing.delete(String(key));
     const reply =
@@ -121,10 +121,10 @@ export class LessonDownloadRequests {
    * Counts the restarts from zero again after progress, because a long lesson may break off many times on a poor line
    * and still arrive. Not for a single file, which begins from its start each time.
    */
-  private goesOn(id: unknown): void {
+  private noteProgress(id: unknown): void {
     const download = this.started.get(String(id));
     if (!download) return;
-    download.isComing = true;
+    download.hasBegun = true;
     if (download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
   }
 

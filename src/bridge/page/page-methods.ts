@@ -56,7 +56,7 @@ const PAYLOADS: Record<PayloadRule, (args: unknown[]) => [payload?: unknown]> = 
   origin: args => [args[0] || `${location.origin}/`],
 };
 
-/** The table `InvokeMethodBody` of pages without isolation: one body for each name. */
+/** The table `InvokeMethodBody` of pages without isolation: for each method, the function that sends its calls. */
 export function createPageMethods(
   port: Pick<TypedPort<typeof sharedPageMessages>, 'send'>,
   asker: () => number | string,

@@ -45,7 +45,7 @@ export function createPageStore(port: StorePort): PageStore {
 }
 
 function mirror(port: StorePort): KeyValueStore {
-  const copy = new StoreDocument(beginning(port));
+  const copy = new StoreDocument(firstCopy(port));
   // Changes of this page that the main process hasn't confirmed. They are newer than any change that it announces
   // meanwhile, so they are applied again after each of those.
   const underway = new Map<string, StoreChange>();
@@ -74,8 +74,8 @@ function mirror(port: StorePort): KeyValueStore {
   };
 }
 
-/** A page that may not see the store gets its host object all the same. */
-function beginning(port: StorePort): StoreRecord {
+/** The store's content when the page begins. Empty for a page that may not see it: its host object must still work. */
+function firstCopy(port: StorePort): StoreRecord {
   try {
     return port.requestSync('store-follow');
   } catch (error) {

@@ -12,7 +12,7 @@ type ListenerTable = Map<string, Listener[]>;
 export interface FrameScope {
   location: { href: string };
   parent: unknown;
-  /** The window's id, written into its page by the main process. */
+  /** The window's id, which the client writes into its page. */
   ele_winId?: number | undefined;
   shell_frame_key?: string | undefined;
   DacetClient?: { __browserWindowId__?: number | undefined } | undefined;

@@ -7,7 +7,7 @@ import type { ClassPreData, RoomKind } from './room-kinds';
 /** Data that comes later is of no use: the room's page will have asked for its courseware itself. Milliseconds. */
 const TIME_LIMIT = 15_000;
 
-/** Asks the service what a lesson needs; answers nothing when it can't be asked or gives no answer. */
+/** Asks the service what a lesson needs. Resolves to undefined if the request fails or its answer is empty. */
 export async function requestPreData(
   { label, dataUrl, queryOf }: RoomKind,
   options: RoomOptions,

@@ -35,7 +35,7 @@ export class CoursewareOnTheWay {
       this.log(`相同课程已在下载中，不重复下载 lessonId=${lessonId} courseId=${courseId}`);
       return;
     }
-    this.stopDownload();
+    this.forget();
     const run: Run = { lessonId, courseId, isRunning: true, sources: new Set(), finishedAt: 0 };
     this.run = run;
     const answer = await requestPreData(this.kind, options, urlArguments);
@@ -78,7 +78,7 @@ export class CoursewareOnTheWay {
   }
 
   /** Forgets the run. Its transfer is stopped when another one starts, or when the class is left. */
-  stopDownload(): void {
+  forget(): void {
     if (!this.run?.isRunning) return;
     this.log(`停止下载任务 lessonId=${this.run.lessonId} courseId=${this.run.courseId}`);
     this.run.isRunning = false;

@@ -53,7 +53,7 @@ export interface ClassContainersNeeds {
     beforeSignal(name: string, type: ContainerSignalType): void;
     afterSignal(name: string, type: ContainerSignalType): void;
   };
-  /** Leaves out signals of questions that this student is not to see again. */
+  /** Leaves out interactions that a replayed lesson goes without. */
   withoutExcluded(signals: ClassSignal[]): ClassSignal[];
   /** A container has failed for good. */
   failed(error: ContainerTaskError): void;
@@ -179,11 +179,12 @@ export class ZozodAdContainerBiz {
       this.letPass(tid);
       return next();
     }
+    // Leaves a line in the log. The signal can still go on, if the package comes at a second attempt.
     question?.drop([signal], 'its package has not come');
     this.refused.set(tid, [...(this.refused.get(tid) ?? []), next]);
   };
 
-  /** The package is there after all: what had to do without it goes on, the start of its question before any change. */
+  /** Lets the signals go on that were held for this package, in their order: a question starts before it changes. */
   private letPass(tid: string): void {
     const refused = this.refused.get(tid) ?? [];
     this.refused.delete(tid);

@@ -119,7 +119,7 @@ export class ZozodAdContainerManager {
     containerProtocol._stop();
   }
 
-  /** Called once, when the containers that stay for the whole class have started, or at once if they have. */
+  /** Calls `callback` once the containers that stay for the whole class have started. */
   whenPermanentInitDone(callback: (status: PermanentStatus) => void): void {
     this.running?.whenPermanentInitDone(callback);
   }

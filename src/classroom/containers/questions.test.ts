@@ -43,7 +43,8 @@ class Lesson {
   /** Milliseconds that a question's page needs for each step. */
   slowness = 50;
   private readonly screens = new Map<FakePage, Screen>();
-  private readonly ears = new Map<FakePage, FakePage['answer']>();
+  /** How each page answers scripts while it doesn't hang. */
+  private readonly answers = new Map<FakePage, FakePage['answer']>();
   private readonly packages = new Map<number, (hasCome: boolean) => void>();
   private batch: ClassSignal[] | undefined;
   private lastId = 0;
@@ -64,7 +65,7 @@ class Lesson {
   }
 
   private carryOut(page: FakePage, hook: Hooks): void {
-    if (hook === 'LOAD') this.furnish(page);
+    if (hook === 'LOAD') this.followSignals(page);
     const [, text = '{}'] = /triggerHook\('\w+', (.*)\);$/s.exec(page.scripts.at(-1) ?? '') ?? [];
     const { page: at, question: id } = JSON.parse(text).data ?? {};
     const work = () => {
@@ -79,14 +80,15 @@ class Lesson {
     if (!page.isDestroyed) this.class.manager._callHookFinished(page, { hookName });
   }
 
-  private furnish(page: FakePage): void {
-    const hear = page.answer;
-    this.ears.set(page, script => {
+  /** Makes the page show what the signals say that it receives. */
+  private followSignals(page: FakePage): void {
+    const answer = page.answer;
+    this.answers.set(page, script => {
       const [, signals] = /^void receiveSignal\((.*)\)$/s.exec(script) ?? [];
       if (signals) Object.assign(this.screens.get(page)!, JSON.parse(signals).at(-1).data);
-      return hear(script);
+      return answer(script);
     });
-    page.answer = this.ears.get(page)!;
+    page.answer = this.answers.get(page)!;
   }
 
   get seen(): Screen {
@@ -132,7 +134,7 @@ class Lesson {
     this.wanted.page = page;
     this.send(course(UPDATE, { page, tid }));
   }
-  /** On the same page. */
+  /** Shows the next step of the same page: 7.1 belongs to page 7. */
   goOn(page: number): void {
     this.wanted.page = page;
     this.send(course(NORMAL, { page }));
@@ -190,7 +192,7 @@ class Lesson {
     const page = this.viewOf(name);
     if (!page) return;
     this.screens.set(page, {});
-    page.answer = this.ears.get(page)!;
+    page.answer = this.answers.get(page)!;
     this.report(page, 'LOAD');
   }
 }

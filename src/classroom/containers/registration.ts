@@ -4,8 +4,8 @@ import type { ContainerConfig, HostWindowAdaptor } from '../../containers';
 import { isCocos } from '../../courseware/source-rules';
 import type { ContainerPackage, LectureRoomConfig } from '../../vocabulary';
 
-/** Containers are stacked from here on, in the order of their packages. */
-const FIRST_LAYER = 3990;
+/** The z-index of the first container; the next ones count on. It is only reported: no view covers another by it. */
+const FIRST_Z_INDEX = 3990;
 
 export interface ClassFacts {
   uid: string | number;
@@ -30,7 +30,7 @@ export function registrationsOf(
   const cache = Math.floor(Date.now() / 1000) * 1000;
   return packages.map((entry, at) => ({
     rootPath: entry.path,
-    zIndex: FIRST_LAYER + at,
+    zIndex: FIRST_Z_INDEX + at,
     location: { x: Math.round(facts.place.x), y: Math.round(facts.place.y), width: 1, height: 1 },
     urlSearch: { query: { isContainer: 1, cache } },
     parentBVName: 'room',

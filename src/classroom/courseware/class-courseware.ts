@@ -79,7 +79,7 @@ export class ClassCourseware {
   /** The main run of a live class. Its events go to the last caller of `runMIXRoomLectureDownload`. */
   private mixRun: PackageRun | undefined;
   private _cb: PackageRunReceiver | undefined;
-  /** The main run was started on the way to class, and its page hasn't asked yet. */
+  /** Whether a main run that began on the way to class is still going on. A page that asks for courseware joins it. */
   private startPredownloadRoom = false;
   private readonly _nowSingleDownloadMap = new Set<string | undefined>();
   /** Whether the lesson's questions are fetched as separate packages. */
@@ -226,7 +226,7 @@ export class ClassCourseware {
     return list;
   }
 
-  /** Answers what is needed before class, and keeps the rest for later. */
+  /** Returns the packages that are needed before class, and keeps the rest for later. */
   private formatSplit(data: AICoursewareData, layout: LessonLayout): PlacedPackage[] {
     const { softwarePackageList, resourcePackageList, curResourceId, lastSendTid, downloadVolume } = data;
     const software = sourceManager.formatSourceData(softwarePackageList, curResourceId, layout);
@@ -247,7 +247,8 @@ export class ClassCourseware {
   }
 
   private _getConfig(): PackageRunConfig {
-    // On the new way into class packages may take more of the computer, unless it is a weak one.
+    // The new way into class fetches more packages at once, and reports them before they are unpacked. Weak computers
+    // don't.
     const isQuick =
       Boolean(grayControl.queryGrayConfig(OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2)) && !commonData.getLowDevice();
     return {

@@ -82,7 +82,7 @@ const addressOf = (item: ListedPackage): PackageAddress => ({
   ...sizeOf(item, 'resourceSize'),
 });
 
-/** Formats the data of one class. Each call needs a new object, because the result is part of it. */
+/** Formats the data of one class. Each call needs a new object: a second call would add to the first result. */
 export class courseWareData {
   private readonly set: CoursewareResourceSet = {
     dataComplated: false,

@@ -62,6 +62,7 @@ function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareReso
 /**
  * Chooses the questions' packages that are fetched before class: `volume` percent of all, starting with the question
  * `tid` that the class has come to. Later ones are fetched in idle moments, earlier ones only when a signal needs them.
+ * If none is chosen, all are fetched in idle moments.
  */
 export function dataSplitByTid(
   items: readonly PlacedPackage[],

@@ -76,7 +76,7 @@ export class TidResourceDownload {
       return true;
     }
     if (await this.downloads.checkSingleFinished(item)) return true;
-    this.stop();
+    this.reportReplaced();
     const held = { ...waiting, hasDone: false };
     this.tidMap.set(tid, held);
     this.nowTid = tid;
@@ -97,7 +97,8 @@ export class TidResourceDownload {
       const end = (status: ISignalResourceInterceptStatus, failure?: Partial<ResourceStatus>) => {
         this.send(tid, held.container, status, failure);
         held.hasDone = true;
-        // Cleared even if another question waits by now. The page is told how that one ends, but not if it is replaced.
+        // A later question may be waiting by now, and is forgotten here too. The page still learns how its download ends,
+        // but gets no ABORT if a third question replaces it.
         this.nowTid = undefined;
         resolve(status === PASS);
       };
@@ -108,8 +109,11 @@ export class TidResourceDownload {
     });
   }
 
-  /** Tells the page that nothing waits any more. The package goes on, and its signal still gets its answer. */
-  private stop(): void {
+  /**
+   * Tells the page not to wait for its question any more, because another one follows. The download goes on, and still
+   * decides whether the question's signal may go on.
+   */
+  private reportReplaced(): void {
     const held = this.nowTid === undefined ? undefined : this.tidMap.get(this.nowTid);
     if (!held || held.hasDone) return;
     this.send(this.nowTid!, held.container, ISignalResourceInterceptStatus.ABORT);

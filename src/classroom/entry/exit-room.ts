@@ -14,7 +14,7 @@ import { showHome } from '../rooms/home-return';
 import { openRoom, type Room } from '../rooms/open-room';
 import type { ExitRoomRequest, Stages } from './stage-machine';
 
-/** The room closes when the home page isn't in sight by then. Milliseconds. */
+/** Milliseconds that a room waits for the home page before it closes. */
 const HOME_LIMIT = 1000;
 
 type Handler = (options: never, stages: Stages) => unknown;
@@ -38,7 +38,7 @@ export class ExitRoomEntry {
     fromActionDispatch: () => openRoom.leave(),
   };
 
-  /** Answers before the room is left. */
+  /** Returns before the room is left. */
   execute({ from, options }: ExitRoomRequest, stages: Stages): true {
     GoClassRoomLog.info('exit room from:', from);
     inBackground(`exit room ${from}`, (async () => this.handlers[from](options as never, stages))());
@@ -64,8 +64,8 @@ export class ExitRoomEntry {
     GoClassRoomLog.info('退出教室传参', JSON.stringify(exitArguments));
     const room = openRoom.current;
     if (!room) return GoClassRoomLog.info('mainWindow不存在');
-    // The student is already being led on to the next room, which covers this one.
-    if (room.isLedOn) return;
+    // The next room already covers this one.
+    if (room.isBeingReplaced) return;
     room.exitArguments = exitArguments;
     showHome();
     // Wait until the home page covers the room, so that the student doesn't see the room's pages disappear one by one.
@@ -74,14 +74,14 @@ export class ExitRoomEntry {
   }
 
   /** The room's window closes, whoever closes it. */
-  private closing({ window, isLedOn, exitArguments }: Room, stages: Stages): void {
+  private closing({ window, isBeingReplaced, exitArguments }: Room, stages: Stages): void {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
-    if (!isLedOn) showHome();
+    if (!isBeingReplaced) showHome();
     window.once('closed', () => {
       appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, 0);
       performanceInstance.closeDetection();
       doubleCloud.removeCourseRules();
-      if (!isLedOn) tellHome(exitArguments);
+      if (!isBeingReplaced) tellHome(exitArguments);
       stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
     });
   }

@@ -16,7 +16,7 @@ import {
   LocalDataKey,
   RoomType,
 } from '../../vocabulary';
-import { preload } from '../ahead/go-to-room';
+import { preload } from '../ahead/class-preload';
 import { EV2AppInit } from '../rooms/classroom-controller';
 import { neighbours } from '../rooms/neighbours';
 import { roomManager } from '../rooms/offline-room';

@@ -13,7 +13,7 @@ import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
 
-/** A second request to go to class must come later than this after the accepted one. Milliseconds. */
+/** Milliseconds that have to pass between an accepted request to go to class and the next one. */
 const GO_CLASS_INTERVAL = 5000;
 
 interface Moment {

@@ -71,7 +71,7 @@ export class RoomLecture {
     this.services.signals._whenPermanentInitDone(status);
   }
 
-  /** Stops them all: one that fails to stop keeps none of the others running. */
+  /** Stops all services, even if one of them fails to stop. */
   _close(): void {
     GoClassRoomLog.info(`${this.name} close`);
     clearTimeout(this.containerStart);

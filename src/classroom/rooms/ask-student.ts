@@ -27,16 +27,17 @@ export async function askStudent(
     hasCome = true;
     close();
   });
-  // A navigation removes the dialogs of the old document. After a failed load the engine soon goes to its error page.
-  let isOvertaken = false;
+  // `modal.create` fails if the window's page navigates meanwhile, because that removes the dialogs of the old document.
+  // It happens after a failed load, when the engine goes on to its error page.
+  let hasNavigated = false;
   const stopWatching = window.page.once('did-navigate', () => {
-    isOvertaken = true;
+    hasNavigated = true;
   });
   const id = await modal
     .create(asker, options)
     .catch(error => {
       stopWaiting();
-      if (!isOvertaken) throw error;
+      if (!hasNavigated) throw error;
     })
     .finally(stopWatching);
   const dialog = typeof id === 'number' ? windows.pageById(id) : null;
@@ -64,7 +65,7 @@ export async function askStudent(
       while (isOpen) {
         await sleep(LOOK_AGAIN);
         const isOver = page.isDestroyed || showsRoom() || (await isDrawn());
-        // He may have answered while a page that hangs was asked.
+        // The student may have answered meanwhile, because `isDrawn` waits long for a page that hangs.
         if (isOver && isOpen) return close();
       }
     };

@@ -1,7 +1,7 @@
 import { inBackground } from '../../base/log/background';
 import { loggerHelper } from '../../monitoring/uploads/log-archives';
 
-/** The class's last lines are in the log by then. Milliseconds. */
+/** Milliseconds to wait before the upload, so that the log has the last lines of the class. */
 const DELAY = 2000;
 
 export function uploadClassLog(): void {

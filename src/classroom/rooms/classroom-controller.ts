@@ -13,7 +13,7 @@ import { neighbours } from './neighbours';
 import { openRoom } from './open-room';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
-import { leadOn, reveal } from './room-reveal';
+import { reveal, showNextRoom } from './room-reveal';
 import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { lectureActionBus } from './update-channel';
@@ -107,8 +107,8 @@ class ClassroomController {
       if (!VITAL_PAGES.includes(page.name)) {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
-      // The student is already being led on to the next class.
-      if (openRoom.current?.isLedOn) return;
+      // The next class is on its way already.
+      if (openRoom.current?.isBeingReplaced) return;
       // Several pages may die at once, but the class must be entered again only once.
       stopWatching();
       openRoom.emit('lost');
@@ -122,8 +122,8 @@ class ClassroomController {
     const { current } = openRoom;
     const next = this.prepare(options);
     if (next && current) {
-      current.isLedOn = true;
-      await leadOn(current, next);
+      current.isBeingReplaced = true;
+      await showNextRoom(current, next);
       await within(next.whenShown(), NEXT_ROOM_LIMIT);
     }
     await current?.leave();

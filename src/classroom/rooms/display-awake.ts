@@ -2,12 +2,12 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { desktop } from '../../shell';
 import type { Unsubscribe } from '../../shell/types';
 
-const NOBODY = -1;
+const NOT_HELD = -1;
 
 let letSleep: Unsubscribe | undefined;
 let lastId = 0;
 
-/** Nobody touches the mouse during a class: the display stays on until it ends. Only one class holds it at a time. */
+/** Keeps the display on until the class ends, because nobody touches the mouse meanwhile. */
 export const displayAwake = {
   /** A class is open. */
   get isHeld(): boolean {
@@ -24,6 +24,6 @@ export const displayAwake = {
   stop(): void {
     letSleep?.();
     letSleep = undefined;
-    appState.setState(STATE.APP.PREVENT_SLEEP_ID, NOBODY);
+    appState.setState(STATE.APP.PREVENT_SLEEP_ID, NOT_HELD);
   },
 };

@@ -4,8 +4,8 @@ import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
 
 export const SPLASH_LIMIT_MS = 5000;
-/** The business type with a splash of its own. As a number it selects the usual one. */
-const FENMAR = '3';
+/** The business type of the sister brand, which has a splash of its own. As a number, 3 gets the usual splash. */
+const VRELL = '3';
 
 export interface SplashOptions {
   /** The room that is being loaded. */
@@ -34,8 +34,7 @@ export class RoomLaunchBW {
     remoteWin.show();
     this.giveWay(remoteWin);
     remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
-    const address =
-      bizType === FENMAR ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
+    const address = bizType === VRELL ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
     // Fails when the room's page is there first, which ends the splash. That happens often.
     splash.page.loadURL(address).catch(() => {});
     this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT_MS);

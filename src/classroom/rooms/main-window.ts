@@ -46,9 +46,11 @@ export type BusListener = (eventName: string, data: Transferable, source: Messag
 /** A view's name, or a record; an empty record means every view. */
 export type BusTarget = string | { targetId?: number; targetName?: string };
 
-/** Pages have so long to save what they must when their window closes. Milliseconds. */
+/** Milliseconds that a closing window waits for each of its pages to save its data. */
 const LAST_WORK_LIMIT = 500;
-export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
+
+/** Whether a load has failed only because another load replaced it. A page still comes then. */
+export const isLoadReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
 
 /** One classroom window with its views, and the messages between its pages and the services of the class. */
 export class MainWindow {
@@ -61,7 +63,7 @@ export class MainWindow {
   /** All window sizes that pages have been given. They may be outdated, because the window may have grown since. */
   private readonly toldSizes = new Set<string>();
 
-  /** Answers the new window, or nothing when it can't be made. */
+  /** Returns undefined if the window can't be made. */
   createWindow(options: WindowOptions, script = 'bw'): Window | undefined {
     report(FlowHookId.CREATE);
     try {
@@ -148,7 +150,7 @@ export class MainWindow {
       return true;
     } catch (error) {
       BwmLog.error('BW加载URL_异常_', error);
-      return isReplaced(error);
+      return isLoadReplaced(error);
     }
   }
 
@@ -224,7 +226,7 @@ export class MainWindow {
     };
   }
 
-  /** Hands a page's message to the services. Each begins at once; none waits for another or fails for it. */
+  /** Hands a page's message to all services at once. One that is slow or fails doesn't affect the others. */
   send2MainProcess(eventName: string, data: Transferable, source: MessageSource): void {
     for (const listener of this.listeners) {
       const heard = (async () => listener(eventName, data, source))();

@@ -7,11 +7,17 @@ const READS_LOCALLY = 'offinep=/elearning/course/local_videoplayer';
 
 const OWN_PLAYER = 'vedozeroz://static/elearning/course/';
 
-/** Whether a lesson needs a page that ships with the client: the service, or only its home page, can't be reached. */
+/**
+ * Whether a page that ships with the client plays the lesson. It does without a network, and for requests of the
+ * client's own home page, whose addresses begin with `OWN_PLAYER`.
+ */
 export const needsShippedPage = (address: string, isOffline: boolean): boolean =>
   isOffline || address.startsWith(OWN_PLAYER);
 
-/** The playback pages that ship with the client take the place of the service's. */
+/**
+ * Makes a playback page read its lesson from the disk. An address that begins with `OWN_PLAYER` or contains "local_"
+ * leads to the page that ships with the client.
+ */
 export function interceptOfflineURL(address: string): string {
   const isShipped = address.indexOf('local_') > 0 || address.startsWith(OWN_PLAYER);
   const url = isShipped ? shippedPage(address) : address;

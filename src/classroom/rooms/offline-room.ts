@@ -1,6 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
-import { getOfflineDataFromLocalData } from '../../courseware/offline/lesson-store';
+import { readLessons } from '../../courseware/offline/lesson-store';
 import { grayControl } from '../../settings/gray-control';
 import type { Window } from '../../shell/types';
 import { OSKAL_KEY } from '../../vocabulary';
@@ -61,7 +61,7 @@ export class RoomManager {
 
 /** The background colour in the lesson's layout. The window has it until the page is drawn, so that nothing flashes. */
 function roomColourOf(uid: string, id: string): string | undefined {
-  const { uiConfig } = getOfflineDataFromLocalData(uid)[id]?.extInfo ?? {};
+  const { uiConfig } = readLessons(uid)[id]?.extInfo ?? {};
   const { room } = (uiConfig ?? {}) as { room?: { background?: { type?: string; value?: string } } };
   return room?.background?.type === 'color' ? room.background.value : undefined;
 }

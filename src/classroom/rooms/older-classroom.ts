@@ -5,7 +5,7 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { getUrlparams } from '../../base/tools/urls';
 import { NORMAL_SIZE, ROOM_COLOR, runtimeConfig } from '../../config';
-import { isFilm } from '../../courseware/offline/lesson-store';
+import { isLessonPlaylist } from '../../courseware/offline/lesson-store';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
 import { network } from '../../shell';
@@ -19,7 +19,7 @@ import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
-import { isReplaced } from './main-window';
+import { isLoadReplaced } from './main-window';
 import { neighbours } from './neighbours';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
@@ -101,7 +101,7 @@ function showRoom(window: Window, url: string): void {
 
 /** The playback page reads a downloaded lesson by its path, which stands in the page's address. */
 function allowFilm(path: string | null): void {
-  if (path && isFilm(path)) network.allowFiles(dirname(path));
+  if (path && isLessonPlaylist(path)) network.allowFiles(dirname(path));
 }
 
 async function load(window: Window, url: string): Promise<boolean> {
@@ -111,7 +111,7 @@ async function load(window: Window, url: string): Promise<boolean> {
     return true;
   } catch (error) {
     GoClassRoomLog.error('[三分屏教室] - loadURL error', error);
-    return isReplaced(error);
+    return isLoadReplaced(error);
   }
 }
 

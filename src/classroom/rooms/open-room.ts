@@ -8,7 +8,7 @@ import { askBeforeClosing } from './close-question';
  */
 export class Room {
   /** Another room takes its place: the home page stays out of sight. */
-  isLedOn = false;
+  isBeingReplaced = false;
   /** The student is somewhere else already; the window may still end its pages. */
   isLeft = false;
   /** The arguments with which the room's page has asked to leave. They are handed to the home page. */

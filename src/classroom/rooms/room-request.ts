@@ -40,7 +40,7 @@ export type PreDownloadKind = 'mix' | 'ai';
 export interface RoomRequest {
   /** The id of the window that asks, or a text that its page's address holds. */
   asker: unknown;
-  /** The address of an older web classroom is a text. */
+  /** A text is the address of an older web classroom. */
   options: RoomOptions | string;
   isOffline: boolean;
   urlArguments: RoomUrlArguments;
@@ -54,7 +54,7 @@ export interface Road {
   preDownload?: PreDownloadKind;
 }
 
-/** Reads the request's list; answers nothing when that asks for no room. */
+/** Reads the request's list. Returns undefined if it asks for no room. */
 export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
   const isAlone = list.length === 1;
   const options = parseOptions(isAlone ? list[0] : list[1]);
@@ -112,7 +112,7 @@ export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): R
   const { ai, isTeacher } = urlArguments;
   const leadsTo = 'classroom';
   if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, isChecked: false };
-  // Without an address there is nothing to check: the classroom says so.
+  // Without an address there is nothing to check. `GoClassRoom` then shows the student an error.
   if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false };
   return ai
     ? { leadsTo, roomType: RoomType.AI, isChecked: true, preDownload: 'ai' }

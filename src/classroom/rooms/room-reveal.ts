@@ -7,7 +7,7 @@ import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import { askStudent } from './ask-student';
 import { roomLaunch, SPLASH_LIMIT_MS } from './launch-splash';
-import { isReplaced, type MainWindow } from './main-window';
+import { isLoadReplaced, type MainWindow } from './main-window';
 import { openRoom, type Room } from './open-room';
 import { showRoomWindow } from './room-window';
 
@@ -21,7 +21,7 @@ const SILENCE = 20_000;
 
 /** Milliseconds that the next room waits for the background colour of the last one, whose page may be busy. */
 const BACKGROUND_LIMIT = 200;
-/** A student who is led on sees an empty window for no longer than this. Milliseconds. */
+/** Milliseconds that a student who goes from one room to the next may see an empty window. Then the splash covers it. */
 const SLOW_SERVICE = 2500;
 
 /** True in an error page: one that the server has sent, or the engine's own for a server that it couldn't reach. */
@@ -44,7 +44,7 @@ const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新�
  * Calls `show` when the room's page is there. If that takes long, calls `cover` first, to show that the room is coming.
  */
 export function showWithPage(window: Window, { cover, show }: { cover(): void; show(): void }): void {
-  // A window that covers the last room is in sight already; `leadOn` covers it later.
+  // A window that covers the last room is in sight already; `showNextRoom` covers it later.
   if (!window.isVisible()) coverLater(window, cover);
   window.page.once('dom-ready', show);
 }
@@ -75,7 +75,7 @@ const ownLoad = (window: Window, page: Page): Arrival => ({
   window,
   page,
   isUnderway: true,
-  load: () => page.loadURL(page.url).then(() => true, isReplaced),
+  load: () => page.loadURL(page.url).then(() => true, isLoadReplaced),
 });
 
 /**
@@ -148,7 +148,7 @@ export const backgroundOf = (page: Page): Promise<string | undefined> =>
  * Shows the next room's window over the room that is being left, with the same background colour: between two dark
  * rooms anything bright would flash. So would the splash, which is therefore shown only when the service is slow.
  */
-export async function leadOn({ page }: Room, next: Window): Promise<void> {
+export async function showNextRoom({ page }: Room, next: Window): Promise<void> {
   const color = await within(backgroundOf(page()), BACKGROUND_LIMIT);
   if (next.isDestroyed) return;
   if (color) next.setBackgroundColor(color);
@@ -171,7 +171,7 @@ interface Arrival {
   /** The window's own, or that of a view over it. */
   page?: Page;
   isUnderway?: boolean;
-  /** Answers whether a page has come. */
+  /** Resolves to whether a page has come. */
   load(): Promise<boolean>;
 }
 
@@ -188,7 +188,11 @@ export async function openPage({
   // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
   if (hasCome && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
     hasCome = await arrives(page, load);
-  const isMissing = async () => isWanted() && !(hasCome && (await isRoom(window, page))) && isWanted();
+  const isMissing = async () => {
+    if (!isWanted()) return false;
+    const isThere = hasCome && (await isRoom(window, page));
+    return !isThere && isWanted();
+  };
   while (await isMissing()) {
     roomLaunch.destroy();
     showRoomWindow(window);

@@ -3,7 +3,7 @@
 import { time } from '../../base/http/server-time';
 import { BwmLog, feLogger } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
-import { ROOM_COLOR, SanLiveWindowOptions, WindowOptions } from '../../config';
+import { ROOM_COLOR, RoomWindowOptions, SanLiveWindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
 import type { Window } from '../../shell/types';
 import { SignalPlayerIpcEvent } from '../../vocabulary';
@@ -15,9 +15,13 @@ import { MainWindow } from './main-window';
 const MAX_OTHER_WINDOWS = 2;
 
 /** Window options, by the name of the bridge script that the window's own page gets. */
-const PRESETS = { bw: WindowOptions, bwSanlive: SanLiveWindowOptions, offlineBwBridge: WindowOptions };
+const PRESETS = {
+  bw: RoomWindowOptions,
+  bwSanlive: SanLiveWindowOptions,
+  offlineBwBridge: RoomWindowOptions,
+};
 
-/** Opens a room's window out of sight; answers nothing when too many are open, or the system gives none. */
+/** Opens a room's window out of sight. Returns undefined if too many windows are open, or if it can't be made. */
 export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undefined {
   const count = studentsWindows().length;
   BwmLog.info('checkActiveWindow : ', count);

@@ -7,6 +7,8 @@ import { LocalDataKey, RoomType } from '../../vocabulary';
 import type { MainWindow } from './main-window';
 import { neighbours } from './neighbours';
 
+/** The generation of these rooms in performance reports. */
+const GENERATION = 11;
 /** Milliseconds that pages are served after their window has gone, because what they save as they close comes late. */
 const LAST_WORDS_LIMIT = 1000;
 
@@ -19,6 +21,6 @@ export function mixRoomDataInit(room: MainWindow, window: Window): void {
   theme._bootstrap();
   localData.set(LocalDataKey.LOG_PATH, APP_LOG_PATH);
   localData.set(LocalDataKey.APP_PATHS, getAllPathConfig());
-  appState.setState(STATE.ROOM.CRCL, 11);
+  appState.setState(STATE.ROOM.CRCL, GENERATION);
   appState.setState(STATE.ROOM.ROOM_TYPE, RoomType.MIX_ROOM);
 }

@@ -101,7 +101,7 @@ export class DownloadedLessons {
   }
 
   async startDownload(asked: OfflineLectureRequest): Promise<void> {
-    // He may ask before his sign-in is through.
+    // The home page may send the request before the student's sign-in is complete.
     this.studentSignedIn();
     await this.ready;
     if (asked.type === LectureDownloadType.NORMAL) return this.files.save(asked);

@@ -82,7 +82,7 @@ export class LectureDownloader {
   readonly path: string;
   private readonly folder: string;
   private readonly film: Film;
-  /** Of a lesson that was held in several rooms, each with a recording of its own. */
+  /** The rooms, if the lesson was held in several. Each has its own recording. */
   private readonly rooms: NonNullable<LessonInfo['files']>;
   private readonly progress: Throttled<LessonProgress>;
   private transfer: { stop(): void } | undefined;
@@ -132,7 +132,7 @@ export class LectureDownloader {
     }
   }
 
-  /** Settles as soon as the lesson's folder can be deleted. The promise of `start` resolves a moment later. */
+  /** Settles when the lesson's folder can be deleted. The promise of `start` resolves two seconds after this call. */
   async stop(): Promise<void> {
     this.giveUp();
     await this.writing;

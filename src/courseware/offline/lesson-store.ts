@@ -24,7 +24,7 @@ type News = Partial<Omit<OfflineLectureRecord, 'id' | 'extInfo'>> & { extInfo?: 
 const { ING, PENDING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
 
 const readAll = () => (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<string, Lessons>;
-const readLessons = (uid: unknown): Lessons => {
+export const readLessons = (uid: unknown): Lessons => {
   const all = readAll();
   return Object.hasOwn(all, String(uid)) ? all[String(uid)]! : {};
 };
@@ -44,10 +44,8 @@ export function parseVideoPath(name: string): { uid?: string; id?: string } {
 }
 
 /** Whether this is the path of a downloaded lesson's playlist. */
-export const isFilm = (path: string): boolean =>
+export const isLessonPlaylist = (path: string): boolean =>
   Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
-
-export const getOfflineDataFromLocalData = (uid: unknown): Lessons => readLessons(uid);
 
 function known({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
   const lessons = readLessons(extInfo.uid);
@@ -160,8 +158,8 @@ function folderOf(uid: unknown, id: unknown): string {
 }
 
 /**
- * Moves half a lesson into the video folder that the student has chosen since. That isn't possible to another drive.
- * Then the answer is the folder that is left behind, which can be deleted when the lesson is complete.
+ * Moves a half-downloaded lesson into the video folder that the student has chosen since. If that is on another drive,
+ * the lesson can't move. Then the answer is its former folder, which can be deleted when the lesson is complete.
  */
 export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise<string | undefined> {
   const { uid } = lesson.extInfo;

@@ -30,7 +30,8 @@ const setOfflineTransferDone = (isDone: boolean): void =>
   localData.set(LocalDataKey.OFFLINE_TRANSFER_DONE, Number(isDone));
 
 /**
- * Sets the flag only when all lessons have moved, so that a client that is killed meanwhile goes on at its next start.
+ * Moves the lessons of an older client, once. The flag is set when all have moved, so a client that is killed meanwhile
+ * continues at its next start.
  */
 export async function takeOverOldLessons(): Promise<void> {
   if (isOfflineTransferDone()) return;
@@ -44,7 +45,7 @@ export async function takeOverOldLessons(): Promise<void> {
   }
 }
 
-/** Moves all lessons but those that can't be read. Fails when one could not be moved, but may be at the next start. */
+/** Moves all lessons that can be read. Fails if one of them could not be moved, so that the next start tries again. */
 export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {
   if (existenceKind(root) !== 'dir') return;
   const names = (await readdir(root)).sort((a, b) => a.localeCompare(b));

@@ -62,7 +62,7 @@ export function segmentName(line: string): string {
 
 /**
  * The file of each segment line. Where two addresses end in the same name, the later file gets its place in the list as
- * a prefix. Nothing for a playlist with a line that names no file.
+ * a prefix. Undefined if a line names no file.
  */
 export function segmentFiles(text: string): Map<string, string> | undefined {
   const files = new Map<string, string>();

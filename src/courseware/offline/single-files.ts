@@ -12,7 +12,7 @@ import { ILectureDownloadCodeNo, type OfflineLectureRequest } from '../../vocabu
 import { offlinePaths } from './offline-paths';
 import type { PageNews } from './page-news';
 
-/** Fails after so long without a byte. Milliseconds. */
+/** Milliseconds without data after which a download fails. */
 const SILENCE = 200_000;
 
 interface FileListener {

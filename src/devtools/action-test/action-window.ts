@@ -5,7 +5,7 @@ import { bridgeScript } from '../../windows/bridge-scripts';
 import { markAsTool } from '../../windows/tool-windows';
 import { WindowController } from '../../windows/window-controller';
 
-/** Calls any method of the first host object by hand. */
+/** A window in which developers call any method of the first generation's host object. */
 export class ActionWindow extends WindowController {
   /**
    * `serveCalls` makes the main process answer isolated pages. With the older window manager only this page needs that.

@@ -18,7 +18,7 @@ export class DebugWindow extends WindowController {
   private readonly debugAction: DebugAction;
 
   constructor(openActionTest: () => void) {
-    super('debug');
+    super('debug', { quitsOnClose: false });
     this.debugAction = new DebugAction(() => this.target, openActionTest);
   }
 

@@ -12,7 +12,7 @@ export type BusinessTaskStatus = ValueOf<typeof BusinessTaskStatus>;
 
 export interface BusinessTask<Result> {
   type: string;
-  /** A result that isn't true counts as a failure of the kind, and reaches the caller all the same. */
+  /** The caller gets any result, but a falsy one is remembered as a failure. */
   execute(): Promise<Result>;
 }
 
@@ -45,7 +45,7 @@ export class DispatchQueueManager {
     });
   }
 
-  /** How many tasks run or wait. */
+  /** How many tasks run or wait. Tasks that are late, or that began before `clear`, don't count. */
   getQueueLength(): number {
     return this.waiting.length + this.running.size;
   }

@@ -60,7 +60,7 @@ const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
 const packageKey = (item: ListedPackage) => `${item.sourceType}_${digestOf(item)}`;
 
 export class ExerciseBusiness {
-  /** By package key: whether the last run that had the package in its list has downloaded the whole list. */
+  /** By package key: whether the last list that contained the package has been downloaded completely. */
   private readonly ready = new Map<string, boolean>();
   /** The latest package of each source type. */
   private readonly latest = new Map<number, PlacedPackage>();
@@ -238,7 +238,7 @@ export class ExerciseBusiness {
     this.beginAnew();
   }
 
-  /** Resets the game, one call after the other. With `isAskedByPage` the game is then hidden behind the home page. */
+  /** Resets the game, one call after the other. With `isAskedByPage` the game is then parked beside the window. */
   exerciseBookCocosReset = async (_sender?: Page, isAskedByPage: unknown = false): Promise<boolean> => {
     while (this.resetting) {
       BeforeClassLog.info('exerciseBookCocosReset: 等待上一个resetCocos完成');

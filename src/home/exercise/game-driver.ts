@@ -21,7 +21,7 @@ type Containers = Pick<
 >;
 
 export interface OpenRequest extends Record<string, unknown> {
-  /** The game starts behind the home page. */
+  /** The game starts out of sight, parked beside the window. */
   forceHide?: boolean;
 }
 

@@ -24,7 +24,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
 
   constructor(private readonly views: BeforeClassBvManager) {}
 
-  /** Opens the container's view in front, but without a size until its first question is there. */
+  /** Opens the container's view in front, one pixel large. It fills the window from its first question on. */
   async load(options: ContainerLoad): Promise<ContainerView> {
     const view = await this.addBrowserView(options);
     this.views.setFrontBV(view.id);
@@ -49,7 +49,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     const view = this.viewOf(name);
     if (!view) throw new Error(`there is no view ${name}`);
     view.resize(bounds);
-    inBackground('ground of a game', addBackground(view));
+    inBackground('background of a game', addBackground(view));
   }
 
   private viewOf(name: string): BVInstance | undefined {

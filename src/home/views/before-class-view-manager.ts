@@ -150,7 +150,7 @@ export class BeforeClassBvManager {
     }
   }
 
-  /** Ends all views; one that fails doesn't keep the others over the page. */
+  /** Ends all views, even if one of them fails to end. */
   async destroyAllBV(): Promise<void> {
     for (const { id } of this.getAllBVs()) await this.destroyBrowserView(id);
   }

@@ -22,7 +22,7 @@ import type { MainEventsCenter } from './events-center';
 
 /** Height of the home page's header, below which views begin. Pixels. */
 const HEADER_HEIGHT = 48;
-/** Where a container's view begins over the home window, and where one that is not in front is parked. */
+/** Where a container's view begins over the home window. A parked view has the same `y`. */
 export const BVInitBounds: Readonly<Rectangle> = { x: 0, y: 47, width: 0, height: 0 };
 
 /** What a view over the home window is made from. */

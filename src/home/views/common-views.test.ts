@@ -95,7 +95,7 @@ test('triggerTopBVClose does not close a page that has called beforeTopBVClose, 
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: true });
   expect(asked).toHaveBeenCalledTimes(1);
   expect(openIds()).toEqual([again.id]);
-  // A link leads on to a page that hasn't asked for it.
+  // A link leads to the next page, which has not called beforeTopBVClose.
   made.views.at(-1)!.page.emit('did-navigate', `${HOME}/next`);
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
   expect(await views.closeBVByID(id)).toBeUndefined();

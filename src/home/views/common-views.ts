@@ -176,7 +176,7 @@ export class CommonBVBIZ {
     await this.manager.destroyBrowserView(view.id);
   }
 
-  /** Tells a view's page that it is in front now or, without a view, the home page. */
+  /** Tells a view's page that it is in front now. Without a view, tells all pages, the home page among them. */
   private activate(view: BVInstance | undefined, news: unknown): void {
     this.manager.events.emitTo(view?.name ?? '*', AFTER_BV_ACTIVATED, news);
   }

@@ -78,7 +78,7 @@ test('setBackendBV moves a view below the next one, and a code view out of the w
   manager.setFrontBV(game.id);
   expect(game.currentBounds).toEqual({ x: 0, y: 0, width: 1280, height: 800 });
 
-  // A game covers the home page: alone it gives way to that one, and comes back when it is called.
+  // Even a game that is the only view makes room for the home page, and comes back when it is called.
   await manager.destroyBrowserView(page.id);
   expect(await manager.setBackendBV('COCOS')).toBe(false);
   expect(game.currentBounds.x).toBe(-1279);

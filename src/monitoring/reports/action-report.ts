@@ -6,8 +6,8 @@ import { IAPMToolPointName, IAppGlobalEventEnumV2, OSKAL_KEY } from '../../vocab
 import { apmTool } from '../senders/apm';
 import { parseRecord } from '../senders/values';
 
-/** First-generation method; second-generation channel; one-way channel of the older registry. */
-export type CallMark = 'v1' | 'v2_send' | 'v2_invoke';
+/** A method of the first generation, or a channel of the second. */
+export type CallMark = 'v1' | 'v2_send';
 
 const POINT = IAPMToolPointName.JSAPI_CALL_STATISTIC;
 

@@ -58,6 +58,7 @@ const defaults = (): SystemInformation => ({
  */
 export class SYSInfo {
   private sysInfo: SystemInformation = defaults();
+  /** When the reported time began. */
   private costTime = Date.now();
 
   getSYSInfo(): SystemInformation {
@@ -157,7 +158,7 @@ export class SYSInfo {
   }
 }
 
-/** Processor, memory and system version, as this collector and the first-generation queries tell them. */
+/** Processor, memory and system version, under the names that reports and pages read. */
 export function systemSummary() {
   const { name, logicCount } = processor();
   const { total, free } = memory();

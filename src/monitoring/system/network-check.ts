@@ -32,7 +32,7 @@ export async function inetChecksite(url: string, limit = SITE_LIMIT_MS): Promise
 export class BaseCheckWork {
   constructor(private readonly sites: readonly string[] = apis.CHECK_NETWORK_SITES) {}
 
-  /** Checks once at the start, and reports the answer. */
+  /** Checks the sites, and reports whether the client is online. */
   async init(): Promise<boolean> {
     const isOnline = await this.checkHttpStatus();
     tracingInstance.log(TrackingPoint.CheckNetworkResult, isOnline ? 1 : -1);

@@ -153,7 +153,7 @@ async function queryLibraryPerformance(): Promise<PerformanceFigures> {
   };
 }
 
-/** First-generation queries of pages. */
+/** Facts that the collectors' record lacks. The system is asked for them at each call. */
 export const systemInfo = {
   /** The machine's network interfaces. */
   getNetwork: () => taskThread.run('networkInterfaces'),

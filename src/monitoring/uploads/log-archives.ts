@@ -74,7 +74,7 @@ export class LoggerHelper {
     private readonly pause = sleep,
   ) {}
 
-  /** Call before this run's loggers start. */
+  /** Notes which logs earlier runs have left, and whose they are. Call it before this run's loggers start. */
   _removeLogFileList(): void {
     this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
     try {
@@ -93,7 +93,9 @@ export class LoggerHelper {
     else inBackground('log archive', this.sendPreviousRun());
   }
 
-  /** Archives the previous run, then waits for the home page to send it with what earlier runs could not. */
+  /**
+   * Copies the logs of the previous run. When the home page is there, sends them, and archives that are still waiting.
+   */
   async sendPreviousRun(): Promise<void> {
     const homeIsReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
     await prune(this.places.archives, this.runStart);

@@ -146,7 +146,7 @@ export function generateHmacSha256(text: string, key: string): string {
   return encodeURIComponent(createHmac('sha256', key).update(text).digest('base64'));
 }
 
-/** Tells archives of one second apart without naming the user. */
+/** A part of an archive's name. It differs even between archives of the same second, and doesn't reveal the user. */
 export function generateRandomStringByUid(uid: string, length = 8): string {
   return createHash('sha256').update(`${uid}${Date.now()}`).digest('hex').slice(0, length);
 }

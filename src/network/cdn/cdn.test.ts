@@ -70,7 +70,7 @@ test('with the gray switch off query neither checks hosts nor counts requests, u
   expect(probe).toHaveBeenCalled();
 });
 
-test('checkDomain accepts only hosts that answer with the status 200, 206 or 304', async () => {
+test('checkDomain accepts a host that answers with a status from 200 to 299, or with 304', async () => {
   const server = createServer((request, response) => {
     response.writeHead(Number(request.url?.slice(1))).end('a large file');
   });

@@ -121,7 +121,7 @@ test('a redirected request is not rewritten again, but the next one to the new a
   expect(ask(request('https://old/b'))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/c'))).toEqual({});
   expect(detectURL).toHaveBeenCalledTimes(1);
-  // The server sends the same request on to where the rules apply again.
+  // The server redirects the same request to an address that the step changes, too.
   expect(ask(request('https://new/b'))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/b', 'xhr', { id: '2' }))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/c', 'xhr', { id: '3' }))).toEqual({});

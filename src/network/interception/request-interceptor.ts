@@ -1,4 +1,4 @@
-/** Every request of the client, from pages and from the main process, passes here. */
+/** Requests of pages, and those that the main process makes with `netRequest`, pass here. */
 import { inBackground } from '../../base/log/background';
 import { HttpLog } from '../../base/log/logger';
 import { runtimeConfig, studentAppConfig } from '../../config';
@@ -11,7 +11,7 @@ import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
-import { isForAfar, mayFetch, withoutCookies } from './strangers';
+import { mayFetch, needsLookUp, withoutCookies } from './strangers';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
 export interface InterceptorNeeds {
@@ -64,7 +64,7 @@ export class RequestInterceptor {
   }
 
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
-    if (mayFetch(request)) return isForAfar(request) ? { onlyAfar: true } : {};
+    if (mayFetch(request)) return needsLookUp(request) ? { onlyAfar: true } : {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${request.frame?.url}]`);
     return { cancel: true };
   }

@@ -9,7 +9,7 @@
 import type { RequestDetails } from '../../shell/types';
 import { qelliveprotocol } from '../../vocabulary';
 import { isFarAway, isForLessons, isOpenName } from '../nearby';
-import { isOpenedByCourseware, RIGHTS, roleOfFrame } from '../rights';
+import { isCoursewaresView, RIGHTS, roleOfFrame } from '../rights';
 import { isClientPage, isServiceAddress, originOf } from '../service-pages';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
@@ -23,8 +23,9 @@ const isShown = (url: string) => url !== '' && !url.startsWith('about:');
 /** Whether all pages that have a hand in the request may ask there. */
 export function mayFetch(request: Asked): boolean {
   const { url, page, frame } = request;
-  // Courseware has the client's dialogs show pictures.
-  if ((isForLentView(request) || isClientPage(frame?.url ?? '')) && !isForLessons(url)) return false;
+  // Courseware can take pictures of its views, and can have a dialog of the client show any picture. So both may
+  // request only what courseware may.
+  if ((isForCoursewaresView(request) || isClientPage(frame?.url ?? '')) && !isForLessons(url)) return false;
   // The engine doesn't report where a worker's connection goes, and the name may resolve to a program nearby after it was
   // looked up.
   if (request.isOfWorker && isOpenName(url) && roleOfFrame(...pagesBehind(request)) === 'stranger')
@@ -41,18 +42,18 @@ export function mayFetch(request: Asked): boolean {
   return Boolean(RIGHTS[roleOfFrame(...pages)].fetches?.(url));
 }
 
-/** Whether the request is for the page of a view that courseware may photograph. */
-const isForLentView = ({ page, frame, resourceType }: Asked): boolean =>
-  page !== null && resourceType === 'mainFrame' && isOpenedByCourseware(page, frame?.url ?? '');
+/** Whether the request loads the page of a view that courseware has opened or was shown in. */
+const isForCoursewaresView = ({ page, frame, resourceType }: Asked): boolean =>
+  page !== null && resourceType === 'mainFrame' && isCoursewaresView(page, frame?.url ?? '');
 
 /**
  * Whether the host's name has to be looked up, since it may lead to a program nearby. Only plain http needs that: over
  * https the program would need the name's certificate.
  */
-export const isForAfar = (request: Asked): boolean =>
+export const needsLookUp = (request: Asked): boolean =>
   request.frame !== null &&
   isOpenName(request.url) &&
-  (isForLentView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
+  (isForCoursewaresView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
 
 /**
  * Gives requests of strangers' pages to the service an empty "Cookie" header. The engine adds the student's cookies

@@ -1,7 +1,7 @@
-/** Which module and page an address of the online fronts means: "<host><prefix>/<module>/<folders>/<file>". */
+/** What an address of a front-end module names: "<host><prefix>/<module>/<folders>/<file>". */
 export interface ModuleAddress {
   module: string;
-  /** Empty for an asset. */
+  /** Empty for an asset. A page in a subfolder has commas in place of slashes, and is never found in the cache. */
   page: string;
   /** The asset's path in the module, empty for a page. */
   asset: string;

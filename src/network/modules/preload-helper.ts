@@ -41,7 +41,7 @@ export class PreloadHelper {
   private timer: NodeJS.Timeout | undefined;
   private scan: Promise<void> | undefined;
   private installing: AbortController | undefined;
-  private reportModule: (() => void) | undefined;
+  private notifyRefresh: (() => void) | undefined;
 
   constructor(private readonly needs: PreloadNeeds) {
     this.tree = new PackageTree(needs.dest);
@@ -77,7 +77,7 @@ export class PreloadHelper {
 
   /** Called for each module that a refresh has looked at, and when prefix.json has changed. */
   whenRefreshDone(fn: () => void): void {
-    this.reportModule = fn;
+    this.notifyRefresh = fn;
   }
 
   async _queryPrefix(): Promise<LorqPrefix> {
@@ -123,7 +123,7 @@ export class PreloadHelper {
       const replaced = (this.versionsAtStart.get(module) ?? []).filter(version => !current.includes(version));
       for (const version of replaced) await this.tree.remove(module, version);
       this.versionsAtStart.set(module, current);
-      this.reportModule?.();
+      this.notifyRefresh?.();
     } catch (error) {
       LorqLog.error(`Lorq diff 失败: ${error}`);
     }
@@ -137,7 +137,7 @@ export class PreloadHelper {
       if (!this.timer || this.installing) return;
       const areAllThere = await this.install(tasks);
       for (const { filename, hash } of tasks) {
-        // What arrived before a failure counts too: it would be downloaded again with every refresh.
+        // What arrived before a failure counts, too. Otherwise every refresh would download it again.
         const isThere = areAllThere || (await this.tree.versions(filename)).includes(hash);
         if (isThere) await this.recordVersion(filename, hash);
       }
@@ -190,7 +190,7 @@ export class PreloadHelper {
     const prefix = prefixOf(answer, previous, module => this.localRoutes(module));
     if (JSON.stringify(prefix) === JSON.stringify(previous)) return;
     await this._writePrefix(prefix);
-    this.reportModule?.();
+    this.notifyRefresh?.();
   }
 
   private localRoutes(module: string): string[] {

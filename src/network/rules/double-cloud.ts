@@ -42,7 +42,7 @@ export interface DoubleCloudNeeds {
 }
 
 export class DoubleCloudRules {
-  // The limits hold between calls; the first call of each kind always runs.
+  // Times of the last calls, which must not follow each other too quickly. The first call of each kind always runs.
   private lastUpdateEnd = Number.NEGATIVE_INFINITY;
   private lastBeforeClassStart = Number.NEGATIVE_INFINITY;
   private lastCourseStart = Number.NEGATIVE_INFINITY;
@@ -84,7 +84,7 @@ export class DoubleCloudRules {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
       return false;
     }
-    // A set that is no record would stay in force and keep all others from being applied.
+    // An answer without rules must not replace the last ones.
     if (!isObject(answer.data)) throw new Error('no rules in the answer');
     this.store(withHomeRules(this.getAllRules(), answer.data));
     this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');

@@ -1,4 +1,7 @@
-/** Which host serves a path: ordered sets of rules, the first pattern that fits decides. */
+/**
+ * Which host serves a path: ordered sets of rules, the first pattern that fits decides. The list has the rules of the
+ * class first, if there are any, then those from before class, and last the client's own.
+ */
 import { DoubleCloudLog } from '../../base/log/logger';
 import { isArray, isString } from '../../base/tools/type-guards';
 import { apis } from '../../config';
@@ -25,15 +28,15 @@ export function getLocalRules(): CloudRuleSet {
   };
 }
 
-/** In-class rules stand first; an empty set keeps the place of before-class rules that never came. */
+/** Puts the rules of a class first. If rules from before class never came, an empty set takes their place. */
 export function withCourseRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
   const rest = list.slice(-2);
   return [fetched, ...(rest.length < 2 ? [{ cfg: [] }] : []), ...rest];
 }
 
 /**
- * Replaces the rules for the home page. Those of a class come first in the list and stay: the answer to a sign-in may
- * arrive when the student is in class already.
+ * Replaces the rules from before class. Those of a class stay: the answer to a sign-in may arrive when the student is
+ * in class already.
  */
 export function withHomeRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
   return [...list.slice(0, -2), fetched, getLocalRules()];

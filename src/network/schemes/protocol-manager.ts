@@ -38,6 +38,6 @@ export class ProtocolManager {
 export const protocolManager = new ProtocolManager(protocolInstance, [
   () => containerProtocol._initProtocol(),
   brask._initProtocol,
-  // Pages show pictures of a lesson's packages, whose folders they are told: its theme, the thumbnails of its film.
+  // Pages get the paths of a lesson's packages, and load pictures from there: the theme, the thumbnails of the film.
   () => network.allowFiles(APP_USER_LOCAL_LECTURE_PATH),
 ]);

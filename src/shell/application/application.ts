@@ -18,7 +18,7 @@ import { ChildProcesses } from './child-processes';
 import { engineVersion, noteEngineVersion } from './engine-version';
 import { ProcessMetrics } from './metrics';
 import { isProfileInUse, profileIsFree } from './profile-in-use';
-import { releaseForRelaunch, scheduleRelaunch } from './relaunch';
+import { scheduleRelaunch, waitForPredecessor } from './relaunch';
 import { registerSchemeHandler } from './scheme-handler';
 import { SingleInstance } from './single-instance';
 import { engineCacheFolder, findFolder } from './system-folders';
@@ -109,7 +109,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   private takeLock(): boolean {
-    releaseForRelaunch();
+    waitForPredecessor();
     const instance = new SingleInstance(join(this.getPath('userData'), 'instance'));
     try {
       const held = instance.acquire(this.argv);

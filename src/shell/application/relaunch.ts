@@ -24,7 +24,7 @@ function startAgain(): void {
 }
 
 /** Blocks a relaunched client until the one before it has ended. */
-export function releaseForRelaunch(): void {
+export function waitForPredecessor(): void {
   const predecessor = process.env[PREDECESSOR];
   if (!predecessor) return;
   delete process.env[PREDECESSOR];

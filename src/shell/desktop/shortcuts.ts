@@ -32,7 +32,10 @@ export function isPressed(accelerator: string, press: KeyPress, platform = proce
   );
 }
 
-/** Shortcuts within the client's own windows: every page reports keys that are pressed with a modifier. */
+/**
+ * Shortcuts within the client's own windows. Every page reports function keys, and keys that are pressed with a
+ * modifier.
+ */
 export class Shortcuts {
   private registered: { accelerator: string; run: () => void }[] = [];
   private readonly binding = `key${randomBytes(8).toString('hex')}`;

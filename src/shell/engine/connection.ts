@@ -120,8 +120,8 @@ export class Connection {
     const { targetId: id, type, url, openerFrameId: opener } = event.targetInfo;
     const session = this.open(event.sessionId, { id, type, url, opener }, parent);
     // Workers start others, which have to be prepared as well.
-    const hasMore = type === 'page' || type === 'iframe' || type.endsWith('worker');
-    const steps = hasMore ? [followTargets, ...this.steps] : this.steps;
+    const mayHaveTargets = type === 'page' || type === 'iframe' || type.endsWith('worker');
+    const steps = mayHaveTargets ? [followTargets, ...this.steps] : this.steps;
     const prepared = Promise.allSettled(steps.map(async step => step(session)));
     // The engine handles messages in order, so the target doesn't go on before it has handled those that the steps
     // have sent.

@@ -41,6 +41,7 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
   try {
     return await launch(start, hostPage);
   } catch (error) {
+    // The cause is a `ShellError` if the browser has run and exited, and an error of Node if it could not be run.
     const hasBegun = error instanceof ShellError && error.cause instanceof ShellError;
     if (!hasBegun) throw error;
     console.warn('the browser is started once more:', error);

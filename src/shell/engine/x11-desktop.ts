@@ -10,7 +10,7 @@ const CLIENT_MESSAGE = 33;
 const WM_CLASS = 67;
 const VIEWABLE = 2;
 /** Event masks: whether the display reports changes of the window itself, or of the windows in it. */
-const TELLS = { nothing: 0, itsWindows: 0x80000, itsChanges: 0x420000 };
+const EVENTS = { none: 0, ofItsWindows: 0x80000, ofItself: 0x420000 };
 
 export type X11State = 'ABOVE' | 'SKIP_TASKBAR';
 
@@ -24,7 +24,7 @@ export class X11Desktop {
   private readonly icons = new Map<number, Buffer>();
   /**
    * New windows of the browser, which shows them before the shell can place them. Until the shell shows or hides such
-   * a window, it bypasses the window manager, which would bring it into sight and list it with an address for a name.
+   * a window, it bypasses the window manager, which would show it, and list it in the task bar under an address.
    */
   private readonly newcomers = new Set<number>();
 
@@ -33,7 +33,7 @@ export class X11Desktop {
     private readonly root: number,
   ) {
     client.on('event', event => inBackground(this.hear(event)));
-    client.ChangeWindowAttributes(root, { eventMask: TELLS.itsWindows });
+    client.ChangeWindowAttributes(root, { eventMask: EVENTS.ofItsWindows });
   }
 
   /** Connects to the display. Null where it can't be reached; windows then keep the frames of the system. */
@@ -78,7 +78,7 @@ export class X11Desktop {
   /** Four bytes a pixel: blue, green, red, opacity. */
   async setIcon(window: number, size: number, pixels: Buffer): Promise<void> {
     this.icons.set(window, Buffer.concat([numbers(size, size), pixels]));
-    this.client.ChangeWindowAttributes(window, { eventMask: TELLS.itsChanges });
+    this.client.ChangeWindowAttributes(window, { eventMask: EVENTS.ofItself });
     await this.keepIcon(window);
   }
 
@@ -92,24 +92,25 @@ export class X11Desktop {
 
   private async hear({ name, wid: window, atom }: DisplayEvent): Promise<void> {
     if (name === 'CreateNotify') {
-      this.client.ChangeWindowAttributes(window, { eventMask: TELLS.itsChanges });
+      this.client.ChangeWindowAttributes(window, { eventMask: EVENTS.ofItself });
       // The window's class may have been set before the display was asked to report changes.
-      await this.meet(window);
+      await this.checkClass(window);
     } else if (name === 'DestroyNotify') {
       this.icons.delete(window);
       this.newcomers.delete(window);
-    } else if (name === 'PropertyNotify' && atom === WM_CLASS) await this.meet(window);
+    } else if (name === 'PropertyNotify' && atom === WM_CLASS) await this.checkClass(window);
     else if (name === 'PropertyNotify' && atom === (await this.atom('_NET_WM_ICON'))) {
       await this.keepIcon(window);
     }
   }
 
-  private async meet(window: number): Promise<void> {
+  /** Finds out by its class whether a new window is one of the browser's. */
+  private async checkClass(window: number): Promise<void> {
     const name = (await this.read(window, 'WM_CLASS')).toString();
     if (name.startsWith(HOST_NAME)) {
       this.newcomers.add(window);
       this.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
-    } else if (name) this.client.ChangeWindowAttributes(window, { eventMask: TELLS.nothing });
+    } else if (name) this.client.ChangeWindowAttributes(window, { eventMask: EVENTS.none });
   }
 
   setShown(window: number, on: boolean): void {

@@ -9,8 +9,8 @@ import type { Cookie } from '../types';
 export function cookieToStore(line: string, url: string, isOwnHost = false): EngineRecord | null {
   const cookie = CookieLine.parse(line, { loose: true });
   if (!cookie) return null;
-  // The engine takes what it is told, and a stranger's host would replace the student's session. Those of the service
-  // answer for each other.
+  // The engine stores a cookie for any domain that it is given, so a stranger's host could replace the student's
+  // session. Hosts of the service may set cookies for each other.
   if (cookie.domain && !isOwnHost && !mayNameDomain(new URL(url).hostname, cookie.domain)) return null;
   return {
     name: cookie.key,
@@ -99,11 +99,11 @@ export function isSentTo(cookie: Cookie, url: string): boolean {
   const address = new URL(url);
   const { hostname, pathname } = address;
   const domain = cookie.domain ?? '';
-  const isOwnHost = domain.startsWith('.')
+  const isForHost = domain.startsWith('.')
     ? domainMatch(hostname, domain.slice(1)) === true
     : hostname === domain;
   return (
-    isOwnHost && pathMatch(pathname, cookie.path ?? '/') && (!cookie.secure || takesSecureCookies(address))
+    isForHost && pathMatch(pathname, cookie.path ?? '/') && (!cookie.secure || takesSecureCookies(address))
   );
 }
 

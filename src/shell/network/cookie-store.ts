@@ -7,7 +7,7 @@ import type { Cookie, Cookies } from '../types';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
 
 /**
- * So many changes make the engine write its cookies to the disk. It does that every 30 seconds, and at once when 512
+ * This many changes make the engine write its cookies to the disk. It does that every 30 seconds, and at once when 512
  * changes are pending; each new value counts as two.
  */
 const CHANGES = 300;

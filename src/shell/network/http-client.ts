@@ -74,9 +74,11 @@ export class HttpClient {
   ): Promise<Response> {
     const { map, cookies, hooks } = this.parts;
     const isOwn = map.isOwn(hop.url);
-    const jar = withCookies && !isOwn && cookies.isReady;
+    const usesCookies = withCookies && !isOwn && cookies.isReady;
     const headers: Record<string, string> = { 'user-agent': this.parts.userAgent(), ...hop.headers };
-    const cookie = jar ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url)) : headers.cookie;
+    const cookie = usesCookies
+      ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url))
+      : headers.cookie;
     if (cookie) headers.cookie = cookie;
     let response: Response;
     try {
@@ -87,7 +89,7 @@ export class HttpClient {
       throw this.failure(details, errorName(cause), cause);
     }
     const lines = await hooks.arrive(details, response.status, headerLists(response));
-    if (jar && lines.length > 0) await cookies.storeLines(lines, hop.url);
+    if (usesCookies && lines.length > 0) await cookies.storeLines(lines, hop.url);
     return response;
   }
 

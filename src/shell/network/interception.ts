@@ -116,7 +116,7 @@ export class Interception {
     session.on('Network.loadingFinished', event => this.completed(event));
     session.on('Network.loadingFailed', event => this.failed(event));
     await Promise.all([
-      // The shell never asks for bodies, so none are kept.
+      // The shell never calls `Network.getResponseBody`, so the engine keeps no bodies.
       session.send('Network.enable', {
         maxTotalBufferSize: 0,
         maxResourceBufferSize: 0,
@@ -268,8 +268,8 @@ export class Interception {
     const { url, method, headers } = event.request;
     // Only requests of the page that the frame shows now have a `networkId`. All others come from its workers, or
     // from a page that has just left the frame.
-    const isNamed = event.networkId !== undefined || event.resourceType === 'Document';
-    const left = isNamed ? [] : this.parts.finder.justLeft(event.frameId, this.workers.get(session));
+    const isOfShownPage = event.networkId !== undefined || event.resourceType === 'Document';
+    const left = isOfShownPage ? [] : this.parts.finder.justLeft(event.frameId, this.workers.get(session));
     const around = [...(frame?.around ?? []), ...left];
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = event.resourceType === 'Document' ? documentType : RESOURCE_TYPES[event.resourceType];
@@ -282,7 +282,7 @@ export class Interception {
       referrer: read(headers.Referer ?? headers.referer ?? ''),
       page: asker?.page ?? null,
       frame: frame && { ...frame, url: read(frame.url), around: around.map(read) },
-      isOfWorker: !isNamed,
+      isOfWorker: !isOfShownPage,
       timestamp: Date.now(),
     };
   }
@@ -302,7 +302,10 @@ export class Interception {
     }
   }
 
-  /** Called before the response is paused, with its "Set-Cookie" lines, which are missing in the paused response. */
+  /**
+   * Reads where the connection of a response goes, and its "Set-Cookie" lines. The paused response has neither; the
+   * engine pauses it shortly before or after this event.
+   */
   private headersReceived(event: EngineRecord): void {
     const request = this.open.get(event.requestId);
     if (!request) return;

@@ -17,7 +17,7 @@ import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
 
 export interface NetworkOwner {
-  /** The engine's folder. */
+  /** The folder of the engine's caches. */
   cacheFolder(): string;
   userAgent(): string;
   certificateRefused(details: RequestDetails, error: string): void;

@@ -2,7 +2,7 @@ import type { Engine, EngineSession } from '../engine/session';
 
 const WITH_DOCUMENT = new Set(['page', 'iframe', 'other']);
 
-/** The sessions of pages and frames that are open now, by the engine's name of their target. */
+/** The sessions of pages and frames that are open now, by the id of their target. */
 export class OpenSessions {
   private readonly sessions = new Map<string, EngineSession>();
 
@@ -12,13 +12,13 @@ export class OpenSessions {
       if (!WITH_DOCUMENT.has(type)) return;
       this.sessions.set(id, session);
       session.onClosed(() => {
-        // A frame that is replaced gets a new session under its old name.
+        // A frame that is replaced gets a new session under its old id.
         if (this.sessions.get(id) === session) this.sessions.delete(id);
       });
     });
   }
 
-  /** A frame in its own process has a session under its own name. */
+  /** The session of a frame that has a process of its own. Other frames have none. */
   ofFrame(frameId: string): EngineSession | undefined {
     return this.sessions.get(frameId);
   }

@@ -30,7 +30,7 @@ export interface PageFinder {
   sentOn(frameId: string, by: string, to: string): void;
 }
 
-/** A request to a host that the shell answers from memory: host pages, blocking messages. */
+/** A request to a reserved host, which the shell answers itself. */
 export interface ReservedRequest {
   url: URL;
   method: string;

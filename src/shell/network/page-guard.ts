@@ -47,11 +47,12 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   // The address map gives each folder of the disk a host with such a name.
   if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(own)) guardSockets();
   if (typeof document === 'undefined') return;
-  // The last one around it is the window's; what lies in a page of the service has what that page hands on.
+  // The last ancestor is the host page, the one before it the page of the window or view. Frames nested in a page of
+  // the service keep the permissions that this page passes on to them.
   const root = [...location.ancestorOrigins].at(-2) ?? own;
   if (isOfStranger(root)) guardDevices();
   if (isStranger && root !== own) refuseDialogs();
-  hearOwnFrames();
+  dropMessagesOfOtherViews();
 
   function isOfStranger(from: string): boolean {
     const { protocol, hostname } = new URL(URL.canParse(from) ? from : 'data:,');
@@ -80,8 +81,11 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
     return !host.includes('.') || schemes.includes(host.split('.').at(-1)!);
   }
 
-  /** Views are frames of one window, and to its scripts each is a page of its own: those beside it can't be heard. */
-  function hearOwnFrames(): void {
+  /**
+   * Views are frames of one window, but each looks like a top-level page to its own scripts. So a page gets no messages
+   * from the views beside it.
+   */
+  function dropMessagesOfOtherViews(): void {
     const { top } = window;
     const rootOf = (frame: Window): Window => {
       let at = frame;
@@ -98,14 +102,14 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   }
 
   /**
-   * With web security, no browser shows the dialogs of another origin's frames: without end, they would keep the student
-   * from the page around them.
+   * Turns off the dialogs of a stranger's frame. By opening one after the other, it could keep the student from the
+   * page around it. Browsers turn them off themselves, but only with web security.
    */
   function refuseDialogs(): void {
     Object.assign(globalThis, { alert() {}, confirm: () => false, prompt: () => null });
   }
 
-  /** Insecure pages lack most of these. */
+  /** Refuses camera, microphone, screen, clipboard and speech recognition. Pages of plain http lack most of these. */
   function guardDevices(): void {
     const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
     const refuseAll = (type: { prototype: object } | undefined, ...names: string[]) => {

@@ -74,10 +74,10 @@ export class OpenFrames {
   }
 
   /**
-   * The address of what sends the frame to `address`: the server that has redirected it there, or the page in the
-   * frame. Other requests of that page still count as its own.
+   * The address of what navigates the frame to `address`: the server that has redirected it there, or else the page in
+   * the frame. All other requests of the frame count as those of that page.
    */
-  leadsTo(id: string, address: string): string {
+  initiatorOf(id: string, address: string): string {
     const { url = '', sentOn } = this.frames.get(id) ?? {};
     return sentOn?.to === address ? sentOn.by : url;
   }

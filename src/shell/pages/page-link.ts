@@ -25,11 +25,8 @@ export interface LinkOwner {
   urlOfFrame(frameId: string): string;
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
-  /**
-   * Sends a message through the window's page, while the engine holds back those to the page itself. Absent where
-   * there is no such way.
-   */
-  sendThroughHostPage?(message: { secret: string; text: string }): void;
+  /** Sends a message through the window's page, while the engine holds back those to the page itself. */
+  sendThroughHostPage(message: { secret: string; text: string }): void;
 }
 
 /** The function by which a document receives messages, and the messages that are on their way to it. */
@@ -183,7 +180,7 @@ export class PageLink {
   }
 
   private sendThroughHostPage(texts: string[]): void {
-    this.owner.sendThroughHostPage?.({ secret: this.owner.secret, text: texts.join('') });
+    this.owner.sendThroughHostPage({ secret: this.owner.secret, text: texts.join('') });
   }
 
   private takePiece(piece: string, context: number): void {

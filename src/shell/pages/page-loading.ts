@@ -13,10 +13,10 @@ import { HISTORY_BINDING, type HistoryStep } from './own-history';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
-/** Milliseconds. A navigation whose request the shell has not seen by then is lost and sent again. */
+/** A navigation whose request the shell has not seen by then is lost and sent again. */
 const LOST_LIMIT_MS = 3000;
 const LOAD_ATTEMPTS = 3;
-const LOSS_IS_TOLD_MS = 20;
+const CRASH_IS_TOLD_MS = 20;
 const BLANK = 'about:blank';
 /** Milliseconds after which scripts no longer wait for the last pictures of a page, which may never come. */
 const PICTURES_LIMIT_MS = 3000;
@@ -127,7 +127,7 @@ export class PageLoading implements LoadListener {
         const isGone = kind === 'closed' || kind === 'crashed';
         if (!isGone || this.page.isDestroyed || closed === LOAD_ATTEMPTS) throw error;
         // The window reports the same error until the shell has been told of the crash.
-        if (kind === 'crashed') await delay(LOSS_IS_TOLD_MS);
+        if (kind === 'crashed') await delay(CRASH_IS_TOLD_MS);
       }
     }
   }

@@ -62,9 +62,9 @@ export interface PageSurroundings {
   browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
   isOwnPage(url: string): boolean;
-  /** A view that is shown nowhere yet waits in some window, out of sight. */
+  /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
-  /** Settles when no closed page that may hang is left in the process that the address gets. */
+  /** Settles when the process that the address gets contains no closed page any more that may hang. */
   whenFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
   findPage(fits: (page: ShellPage) => boolean): ShellPage | undefined;
@@ -407,7 +407,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return (await this.witness?.pulse.hangsFor(limit)) ?? false;
   }
 
-  /** Through whom its process can be reached: while its next document is awaited, only through another page of it. */
+  /**
+   * The page through which this page's process can be reached. While this page waits for its next document, only
+   * another page of the same process answers.
+   */
   get witness(): ShellPage | undefined {
     const { processId } = this;
     if (!this.isWaitingForDocument) return this;

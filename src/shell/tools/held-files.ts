@@ -7,10 +7,7 @@ import * as later from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 
 const LIMIT_MS = 2000;
-/**
- * Milliseconds. A virus scanner holds a new folder until it has checked all files in it, which takes long on a weak
- * computer.
- */
+/** A virus scanner holds a new folder until it has checked all files in it, which takes long on a weak computer. */
 const FOLDER_LIMIT_MS = 30_000;
 const PAUSE_MS = 50;
 const REFUSALS = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'];

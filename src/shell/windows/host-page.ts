@@ -72,7 +72,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOWED, PERMISSIONS, VISIBILITY_KEY].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY].map(text => JSON.stringify(text))});
 }</script>`;
 
 const FACILITIES = [
@@ -90,13 +90,13 @@ const FACILITIES = [
   'picture-in-picture',
   'screen-wake-lock',
 ];
-const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
+const ALLOW = FACILITIES.map(name => `${name} *`).join('; ');
 
 /**
  * Everything but new windows: the client decides about those, and the engine would show them before the client is
  * asked.
  */
-const PERMISSIONS = [
+const SANDBOX = [
   'downloads',
   'forms',
   'modals',
@@ -111,7 +111,7 @@ const PERMISSIONS = [
   .map(name => `allow-${name}`)
   .join(' ');
 
-function runInHost(binding: string, allowed: string, permissions: string, seen: string): HostCalls {
+function runInHost(binding: string, allow: string, sandbox: string, visibilityKey: string): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shown = document.getElementById('shown')!;
@@ -183,19 +183,20 @@ function runInHost(binding: string, allowed: string, permissions: string, seen: 
 
   let isWindowSeen = true;
   const tellSeen = (frame: HTMLIFrameElement) =>
-    frame.contentWindow?.postMessage({ [seen]: isWindowSeen && frame.parentElement === shown }, '*');
+    frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
 
   addEventListener('message', ({ data, origin, source }) => {
-    const asker = data?.[seen] === null && [...frames.values()].find(frame => frame.contentWindow === source);
+    const asker =
+      data?.[visibilityKey] === null && [...frames.values()].find(frame => frame.contentWindow === source);
     if (asker) tellSeen(asker);
     if (typeof data?.text === 'string' && data.secret) tell({ is: 'last-word', word: data, origin });
   });
 
   const newFrame = () => {
     const frame = document.createElement('iframe');
-    frame.allow = allowed;
+    frame.allow = allow;
     frame.referrerPolicy = 'no-referrer';
-    frame.sandbox.value = permissions;
+    frame.sandbox.value = sandbox;
     parked.append(frame);
     return frame;
   };

@@ -27,14 +27,14 @@ export class HostPool {
   /** Callbacks of those who wait for a new window, the oldest first. */
   private readonly expecting: ((host: Host) => void)[] = [];
   private readonly first: Promise<Host>;
-  private meetFirst: (host: Host) => void = () => {};
+  private tellFirst: (host: Host) => void = () => {};
 
   constructor(readonly engine: RunningEngine) {
     this.first = new Promise(resolve => {
-      this.meetFirst = resolve;
+      this.tellFirst = resolve;
     });
     engine.onSession(session => {
-      if (session.target.type === 'page') inBackground(this.meet(session));
+      if (session.target.type === 'page') inBackground(this.windowOpened(session));
     });
   }
 
@@ -75,7 +75,7 @@ export class HostPool {
   }
 
   private async close(host: Host, ended: Promise<unknown>): Promise<void> {
-    // One that can't be hidden would stand there for as long as its page hangs.
+    // A window that can't be hidden would stay in sight for as long as its page hangs, so it is minimised.
     if (!(await within(ended, ENDING_LIMIT_MS))) host.putAway();
     await ended;
     const { session } = host;
@@ -126,14 +126,14 @@ export class HostPool {
     return host;
   }
 
-  private async meet(session: EngineSession): Promise<void> {
+  private async windowOpened(session: EngineSession): Promise<void> {
     const isFirst = this.hosts.size === 0;
     if (!isFirst && !this.openers.has(session.target.opener ?? '')) return this.refuse(session);
     const host = this.take(session);
     const expecting = this.expecting.shift();
     if (expecting) return expecting(host);
     this.spare.push(host);
-    if (isFirst) this.meetFirst(host);
+    if (isFirst) this.tellFirst(host);
     // Nobody waits for this window: the browser was slow and has been asked twice.
     else host.putAway();
   }

@@ -35,7 +35,7 @@ const NAVIGATION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
-  /** Frames without a page. The host page always has one ready, so that a page can set out without waiting for it. */
+  /** Frames without a page. The host page always has one ready, so that a page can be loaded at once. */
   private readonly newFrames = new AsyncQueue<string>();
   /**
    * New frames whose first, empty page has not arrived yet. A frame is used only after that, or the empty page could
@@ -51,11 +51,11 @@ export class Host extends Events<HostEvents> implements FrameHost {
    */
   private awaited: string | undefined;
   /** Called when the host page's script has run, or never will. */
-  private begun: (error?: Error) => void = () => {};
+  private tellBegun: (error?: Error) => void = () => {};
   /** Settled when the host page is there. */
   ready: Promise<void>;
   private hasLeft = false;
-  /** Its dialog is open. */
+  /** The id of the frame whose dialog is open; "" while there is none. */
   private askingFrame = '';
   private refusedAt = Number.NEGATIVE_INFINITY;
   private pageLeftAt = Number.NEGATIVE_INFINITY;
@@ -84,7 +84,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (parentFrameId !== session.target.id || this.awaited !== undefined) return;
       this.emptyFrames.add(frameId);
       this.hasBegun = true;
-      this.begun();
+      this.tellBegun();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       this.documentCame(frame.loaderId);
@@ -105,7 +105,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private async load(isUnderway: boolean, limit = FIRST_LOAD_LIMIT): Promise<void> {
     for (let attempt = 0; ; attempt++) {
       const begun = new Promise<true>((resolve, reject) => {
-        this.begun = error => (error ? reject(error) : resolve(true));
+        this.tellBegun = error => (error ? reject(error) : resolve(true));
       });
       this.hasBegun = false;
       this.newFrames.clear();
@@ -173,7 +173,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   leave(): void {
     if (this.hasLeft) return;
     this.hasLeft = true;
-    this.begun(new ShellError('closed', 'the window has gone'));
+    this.tellBegun(new ShellError('closed', 'the window has gone'));
     this.emit('closed');
   }
 
@@ -195,7 +195,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
     const error = new ShellError('crashed', 'the process of the window has gone');
-    this.begun(error);
+    this.tellBegun(error);
     this.newFrames.fail(error);
     this.ready = this.load(false, LOAD_LIMIT_AFTER_CRASH);
     inBackground(this.ready);

@@ -17,11 +17,11 @@ export class Seating {
     return this.pageOfFrame.get(frameId);
   }
 
-  /** The page's seat; a page without one gets it in the window that `home` names. */
-  seat(page: ShellPage, home: () => Promise<Host>): Promise<Seat> {
+  /** The page's seat; a page without one gets it in the window that `findHost` returns. */
+  seat(page: ShellPage, findHost: () => Promise<Host>): Promise<Seat> {
     const known = this.seats.get(page);
     if (known) return known;
-    return this.keep(page, this.make(page, home()));
+    return this.keep(page, this.make(page, findHost()));
   }
 
   /** A frame that could not be made is forgotten, so the next use tries again. */
@@ -34,25 +34,25 @@ export class Seating {
   }
 
   /** A frame cannot leave its window: in another one the page starts again. */
-  move(page: ShellPage, home: Promise<Host>): void {
-    inBackground(this.keep(page, this.moved(page, this.seats.get(page), home)));
+  move(page: ShellPage, nextHost: Promise<Host>): void {
+    inBackground(this.keep(page, this.moved(page, this.seats.get(page), nextHost)));
   }
 
   private async moved(
     page: ShellPage,
     before: Promise<Seat> | undefined,
-    home: Promise<Host>,
+    nextHost: Promise<Host>,
   ): Promise<Seat> {
-    const [seat, host] = await Promise.all([before?.catch(() => undefined), home]);
+    const [seat, host] = await Promise.all([before?.catch(() => undefined), nextHost]);
     if (seat?.host === host) return seat;
     if (seat) inBackground(this.leave(page, seat));
-    const next = await this.make(page, home);
+    const next = await this.make(page, nextHost);
     page.moved();
     return next;
   }
 
-  private async make(page: ShellPage, home: Promise<Host>): Promise<Seat> {
-    const host = await home;
+  private async make(page: ShellPage, nextHost: Promise<Host>): Promise<Seat> {
+    const host = await nextHost;
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
     // Nothing would remove the listeners below if the page has ended already. `remove` takes its frame away.

@@ -33,11 +33,11 @@ import { type Seat, Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
-/** Milliseconds. The first capture of a window that has just been minimised never arrives, but the next one does. */
+/** The first capture of a window that has just been minimised never arrives, but the next one does. */
 const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
-/** For a page that is busy or hangs while it is left. */
+/** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
 
 export interface WindowsListener {
@@ -62,7 +62,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly seating = new Seating();
   /** Closed pages that may still be saving what the student has done. */
   private readonly ending = new Set<Promise<unknown>>();
-  /** Closed pages that hang or may, until they have answered or their processes have ended. */
+  /** Closed pages that may hang, each until it has answered or its process has ended. */
   private readonly unanswered = new Map<ShellPage, Promise<void>>();
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
@@ -357,7 +357,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const around = this.frames
       .around(frameId, id => this.seating.pageIn(id) !== undefined)
       .filter(address => !this.isHostPage(address));
-    const url = goesTo === undefined ? this.frames.urlOf(frameId) : this.frames.leadsTo(frameId, goesTo);
+    const url = goesTo === undefined ? this.frames.urlOf(frameId) : this.frames.initiatorOf(frameId, goesTo);
     return { page, frame: { isMainFrame: own !== undefined, url, around } };
   }
 

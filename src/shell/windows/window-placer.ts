@@ -7,7 +7,7 @@ import type { HostNews } from './host-page';
 
 interface Wanted {
   bounds: Rectangle;
-  /** "unseen": has not been on the screen yet, and is about to be. */
+  /** "unseen": has not been on the screen yet, and its page has to be drawn before that. */
   mode: WindowMode | 'hidden' | 'unseen';
   /** Maximised or full screen, also while it is minimised or hidden. */
   isSpread: boolean;
@@ -51,7 +51,7 @@ export class WindowPlacer {
   private isOver = false;
   private lastWork: Promise<void> = Promise.resolve();
   /** Whether it has to be checked that the window is back: it was minimised, or its page doesn't take its size. */
-  private mustBeSeen = false;
+  private mustBeChecked = false;
   private fillsScreen = false;
   /**
    * The screen of a window that is kept beyond all screens. There the engine would report the nearest screen instead.
@@ -120,11 +120,11 @@ export class WindowPlacer {
     if (mode === 'unseen' && !isDone) return this.keepBeyondScreens(host, bounds, isSpread);
     // Where a window cannot be hidden it is minimised instead.
     const next = isOut ? (isDone ? 'normal' : 'minimized') : mode;
-    this.mustBeSeen ||= next === 'minimized' || host.mode === 'minimized';
+    this.mustBeChecked ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
     this.ownScreen = null;
     if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
-    if (this.mustBeSeen && next !== 'minimized') await this.ensureRestored(host, next, bounds);
+    if (this.mustBeChecked && next !== 'minimized') await this.ensureRestored(host, next, bounds);
   }
 
   /**
@@ -134,7 +134,7 @@ export class WindowPlacer {
   private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
     this.ownScreen ??= await this.screen();
     const { width, height } = isSpread ? this.ownScreen : this.toOuter(bounds);
-    this.mustBeSeen ||= host.mode === 'minimized';
+    this.mustBeChecked ||= host.mode === 'minimized';
     await this.setMode(host, 'normal');
     await this.setBounds(host, { ...BEYOND_SCREENS, width, height });
   }
@@ -174,8 +174,8 @@ export class WindowPlacer {
       if (this.wanted || this.isOver) return;
       host.mode = (await this.readState(host)).windowState;
       if (host.mode !== 'minimized') {
-        this.mustBeSeen = !(await this.pageFits(host));
-        if (!this.mustBeSeen) return;
+        this.mustBeChecked = !(await this.pageFits(host));
+        if (!this.mustBeChecked) return;
         await this.bringTo(host, 'normal', { ...bounds, width: bounds.width + 1 });
       }
       await this.bringTo(host, mode, bounds);
@@ -197,10 +197,10 @@ export class WindowPlacer {
     const isAway = host.mode === 'fullscreen' || host.mode === 'minimized';
     if (isAway && mode !== 'normal') {
       const before = await this.readState(host);
-      await this.leaveMode(host, 'normal');
+      await this.changeMode(host, 'normal');
       if (before.windowState === 'fullscreen' && mode === 'maximized') await this.changeSize(host, before);
     }
-    await this.leaveMode(host, mode);
+    await this.changeMode(host, mode);
   }
 
   /**
@@ -217,7 +217,7 @@ export class WindowPlacer {
   }
 
   /** Changes the window's state and waits until the system has done so. Until then the engine reports the old state. */
-  private async leaveMode(host: Host, mode: WindowMode): Promise<void> {
+  private async changeMode(host: Host, mode: WindowMode): Promise<void> {
     await this.send(host, { windowState: mode });
     for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
       if ((await this.readState(host)).windowState !== host.mode) break;
@@ -292,7 +292,7 @@ export class WindowPlacer {
 
   /** Places the window again. After a crash its page may begin at a size of one pixel, and stay white. */
   private placeAgain(): void {
-    this.mustBeSeen = true;
+    this.mustBeChecked = true;
     if (this.last) this.want(this.wanted ?? this.last);
   }
 

@@ -109,7 +109,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.icon = options.icon ?? '';
     if (options.fullscreen) this.mode = 'fullscreen';
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
-    inBackground(host.then(opened => this.settle(opened, options)));
+    inBackground(host.then(opened => this.enterHost(opened, options)));
     const hasPlace = options.x !== undefined || options.y !== undefined;
     // A visible window without a given place is placed later, when its screen is known, so that it doesn't jump.
     if (hasPlace || !this.isShown) this.place();
@@ -124,7 +124,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     return this.page.id;
   }
 
-  private settle(host: Host, options: WindowOptions): void {
+  private enterHost(host: Host, options: WindowOptions): void {
     if (this.isDestroyed) return;
     this.subscriptions.push(
       host.on('news', news => this.hear(news)),

@@ -244,7 +244,7 @@ test.each<[what: string, ends: string, starts: string[]]>([
     tells('called'),
     [NEW, NEW, OLD, OLD],
   ],
-  ['ends where any version would is kept', tells('excused'), [NEW, NEW, NEW, NEW]],
+  ['ends at once, as any version would here, is kept', tells('excused'), [NEW, NEW, NEW, NEW]],
   // The version before reaches its home page, so this one is at fault.
   [
     'finds no home page, unlike the version before, is given up after four starts',

@@ -16,13 +16,16 @@ import type { Page, Window } from '../../shell/types';
 const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
 /** Time that a busy computer may need for that call. Milliseconds. */
 const CALL_LIMIT = 5000;
-/** The launch window opens as soon as the shell is ready. Milliseconds. */
+/** Time in which a window has to open. The launch window opens as soon as the shell is ready. Milliseconds. */
 const WINDOW_LIMIT = 10_000;
 
 /** What the home page has done so far; a silent one was there for long enough to call. */
 let homePage: 'expected' | 'silent' | 'called' = 'expected';
 
-/** Called once, when the shell is ready: a start-up that breaks off here never comes to `startHomeTrial`. */
+/**
+ * Gives up a new version that opens no window. Called once, when the shell is ready: a start-up that breaks off here
+ * never comes to `startHomeTrial`.
+ */
 export function expectWindow(): void {
   if (!isOnTrial()) return;
   const look = () => homePage === 'expected' && windows.all().length === 0 && giveUp();
@@ -36,7 +39,7 @@ export function startHomeTrial(window: Window | undefined): void {
   // This version has passed its trial at an earlier start, so there is no need to keep the older ones.
   else if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
   if (!isOnTrial()) return;
-  if (window && !window.isDestroyed) haveCall(window.page);
+  if (window && !window.isDestroyed) requestCall(window.page);
   else giveUp();
 }
 
@@ -47,7 +50,7 @@ function giveUp(): void {
   application.quit();
 }
 
-function haveCall(page: Page): void {
+function requestCall(page: Page): void {
   const ask = () =>
     page
       .executeJavaScript(CALL)
@@ -75,8 +78,10 @@ export function hearTrialCall({ url }: Page): void {
 }
 
 /**
- * Called when the client quits normally. Before its home page has called, that proves nothing: the student may have
- * changed his mind, or given up on a version that never shows the page, or the version may have quit by itself.
+ * Called when the client quits normally. If its home page has called, this doesn't count against a new version. If the
+ * page had no time to call, the start proves nothing: the student may have changed his mind, or given up on a version
+ * that never shows the page, or the version may have quit by itself. If the page was silent, the start counts as
+ * failed.
  */
 export function excuseEnd(): void {
   if (homePage !== 'silent') tellTrial(homePage === 'called' ? 'excused' : 'no home');

@@ -98,7 +98,7 @@ export class HotUpdateManager {
     this.enter({ at: 'asking' });
     // An update that is still staged is put in place first. How it went is known only after that.
     if (this.needs.isWindows && existsSync(this.files.staged)) {
-      if (isMadeForThis()) return this.finishLast();
+      if (isStillBaseVersion()) return this.finishLast();
       // An installer has brought a newer client since, which the staged update must not replace.
       await this.removeStaged();
     }
@@ -165,7 +165,7 @@ export class HotUpdateManager {
       return;
     }
     const { isSuccess, msg, fileName, replaceTime = 0, winLogList = [] } = result;
-    const isInVain = isSuccess && isMadeForThis();
+    const isInVain = isSuccess && isStillBaseVersion();
     this.log(`上次更新是否成功：${isSuccess}${isInVain ? '，但版本没有变' : ''}`);
     this.report(IAPMToolPointName.PERF_XL_HOT_UPDATED, {
       winReplaceTime: replaceTime,
@@ -190,7 +190,7 @@ export class HotUpdateManager {
     return result as unknown as HotUpdateResult;
   }
 
-  /** Whatever fails here, the next sign-in asks again. */
+  /** If the request fails, the next sign-in asks again. */
   private async checkVc(): Promise<void> {
     const url = await this.findBundle().catch(() => undefined);
     // Meanwhile an installer may have been opened.
@@ -208,7 +208,7 @@ export class HotUpdateManager {
     this.log(`Oskal检查版本返回数据：${JSON.stringify(data)};`);
     this.log(`Oskal检查版本是否match：${data.match};`);
     if (!data.match) return undefined;
-    if (!isMadeForThis()) bundlesFetched.clear();
+    if (!isStillBaseVersion()) bundlesFetched.clear();
     localData.set(LocalDataKey.HOT_UPDATE_BASE, vc);
     const url = data.updateInfo?.url ?? '';
     const fileName = fileNameOf(url);
@@ -229,6 +229,7 @@ export class HotUpdateManager {
     try {
       worker = this.needs.startWorker(url, this.needs.resourcesPath);
     } catch (error) {
+      // The stage stays "asking", so this run of the client doesn't try again.
       this.logError(error);
       return;
     }
@@ -324,7 +325,7 @@ export class HotUpdateManager {
 }
 
 /** Whether the client is still the version for which the last bundle was downloaded. */
-const isMadeForThis = (): boolean =>
+const isStillBaseVersion = (): boolean =>
   String(localData.get(LocalDataKey.HOT_UPDATE_BASE)) === String(runtimeConfig.appVersionCode);
 
 const line = (origin: Origin, text: string) => `[asar更新] - ${origin} - ${text}`;

@@ -1,4 +1,7 @@
-/** Where the updater of macOS looks for a newer client: the folder of the installer, kept in a file of its own. */
+/**
+ * Sets the address at which an auto-updater for macOS looks for a newer client: the folder of the installer. The
+ * updater isn't part of this repository. It reads the address from `app-update.yml` in the client's resources folder.
+ */
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AppUpdateLog } from '../../base/log/logger';
@@ -18,6 +21,7 @@ export function feedFolder(url: string): string {
   return url.slice(0, end > 0 ? end : -1);
 }
 
+/** Only stores the address, if it is valid. The updater does the check. */
 export async function checkForUpdateMac(feed: string): Promise<void> {
   if (isFeedAddress(feed)) await modifyUpdateConfig(feed);
   else AppUpdateLog.error('当前更新链接不合法');

@@ -445,7 +445,7 @@ export interface MonitorRequests {
   EV2NodePlayerError(options: { catch: number; extcode?: unknown }): void;
   EV2NodePlayerUbs(options: { target: number | string }): void;
   EV2GetSimpleLog(): string[];
-  /** Answers the line that it has logged. */
+  /** Returns the line that it has logged. */
   EV2MarkPerfLog(mark: { extMsg?: string }): string;
 }
 

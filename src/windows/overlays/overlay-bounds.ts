@@ -21,7 +21,7 @@ export function dialogBounds(content: Size, mask: boolean, type: number | undefi
   if (mask) return rounded(0, 0, content.width, content.height);
   const width = Math.min(MODAL_SIZE.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(MODAL_SIZE.height, content.height - MARGIN) + 2 * MARGIN;
-  // The picture of this type hangs over the edge of the box: the room for it comes below.
+  // In this type, a picture sticks out of the box. The view is made higher for it, at its lower edge.
   const picture = type === MODAL_TYPE.ImgDialog ? 2 * MARGIN : 0;
   return rounded((content.width - width) / 2, (content.height - height) / 2, width, height + picture);
 }

@@ -19,8 +19,8 @@ export interface EyeMode {
 
 export const DEFAULT_EYE_MODE_CONFIG: Readonly<EyeMode> = { isOpen: false };
 const DEFAULT_BV_BOUNDS: Rectangle = { x: 0, y: 0, width: 10, height: 10 };
-/** Seconds, whatever the name says. The tint of a new view fades in so fast that nobody notices. */
-const EYE_PROTECTION_OPACITY = 0.1;
+/** The tint of a new view fades in so fast that nobody notices. */
+const EYE_PROTECTION_FADE_SECONDS = 0.1;
 
 const BRIDGE_SCRIPT_FILES = { BV: 'bv', UIBV: 'uibv', PARENT_BV: 'parentbv' } as const;
 
@@ -87,7 +87,7 @@ export class BrowserViewCreateService {
       bridge: bridgeScript(this.selectBridgeScriptPath(options)),
     };
     const view = new QELBrowserView({ window, webPreferences, zIndex, type, sourceType }, name);
-    if (eyeMode.isOpen) view.openProtectionEyeMode(eyeMode.color, EYE_PROTECTION_OPACITY);
+    if (eyeMode.isOpen) view.openProtectionEyeMode(eyeMode.color, EYE_PROTECTION_FADE_SECONDS);
     view.show();
     view.setBounds(bounding);
     view.view.setClickThrough(clickThrough);

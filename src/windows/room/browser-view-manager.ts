@@ -50,7 +50,7 @@ export class BrowserViewManager {
 
   // --- making and ending views
 
-  /** Throws for a name that the window has already; every other failure is answered. */
+  /** Throws for a name that the window has already. Returns any other failure as `errMsg`. */
   createBrowserView(options: BrowserViewOptions): BrowserViewInfo | { errMsg: unknown } {
     return this.life.create(options);
   }
@@ -165,7 +165,7 @@ export class BrowserViewManager {
     this.getBrowserView(identifier)?.hide();
   }
 
-  // --- questions
+  // --- facts about the views
 
   getBrowserViews(): BrowserViewInfo[] {
     return this.pool.getAll().map(node => describeNode(node));

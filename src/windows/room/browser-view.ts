@@ -23,7 +23,7 @@ const defaultViewWebPreferences = (): PageSettings => ({
   bridge: bridgeScript('bv'),
 });
 
-/** Lines of the course container's engine are many; only those marked so are worth keeping. */
+/** The game engine in the course container logs very much. Only its lines that begin with this are kept. */
 const COURSE_LOG = '[CocosFramework][logcat]';
 
 export interface ViewSettings {

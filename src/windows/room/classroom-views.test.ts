@@ -65,13 +65,13 @@ test('an overlay accepts clicks when its page has loaded, and is reported as clo
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
-test('an overlay whose page does not load within a minute is removed', () => {
+test('an overlay whose page does not load within 30 seconds is removed', () => {
   vi.useFakeTimers();
   const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
   open('catalogue', overlay);
   made.views[0]!.page.emit('did-finish-load');
   open('feedback', overlay);
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(30_000);
   expect(layers()).toEqual(['catalogue']);
   vi.useRealTimers();
 });

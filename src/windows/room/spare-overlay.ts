@@ -8,7 +8,7 @@ import type { QELBrowserView } from './browser-view';
 const PREPARE_AFTER = {
   overlay: 300,
   entry: 6000,
-  /** After an overlay was opened that stays, as the groups' board does for a whole contest. */
+  /** After an overlay was opened. It may stay for long, as the groups' board does for a whole contest. */
   opening: 10_000,
 };
 

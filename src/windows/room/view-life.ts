@@ -70,7 +70,7 @@ export class ViewLife {
     private readonly operation: BrowserViewOperationService,
   ) {}
 
-  /** Throws for a name that the window has already; every other failure is answered. */
+  /** Throws for a name that the window has already. Returns any other failure as `errMsg`. */
   create(options: BrowserViewOptions): BrowserViewInfo | { errMsg: unknown } {
     const { name, type } = options;
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type });
@@ -112,7 +112,7 @@ export class ViewLife {
     // The spare view is loaded already, so its address can't take arguments any more.
     const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
     const view = isPlain && bounding ? this.spare.take(url) : undefined;
-    // Two pages that load at the same time would hinder each other.
+    // Postpones the next spare view: two pages that load at the same time would slow each other down.
     if (url === OVERLAY_PAGE) this.spare.prepare(url, 'opening');
     if (!view) return undefined;
     view.setName(name);

@@ -62,7 +62,7 @@ test.each([
   expect(sectionMark({ subDir: locks.map(isUnLocked => ({ isUnLocked })) })).toBe(mark);
 });
 
-test('the last item of the lesson shows the prize, and the current item the rocket if it is unlocked', () => {
+test('the last item of the lesson shows the trophy, and the current item the rocket if it is unlocked', () => {
   const [open, done, locked] = [2, 1, 0].map(isUnLocked => ({ isUnLocked }));
   const lesson = catalogueOf({ updateList: [section(9, open!, locked!), section(9, open!, done!)] });
   const marks = (current: [number, number]) =>
@@ -75,7 +75,7 @@ test('the last item of the lesson shows the prize, and the current item the rock
     ['', ''],
     ['', 'completed'],
   ]);
-  expect(itemMark(catalogueOf({ updateList: [done!] }), [0, 0], [0, 0]), 'no prize without sections').toBe(
+  expect(itemMark(catalogueOf({ updateList: [done!] }), [0, 0], [0, 0]), 'no trophy without sections').toBe(
     'rocket',
   );
 });

@@ -4,6 +4,7 @@ export const DOT_TYPE = { FRAME: 1, COCOS: 2, IDE: 3, SCENE: 4, BUILD: 5 } as co
 export const MENU_TYPE = { PARENT: 1, SUB: 2 } as const;
 /** A passage of the video becomes current as it plays, an interaction when it runs. */
 export const ANCHOR_TYPE = { VIDEO: 1, TROPHY: 2 } as const;
+/** UNLOCK: the student has done the item. TEMP_UNLOCK: he has not, but it is open to him. */
 export const INTERACT_LOCK = { LOCK: 0, UNLOCK: 1, TEMP_UNLOCK: 2 } as const;
 
 export interface MenuItem {
@@ -34,9 +35,9 @@ export interface Catalogue {
   isFlat: boolean;
   sections: readonly MenuSection[];
 }
-/** Places of the section and of the item in it. */
-type Current = readonly [section: number, item: number];
-const NONE: Current = [-1, -1];
+/** Indexes of a section, and of an item in it. */
+export type Place = readonly [section: number, item: number];
+const NONE: Place = [-1, -1];
 
 export const isLocked = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.LOCK;
 const isDone = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.UNLOCK;
@@ -57,12 +58,12 @@ export function catalogueOf({ updateList }: MenuOptions): Catalogue {
 export function currentItem(
   { sections }: Catalogue,
   { currentInteractId, currDuration }: MenuOptions,
-): Current {
+): Place {
   if (currentInteractId) return runningInteraction(sections, currentInteractId);
   return currDuration === undefined || currDuration === null ? NONE : playedPassage(sections, currDuration);
 }
 
-function runningInteraction(sections: readonly MenuSection[], id: number | string): Current {
+function runningInteraction(sections: readonly MenuSection[], id: number | string): Place {
   for (const [section, { subDir }] of sections.entries()) {
     const item = subDir.findIndex(({ interactId }) => isSameId(interactId, id));
     if (item >= 0) return [section, item];
@@ -71,7 +72,7 @@ function runningInteraction(sections: readonly MenuSection[], id: number | strin
 }
 
 /** Where sections overlap the later one counts. */
-function playedPassage(sections: readonly MenuSection[], time: number): Current {
+function playedPassage(sections: readonly MenuSection[], time: number): Place {
   let found = NONE;
   for (const [section, { subDir, endTime }] of sections.entries()) {
     const item = subDir.findIndex(({ anchorType, startTime }, at) => {
@@ -97,8 +98,8 @@ export function sectionMark({ subDir }: MenuSection) {
   return subDir.some(isDone) ? 'doing' : 'undone';
 }
 
-/** The lesson's last item bears its prize, the current one a rocket. */
-export function itemMark({ isFlat, sections }: Catalogue, [section, item]: Current, current: Current) {
+/** The lesson's last item is marked with a trophy, the current one with a rocket. */
+export function itemMark({ isFlat, sections }: Catalogue, [section, item]: Place, current: Place) {
   const shown = sections[section]!.subDir[item]!;
   const isLast = section === sections.length - 1 && item === sections[section]!.subDir.length - 1;
   if (isLast && !isFlat) return isDone(shown) ? 'completed' : 'incomplete';

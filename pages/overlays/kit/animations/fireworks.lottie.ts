@@ -4,7 +4,7 @@ import { PARTY } from '../../../../artwork/stage';
 
 const SIZE = 320;
 
-/** Lines that point away from the middle, in shares of half the picture. */
+/** Lines that point away from the middle. Lengths are fractions of half the picture's width. */
 const sparks = (color: string, count: number, inner: number, outer: number, width: number) =>
   light(256, color, (distance, turn) => {
     const between = (2 * Math.PI) / count;

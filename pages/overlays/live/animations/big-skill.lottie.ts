@@ -5,7 +5,7 @@ import { dice } from '../../../../artwork/stage';
 const PILLAR: Point = [250, 470];
 const BLAST: Point = [550, 470];
 
-/** Light falls from above, each picture a little wider. */
+/** Light falls from above. It grows wider from picture to picture, and narrower at the end. */
 function pillar(step: number): string {
   const width = [16, 40, 80, 130, 170, 130, 60][step]!;
   const left = 125 - width / 2;
@@ -13,7 +13,7 @@ function pillar(step: number): string {
     <rect x="${left}" width="${width}" height="470" fill="url(#pillar)"/><ellipse cx="125" cy="455" rx="${width * 0.7}" ry="14" fill="#fff" opacity=".7"/>`;
 }
 
-/** An explosion as in comics: jagged, and gone in smoke. */
+/** An explosion as in comics: it grows, and fades at the end. */
 function blast(step: number): string {
   const size = [0.35, 0.62, 0.85, 1, 1.04, 1.06, 1.07, 1.08, 1.08, 1.08, 1.08][step]!;
   const opacity = step < 8 ? 1 : (11 - step) / 4;

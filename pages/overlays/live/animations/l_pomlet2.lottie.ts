@@ -2,7 +2,7 @@ import { animation, repeated } from '../../../../artwork/lottie';
 import { notebook } from '../../../../artwork/props';
 import { actor, popping } from '../../../../artwork/stage';
 
-/** The bird has his notebook with it. */
+/** The bird shows the notebook in which the student's mistakes are. */
 export default animation({ size: [224, 174], rate: 15, frames: [0, 60] }, [
   actor({
     mood: 'smiling',

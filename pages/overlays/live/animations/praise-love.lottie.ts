@@ -2,7 +2,7 @@ import { heart } from '../../../../artwork/bird';
 import { animation, type Layer, picture } from '../../../../artwork/lottie';
 import { actor } from '../../../../artwork/stage';
 
-/** Hearts come out one after another; each is back at its place when the round begins anew. */
+/** Hearts that grow and shrink in turns. Each ends as it began, because the animation repeats. */
 const hearts = [
   [60, 120],
   [300, 110],

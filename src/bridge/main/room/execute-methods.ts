@@ -53,7 +53,7 @@ const methods = {
   clearLectureCache: freeSpace,
   clearDiskCache: async () => {
     exerciseBusiness.forgetPackages();
-    // Some pages name their class only when they start its services, so the id in those options counts as well.
+    // `GO_ROOM_OPTIONS` has what the page gave to `lectureBootstrap`. Some pages name their class only there.
     const { liveRoomId } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
     await sourceManager.removeSourceCache([commonData.getLiveRoomId(), liveRoomId]);
     return true;
@@ -85,7 +85,7 @@ function saveProgress({ uid, id, playProgress }: Progress): null {
   return null;
 }
 
-/** Megabytes on a drive, or on the one on which the client works. */
+/** Free megabytes on a drive, by default on that of the packages. */
 async function freeSpace({ disk }: { disk?: string } = {}): Promise<number> {
   const free = await getDiskSize(disk);
   IPCManagerLog.info('getDiskSize', disk, JSON.stringify(free));

@@ -1,4 +1,4 @@
-/** Files, pictures, recordings and programs. Only pages that may act on the student's machine get here. */
+/** Files, pictures, recordings and programs. The rows of `fileRequests` say which pages may use them. */
 import { folderHelper } from '../../../base/files/folders';
 import { userSettingManager } from '../../../base/files/user-settings';
 import { inBackground } from '../../../base/log/background';

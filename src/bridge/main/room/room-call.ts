@@ -50,7 +50,7 @@ export type RoomHandlers<Table extends Channels> = {
 interface Envelope {
   /** What the answer repeats of the request. */
   arg?: 'request' | 'empty' | 'none';
-  /** What stands for the data when the work has failed. */
+  /** The answer's data if the work fails. */
   otherwise?: unknown;
   /** Whether the page's request rejects when the work fails, instead of getting an answer with the error. */
   isUnguarded?: boolean;

@@ -60,7 +60,7 @@ export class V2ActionManager {
     this.mainWindow = mainWindow;
   }
 
-  /** Nothing happens when these channels serve another room by now. */
+  /** Stops serving, unless the channels serve another room by now. */
   _destroy(room = this.mainWindow): void {
     if (room !== this.mainWindow) return;
     PageApiLog.info('V2ActionManager-_destroy');

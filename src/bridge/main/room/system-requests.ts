@@ -29,7 +29,7 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
     isIdle: await idleStateCheck.checkIdleState(options?.idleThreshold),
   })),
   GetAppInfo: enveloped(() => factsOrError(appInformation, '获取APP信息失败')),
-  EV2GetOSVersion: enveloped(() => factsOrError(systemVersion, '版本号检测获取参数失败')),
+  EV2GetOSVersion: enveloped(() => factsOrError(classroomSystemVersion, '版本号检测获取参数失败')),
   EV2ApmSwitchMatch: enveloped(
     () => new Members({ apmSwitchMatchData: grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE) }),
   ),
@@ -41,7 +41,7 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
     appState.setState(stateKeyOf(key), value as never);
     return 0;
   }, plain),
-  EV2FeStorageLocalData: enveloped((_, file) => usePageFile(file)),
+  EV2FeStorageLocalData: enveloped((_, file) => useFrontEndFile(file)),
   EV2MarkPoint: enveloped((_, { type, data }) => markPointInstance.handleMarkPoint(type, data), plain),
   EV2logcat: enveloped((_, record) => {
     FeLog.info(`【logcat action】 ${JSON.stringify(record)}`, 'fe/logcat');
@@ -87,7 +87,7 @@ function appInformation(): Record<string, unknown> {
 }
 
 /** `versionCode` is the client's, not the system's, once the system's information has been read. Pages expect that. */
-function systemVersion() {
+function classroomSystemVersion() {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
   const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
   if (!system && !stored) throw new Error('the system is not known yet');
@@ -103,7 +103,7 @@ function systemVersion() {
  * Reads, writes or deletes a page's file, which is an entry of the store with the prefix "FE_". A write is answered
  * only when it is on the disk, because pages rely on it, for example on the note that the child has handed in his work.
  */
-async function usePageFile(file: PageFileRequest): Promise<unknown> {
+async function useFrontEndFile(file: PageFileRequest): Promise<unknown> {
   const key = `FE_${file.name}`;
   console.log('feStorageLocalData', file.type, key);
   if (file.type === 'read') return localData.get(key);

@@ -82,10 +82,10 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
 
   Ev2GetNativeWindowHandleID: enveloped(({ window }) => handleOf(window.getNativeHandle()), { arg: 'none' }),
   Ev2SetRenderD3DException: enveloped(noteFailedDrawing, { arg: 'none' }),
-  Ev2CreateD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
-  Ev2ChangeD3DChildWindowVisible: enveloped(drawByItself, { arg: 'none' }),
-  Ev2DestoryD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
-  Ev2ChangeD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
+  Ev2CreateD3DChildWindow: enveloped(withoutMediaEngine, { arg: 'none' }),
+  Ev2ChangeD3DChildWindowVisible: enveloped(withoutMediaEngine, { arg: 'none' }),
+  Ev2DestoryD3DChildWindow: enveloped(withoutMediaEngine, { arg: 'none' }),
+  Ev2ChangeD3DChildWindow: enveloped(withoutMediaEngine, { arg: 'none' }),
 };
 
 /**
@@ -128,6 +128,6 @@ function noteFailedDrawing(): true {
 }
 
 /** No media engine that draws in windows of its own comes with this client: pages draw all video themselves. */
-function drawByItself(): never {
+function withoutMediaEngine(): never {
   throw new Error('there is no media engine with windows of its own');
 }

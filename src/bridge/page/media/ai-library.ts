@@ -1,4 +1,4 @@
-/** `AILib`: where the AI model of a lesson lies, how another one is fetched, and how far the model has come. */
+/** `AILib`: finds the AI model of a lesson, downloads another one, and stores which stage the model has reached. */
 
 import type { LocalCommonData } from '../../../base/class-data/local-common-data';
 import { messageOf } from '../../../base/tools/failures';

@@ -52,7 +52,7 @@ export function createMediaDevices(port: PagePort) {
       meter ||= URL.createObjectURL(new Blob([`(${registerVolumeMeter})()`], { type: 'text/javascript' }));
       return meter;
     },
-    /** Per cent; 0 while the sound is off, and where nobody knows. */
+    /** Per cent. 0 while the sound is off, or if the volume can't be read. */
     getVolume: async () => (await request('mediaDevices_getVolume')) ?? 0,
     setDefaultMic: setDefault,
     setDefaultSpk: setDefault,

@@ -4,7 +4,7 @@ import { PIECE_CONVERTER } from '../../../config/pages';
 export class PieceConverter {
   private worker: Worker | undefined;
 
-  /** Converts one piece at a time. Nothing when there is no film in it. */
+  /** Converts one piece at a time. Resolves to null if the piece can't be converted. */
   convert(packets: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer | null> {
     this.worker ??= new Worker(PIECE_CONVERTER, { type: 'module' });
     const { worker } = this;

@@ -10,7 +10,7 @@ const CODECS = 'codecs="avc1.4d401f,mp4a.40.2"';
 const SILENT_CODECS = 'codecs="avc1.4d401f"';
 const PACKETS = 'video/mp2t';
 
-/** Seconds that are kept ready before and behind what is seen: a high clarity needs some 10 MB for them. */
+/** Seconds of the film that are kept after and before the current position: some 10 MB in high definition. */
 const AHEAD = 30;
 const BEHIND = 30;
 /** Seconds. Pictures and sound of a piece don't end together, nor exactly when the playlist says. */
@@ -41,10 +41,11 @@ export class PieceFeed {
   private readonly container = this.converter ? 'video/mp4' : PACKETS;
   private wake = () => {};
   /**
-   * Set by events of the video. A video that has stopped sends only one, maybe while a piece is being added or removed.
+   * Whether the video has sent an event since the last look at what it needs. A video that has stopped sends only one,
+   * maybe while a piece is being added or removed.
    */
   private isLookDue = false;
-  private readonly look = () => {
+  private readonly onPlayback = () => {
     this.isLookDue = true;
     this.wake();
   };
@@ -54,7 +55,7 @@ export class PieceFeed {
     private readonly pieces: readonly Piece[],
     private readonly events: FeedEvents,
   ) {
-    for (const name of MOMENTS) video.addEventListener(name, this.look);
+    for (const name of PLAYBACK_EVENTS) video.addEventListener(name, this.onPlayback);
   }
 
   get length(): number {
@@ -89,7 +90,7 @@ export class PieceFeed {
   close(): void {
     this.source = new MediaSource();
     this.converter?.end();
-    for (const name of MOMENTS) this.video.removeEventListener(name, this.look);
+    for (const name of PLAYBACK_EVENTS) this.video.removeEventListener(name, this.onPlayback);
     this.wake();
   }
 
@@ -126,7 +127,7 @@ export class PieceFeed {
       const next = this.findMissing();
       if (next === undefined) {
         this.end(source, buffer);
-        await this.nextMoment();
+        await this.nextEvent();
       } else await this.add(next, source, buffer);
       if (!this.isCurrent(source)) return;
       this.isLookDue = false;
@@ -135,7 +136,7 @@ export class PieceFeed {
     }
   }
 
-  private nextMoment(): Promise<void> {
+  private nextEvent(): Promise<void> {
     return new Promise(resolve => {
       this.wake = resolve;
       if (this.isLookDue) resolve();
@@ -150,7 +151,7 @@ export class PieceFeed {
   private findMissing(): number | undefined {
     const { currentTime } = this.video;
     const playing = this.pieceAt(currentTime);
-    // Films are some pictures longer than their playlists say: behind the last piece nothing is missing.
+    // The video has passed the last piece: films are a few frames longer than their playlists say.
     if (playing < 0) return undefined;
     let isPlayable = false;
     for (let place = playing; place < this.pieces.length; place++) {
@@ -210,7 +211,7 @@ export class PieceFeed {
     return time;
   }
 
-  /** Goes on behind a part that is missing, once what comes before it has been seen. */
+  /** Skips a missing part when the video has played up to it. */
   private skipGap(): void {
     const { buffered, currentTime, duration } = this.video;
     const playable = this.playableUntil(currentTime);
@@ -248,7 +249,7 @@ export class PieceFeed {
   }
 }
 
-const MOMENTS = ['timeupdate', 'seeking', 'waiting'] as const;
+const PLAYBACK_EVENTS = ['timeupdate', 'seeking', 'waiting'] as const;
 
 const settled = (buffer: SourceBuffer): Promise<void> =>
   new Promise((resolve, reject) => {

@@ -40,7 +40,7 @@ type Handler = (...args: unknown[]) => void;
 
 /** Milliseconds after which a video counts as shown without a frame, because a page that isn't visible draws none. */
 const FIRST_FRAME_LIMIT = 250;
-/** Seconds. A seek goes no nearer to the end: behind the last picture the browser waits for ever. */
+/** Seconds that a seek stays away from the end: after the last frame the browser would wait for ever. */
 const BEFORE_END = 0.5;
 /** Seconds of the recording. Two failures that are closer together have the same cause. */
 const SAME_PLACE = 2;
@@ -103,7 +103,7 @@ export class PlayerEngine {
     return this.video;
   }
 
-  /** Answers at once; "onPrepared" or "onError" tells how it went. */
+  /** Always resolves to 0. "onPrepared" or "onError" tells whether the recording can be played. */
   async pullAndPlay(_id: unknown, parameters: PlayParameters): Promise<number> {
     const { cdn_url, cdn_url_list = [], start_pos, current_pos_interval } = parameters;
     this.places = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];

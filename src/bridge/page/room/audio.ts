@@ -67,7 +67,7 @@ export function createAudioMethods(host: AudioHost) {
   const startAudio: AudioMethod = (params, cb) => {
     const { srcName = '', loop = 0, position = 0, longAudio = false } = params;
     const audioId = params.audioId || srcName;
-    const tell = (code: AudioCallbackRecord['code']) => ({
+    const recordOf = (code: AudioCallbackRecord['code']) => ({
       code,
       name: 'startAudio',
       url: srcName,
@@ -84,7 +84,7 @@ export function createAudioMethods(host: AudioHost) {
     audio.addEventListener('ended', () => {
       // Ignore the end of a sound that was removed. Another one may have its id by now.
       if (playList.get(audioId) !== entry) return;
-      entry.cb?.(tell(AudioStatusCode.PLAYBACK_ENDED));
+      entry.cb?.(recordOf(AudioStatusCode.PLAYBACK_ENDED));
       if (!loop) cleanupAudio(audioId);
       console.log('AudioManager_startAudio_end_播放结束', srcName, audioId);
     });
@@ -93,7 +93,7 @@ export function createAudioMethods(host: AudioHost) {
       error => console.warn('音频播放Promise错误', audioId, messageOf(error)),
     );
     if (position > 0) startAt(audio, position);
-    entry.cb?.(tell(AudioStatusCode.SUCCESS));
+    entry.cb?.(recordOf(AudioStatusCode.SUCCESS));
   };
 
   /** A sound that pauses isn't closed: pages rely on finding it again. */
@@ -108,7 +108,7 @@ export function createAudioMethods(host: AudioHost) {
   };
 
   /** Creates a method for a sound that was started. Its result becomes the `data` of the record that the caller gets. */
-  const player =
+  const forSound =
     (name: string, method: (audio: HTMLAudioElement, params: AudioParams) => unknown): AudioMethod =>
     (params, cb) => {
       const { srcName: url, audioId } = params;
@@ -131,26 +131,28 @@ export function createAudioMethods(host: AudioHost) {
     };
 
   return {
-    startAudio: timed(playedByRoom('startAudio', guarded('startAudio', startAudio))),
-    closeAudio: timed(playedByRoom('closeAudio', guarded('closeAudio', closeAudio))),
-    pauseAudio: timed(player('pauseAudio', audio => audio.pause())),
-    resumeAudio: timed(player('resumeAudio', resume)),
-    seekAudio: timed(
-      player('seekAudio', (audio, { position = -1 }) => {
+    startAudio: promised(playedByRoom('startAudio', guarded('startAudio', startAudio))),
+    closeAudio: promised(playedByRoom('closeAudio', guarded('closeAudio', closeAudio))),
+    pauseAudio: promised(forSound('pauseAudio', audio => audio.pause())),
+    resumeAudio: promised(forSound('resumeAudio', resume)),
+    seekAudio: promised(
+      forSound('seekAudio', (audio, { position = -1 }) => {
         if (position >= 0 && position < audio.duration) audio.currentTime = position;
       }),
     ),
-    speedAudio: timed(
-      player('speedAudio', (audio, { speed = 0 }) => {
+    speedAudio: promised(
+      forSound('speedAudio', (audio, { speed = 0 }) => {
         if (speed >= 0.1 && speed <= 16) audio.playbackRate = speed;
       }),
     ),
-    getAudioCurPosition: timed(
-      player('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
+    getAudioCurPosition: promised(
+      forSound('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
     ),
-    getAudioDuration: timed(player('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) }))),
-    getAudioStatus: timed(
-      player('getAudioStatus', audio => ({
+    getAudioDuration: promised(
+      forSound('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) })),
+    ),
+    getAudioStatus: promised(
+      forSound('getAudioStatus', audio => ({
         isPlaying: !audio.paused && !audio.ended,
         isPaused: audio.paused,
         currentTime: audio.currentTime,
@@ -177,7 +179,7 @@ function resume(audio: HTMLAudioElement, { audioId }: AudioParams): void {
   audio.play().catch(error => console.warn('恢复播放失败', audioId, messageOf(error)));
 }
 
-/** A sound that can't be started or closed is told to the caller before his call fails. */
+/** If a sound can't be started or closed, the callback gets a record of the error before the call fails. */
 const guarded =
   (name: 'startAudio' | 'closeAudio', method: AudioMethod): AudioMethod =>
   (params, cb) => {
@@ -199,7 +201,7 @@ const guarded =
  * Makes a method return a promise, which only tells that the call is over. If the page gives no callback, the promise
  * rejects with the first record, even if that reports a success. Pages rely on this.
  */
-function timed(method: AudioMethod) {
+function promised(method: AudioMethod) {
   const call = (...args: [params: AudioParams, cb?: AudioCallback]) =>
     new Promise<void>((resolve, reject) => {
       method(args[0], args.length > 1 ? args[1] : reject);

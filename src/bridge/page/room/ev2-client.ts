@@ -25,7 +25,7 @@ export class EV2Client implements BusMember {
   readonly __browserWindowId__: number;
   readonly __containerType__ = '';
   readonly __apiVersion__ = '2.6';
-  /** Pages call the members of this object directly. */
+  /** False, because pages of a classroom aren't isolated. */
   readonly openContextBridge = false;
   /** Filled in by the main process when the page has loaded. */
   __browserViewName__ = '';

@@ -16,7 +16,7 @@ export interface BusMember {
 }
 type Reply = (data: unknown) => void;
 type Target = string | EmitTarget;
-/** Data whose sender asked for a reply carries the function that sends it. */
+/** If the sender of an event has asked for a reply, the data has a function that sends the reply. */
 type Received = { __callback__?: Reply };
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
 export type BusListener = (data: any, extInfo: Partial<EmitExtInfo>) => void;

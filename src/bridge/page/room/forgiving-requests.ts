@@ -29,7 +29,6 @@ export async function forgiven<Answer, Otherwise>(
   }
 }
 
-/** The answer's data. */
 const dataOf = async <Data>(answer: Promise<{ data?: Data }>) => (await answer)?.data;
 const done = async (answer: Promise<unknown>) => {
   await answer;

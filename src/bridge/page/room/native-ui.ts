@@ -42,7 +42,7 @@ export function createNativeUi(
     dialog(options: PageDialogOptions): { close: Close } {
       const opened = port.request('UICallDialogCreate', JSON.stringify(options));
       const hide = closing(opened, 'UICallDialogDestroy');
-      // A click tells which dialog it was made in: each acts on its own.
+      // All open dialogs hear every click. `dialog` is the one whose button was clicked.
       const stop = port.on('renderUIDialogOnClick', async (clicked, dialog) => {
         if (dialog !== (await opened) || !hasButton(options, clicked)) return;
         const button = options[BUTTONS[clicked]];

@@ -75,7 +75,7 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
 function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name: string | undefined) {
   return (action: string, params: unknown, done: Done | undefined) => {
     const __cb = `${action}_${uniqueMoment()}`;
-    // An action may tell more than once: a sound that it has begun, and that it has ended.
+    // An action may answer more than once: for a sound, when it begins and when it has ended.
     bus.on(__cb, result => {
       try {
         done?.(result);
@@ -92,8 +92,8 @@ function answerActions(bus: IpcFunc, page: PluginPage): void {
   bus.on(EVENT, ({ action, params, __cb, __containerId, __origin }: PluginRequest, extInfo) => {
     console.log('HACK_H5Plugin_GET_EVENT:', action, params, ', from =', __origin);
     carryOut(page, { action, params: { ...(params as object), containerId: __containerId } }, result => {
-      // Send the result only to the page that has asked. The request chooses the event's name, and other pages would
-      // take the event for one of this page's own.
+      // Send the result only to the page that has asked, because that page chose the event's name. Other pages could
+      // take the result for an event that this page has sent itself.
       const { sourceID: targetId, sourceContainer: targetType } = extInfo;
       if (__cb) bus.emit(__cb, result, { targetId, targetType });
     });

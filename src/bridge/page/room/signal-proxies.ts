@@ -26,7 +26,7 @@ interface PlayerAnswer {
 class Waiting {
   private readonly callers = new Map<string, Settle[]>();
 
-  async<Data>(type: string, ask: () => void): Promise<Data> {
+  answerTo<Data>(type: string, ask: () => void): Promise<Data> {
     return new Promise(resolve => {
       this.callers.set(type, [...(this.callers.get(type) ?? []), resolve as Settle]);
       ask();
@@ -50,7 +50,7 @@ class PlayerRequests {
     this.client.invokeEmitOn.emit(event, data, TO_MAIN_PROCESS);
   }
   protected ask<Data>(event: string): Promise<Data> {
-    return this.waiting.async(event, () => this.tell(event));
+    return this.waiting.answerTo(event, () => this.tell(event));
   }
 }
 
@@ -95,7 +95,7 @@ export class AiSignalPlayer extends PlayerRequests {
   getVideoThumbnail = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL);
   onContainerError = (listener: (error: unknown) => void): void => void this.errorListeners.push(listener);
 
-  /** One at a time: a call during another one is refused, the one after that is sent. */
+  /** One at a time: a call during another one is refused. The next call is sent, even if the first has no answer yet. */
   playAction = (action?: { action?: 'send' | 'close'; data?: object }): Promise<PlayResult> | undefined => {
     if (!action?.action || !action.data) {
       console.log('AI_PLAY_ACTION 参数错误', action);
@@ -110,7 +110,7 @@ export class AiSignalPlayer extends PlayerRequests {
     this.isPlaying = true;
     const event = AISignalPlayerIpcEvent.AI_PLAY_ACTION;
     return this.waiting
-      .async<object>(event, () => this.tell(event, { ...action }))
+      .answerTo<object>(event, () => this.tell(event, { ...action }))
       .then(data => ({ status: 0, ...data }));
   };
   private isPlaying = false;

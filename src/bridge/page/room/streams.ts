@@ -63,7 +63,7 @@ export function createStreams(
       listen('EV2Notice', listener);
     },
 
-    /** Between the running lesson and the room's page. */
+    /** Hears the messages of the running lesson. The listener may answer them; `lectureRenderUpdate` sends others. */
     lectureUpdate(listener: (data: unknown, reply: (data: unknown) => void) => void): void {
       bus.onClient('MainUpdate2RoomRender', data =>
         listener(data, reply => bus.emit('RoomRenderUpdate2Main', reply, TO_MAIN)),
@@ -77,7 +77,7 @@ export function createStreams(
     recoverFinished(): void {
       ignoreFailure(room.request('recoverFinished'));
     },
-    // Pages call these two; the client has nothing to do with what they tell, so their channels stand in no table.
+    // Pages call these two, but nobody in the client listens. So their channels are in no table.
     registerContainerConfig(config: unknown): void {
       ignoreFailure(port.request('EV2RegisterContainerConfig', config));
     },

@@ -34,7 +34,7 @@ function chooseWay(state: CheckState, hasResult: boolean): [way: Way, reason: st
 }
 
 /** The courseware of a class: fetched on the way to it, and handed to its page. One for each kind of class. */
-export class GoToRoom<Courseware = unknown> {
+export class ClassPreload<Courseware = unknown> {
   private readonly ahead: CoursewareOnTheWay;
 
   constructor(private readonly kind: RoomKind<Courseware>) {
@@ -52,7 +52,7 @@ export class GoToRoom<Courseware = unknown> {
 
   /** Forgets the download that began ahead, because its transfer ends when the class is left. */
   _exitClassRoom(): void {
-    this.ahead.stopDownload();
+    this.ahead.forget();
   }
 
   /** The page's request; `answer` gives it each message of the download. */
@@ -84,10 +84,13 @@ export class GoToRoom<Courseware = unknown> {
     }
   }
 
-  /** Also stops a transfer that began ahead. Otherwise the next page that asks would get it, whatever the page needs. */
+  /**
+   * Stops the current transfer, even one that began ahead. Otherwise the page's next request would join it, whatever
+   * packages it lists.
+   */
   private stopAll(): void {
     classCourseware.stopDownload();
-    this.ahead.stopDownload();
+    this.ahead.forget();
   }
 
   private checkState(courseware: Courseware): CheckState {
@@ -112,4 +115,4 @@ export class GoToRoom<Courseware = unknown> {
 }
 
 /** The courseware of both kinds of class, by the name of the road that leads there. */
-export const preload = { mix: new GoToRoom(mixRoom), ai: new GoToRoom(aiRoom) };
+export const preload = { mix: new ClassPreload(mixRoom), ai: new ClassPreload(aiRoom) };

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { appState, STATE } from '../../base/store/state-hub';
 import type { LectureDownloadEvent, ListedPackage } from '../../vocabulary';
-import { GoToRoom } from './go-to-room';
+import { ClassPreload } from './class-preload';
 import type { RoomKind } from './room-kinds';
 
 const state = vi.hoisted(() => ({ isOn: true, request: vi.fn() }));
@@ -18,7 +18,7 @@ const B = { sourceType: 114, digest: 'b' };
 
 /** Transfers in the order in which they were started, and how to give them news. */
 let transfers: { items: ListedPackage[]; tell(event: string): void }[];
-let room: GoToRoom<ListedPackage[]>;
+let room: ClassPreload<ListedPackage[]>;
 const page = vi.fn();
 const heard = () => page.mock.calls.map(([message]) => message.event);
 
@@ -41,7 +41,7 @@ beforeEach(() => {
     download: (items, listener) =>
       void transfers.push({ items, tell: event => listener({ event } as LectureDownloadEvent) }),
   };
-  room = new GoToRoom(kind);
+  room = new ClassPreload(kind);
 });
 
 const goToClass = (urlArguments = LESSON) =>

@@ -12,10 +12,10 @@ export interface PracticeQuestionPackages {
   bundle: ListedPackage;
 }
 
-export interface PracticeBook {
+export interface PracticePackages {
   programs: ListedPackage[];
   questions: PracticeQuestionPackages[];
-  /** Questions that have their answers. */
+  /** The numbers (`tid`) of the questions that the student has answered. */
   answered: number[];
 }
 
@@ -27,7 +27,7 @@ interface Session {
   word: string;
   /** Per cent of the packages. */
   progress: number;
-  book?: PracticeBook;
+  packages?: PracticePackages;
   isBusy: boolean;
 }
 
@@ -65,10 +65,10 @@ export async function leave(): Promise<void> {
 export function prepare(mine: Session): Promise<void> {
   return alone(mine, async () => {
     Object.assign(mine, { stage: 'fetching', word: PREPARING, progress: 0 });
-    mine.book ??= await ask<PracticeBook>(`practice/${mine.practice.id}`);
-    const { questions } = mine.book;
+    mine.packages ??= await ask<PracticePackages>(`practice/${mine.practice.id}`);
+    const { questions } = mine.packages;
     const parts = [
-      () => book.fetchPrograms(mine.book!),
+      () => book.fetchPrograms(mine.packages!),
       ...questions.map(one => () => book.fetchQuestion(one)),
     ];
     for (const [at, fetch] of parts.entries()) {
@@ -110,13 +110,13 @@ async function fetchPart(mine: Session, fetch: () => Promise<boolean>): Promise<
   mine.word = PREPARING;
 }
 
-function unanswered({ uid, book: pages }: Session): PracticeQuestionPackages[] {
+function unanswered({ uid, packages }: Session): PracticeQuestionPackages[] {
   const kept = waiting.value.filter(answer => answer.uid === uid).map(({ tid }) => tid);
-  return pages!.questions.filter(({ tid }) => !pages!.answered.includes(tid) && !kept.includes(tid));
+  return packages!.questions.filter(({ tid }) => !packages!.answered.includes(tid) && !kept.includes(tid));
 }
 
 function openNext(mine: Session): Promise<boolean> {
-  const { questions } = mine.book!;
+  const { questions } = mine.packages!;
   const next = unanswered(mine)[0] ?? questions[0]!;
   const at = questions.indexOf(next) + 1;
   return book.open({ tid: next.tid, title: mine.practice.title, at, total: questions.length });
@@ -125,7 +125,7 @@ function openNext(mine: Session): Promise<boolean> {
 /** Answers whether that was the last question; otherwise the next one opens. */
 function takeAnswer(mine: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
   handIn({ uid: mine.uid, practice: mine.practice.id, tid, value });
-  mine.book!.answered.push(tid);
+  mine.packages!.answered.push(tid);
   const isLast = unanswered(mine).length === 0;
   if (!isLast) void goOn(mine);
   return { isLast };
@@ -141,7 +141,7 @@ async function goOn(mine: Session): Promise<void> {
 
 book.serveGame({
   practiceAnswer(answer: { tid: number; value: number }, done) {
-    if (session.value?.book) done(takeAnswer(session.value, answer));
+    if (session.value?.packages) done(takeAnswer(session.value, answer));
   },
   practiceLeave(_, done) {
     done({});
