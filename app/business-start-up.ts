@@ -1,10 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isOnTrial } from '../src/base/files/program-trial';
+import { removeOlder } from '../src/base/files/resource-archive';
 import { time } from '../src/base/http/server-time';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { withinLimit } from '../src/base/log/within-limit';
 import { appState, STATE } from '../src/base/store/state-hub';
-import { runtimeConfig } from '../src/config';
+import { PROJECT_PATH, runtimeConfig } from '../src/config';
 import { switchTest } from '../src/devtools/environment/switch-test';
 import { perfAnalysisManager } from '../src/devtools/performance/perf-log';
 import { home } from '../src/home/home-entry';
@@ -75,6 +77,7 @@ const STEPS: readonly Step[] = [
   mark('beforeClassStart'),
   wait('home window', () => home.bootstrap()),
   start('trial of a new version', () => startHomeTrial(home.mainWindow)),
+  start('older programs', removeOlderPrograms),
   mark('beforeClassCreated'),
   start('request chain', () => requestInterceptor.initIntercept()),
   start('environment switch', () => switchTest.init()),
@@ -124,4 +127,12 @@ async function checkNetwork(): Promise<void> {
   const status = isOnline ? 'online' : 'offline';
   APPInitLog.info(`[初始化网络检测]是否可通信，结果： ${isOnline ? 'online{在线}' : 'offline{离线}'}`);
   appState.setState(STATE.APP.IS_ONLINE, status);
+}
+
+/**
+ * A version that has passed its trial at an earlier start doesn't need the older ones any more. One that runs in place
+ * of a newer version deletes nothing.
+ */
+async function removeOlderPrograms(): Promise<void> {
+  if (!isOnTrial() && !process.env.VELMORA_WAY_BACK) await removeOlder(PROJECT_PATH);
 }

@@ -33,27 +33,23 @@ function start(script: string): void {
   else startClient(script);
 }
 
+/** Starts the installed version, or the one before if the trial of the installed one calls for that. */
 function startClient(script: string): void {
   const folder = prepareClient();
-  const before = isDoubted(folder) || isUnclear(folder) ? lastUnpacked(programs, folder) : undefined;
-  if (!before || isDoubted(before) || !tryBefore(before, folder, script)) startVersion(folder, script);
-}
-
-/**
- * Runs the version before. Answers false when it doesn't load any more: then a new one with faults is better than none.
- */
-function tryBefore(before: string, folder: string, script: string): boolean {
   const isUnfit = isDoubted(folder);
-  const reason = isUnfit ? 'it has started in vain too often' : 'it has not got home: does this one?';
-  if (!isUnfit) beginComparison(folder);
-  try {
-    goBack(before, script, reason);
-    return true;
-  } catch (error) {
-    console.error('the version before does not load:', error);
-    prepareClient();
-    return false;
+  const before = isUnfit || isUnclear(folder) ? lastUnpacked(programs, folder) : undefined;
+  if (before && !isDoubted(before)) {
+    if (!isUnfit) beginComparison(folder);
+    const reason = isUnfit ? 'it has started in vain too often' : 'it has not got home: does this one?';
+    try {
+      return void goBack(before, script, reason);
+    } catch (error) {
+      // A new version with faults is better than none.
+      console.error('the version before does not load:', error);
+      prepareClient();
+    }
   }
+  startVersion(folder, script);
 }
 
 function startVersion(folder: string, script: string): void {

@@ -37,7 +37,7 @@ export class ShellCore {
     inBackground('plug-in description', ppapiHandle.createPPAPIJson());
     application.setAsDefaultProtocolClient(studentAppConfig._get('appUrlScheme'));
     const schemes = protocolManager._bootstrap();
-    this.readEarly();
+    this.setDnsAndNetLog();
     this._initShellAppEvent();
     await schemes;
   }
@@ -50,7 +50,6 @@ export class ShellCore {
   }
 
   _initShellWhenReady(): void {
-    this.readEarly();
     idleStateCheck._bootstrap();
     inBackground('test marker cookie', setDefaultTips());
   }
@@ -78,10 +77,8 @@ export class ShellCore {
     return application.requestSingleInstanceLock();
   }
 
-  /**
-   * Sets secure DNS and the network log, which the engine reads when it starts. A later call changes neither.
-   */
-  private readEarly(): void {
+  /** The engine reads both settings only when it starts. */
+  private setDnsAndNetLog(): void {
     network.setSecureDns('automatic', [endpoints.dnsResolver]);
     if (!studentAppConfig._get('enableNetLog')) return;
     const file = join(APP_LOG_PATH, 'netlog.json');

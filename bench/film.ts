@@ -39,18 +39,18 @@ export async function measureFilm() {
     const page = await client.scene('openRoom', join(lesson, 'page.html'), {});
     await client.page('page.html');
     const cinema = new Cinema(client, page, lesson);
-    const times = { ours: await cinema.times('ours'), bare: await cinema.times('bare') };
-    for (let round = 1; round < ROUNDS; round++) {
-      for (const kind of ['ours', 'bare'] as const) {
-        const { first, seeks } = await cinema.times(kind);
-        times[kind].first.push(...first);
-        times[kind].seeks.push(...seeks);
-      }
+    // Each time is compared with its counterpart of the same round, because a busy moment of the computer affects both.
+    const ratios = { first: [] as number[], seek: [] as number[] };
+    for (let round = 0; round < ROUNDS; round++) {
+      const ours = await cinema.times('ours');
+      const bare = await cinema.times('bare');
+      ratios.first.push(ours.first / bare.first);
+      ratios.seek.push(...ours.seeks.map((time, index) => time / bare.seeks[index]!));
     }
     const load = { ours: await cinema.load('ours'), bare: await cinema.load('bare') };
     return {
-      first: median(times.ours.first) / median(times.bare.first),
-      seek: median(times.ours.seeks) / median(times.bare.seeks),
+      first: median(ratios.first),
+      seek: median(ratios.seek),
       load: load.ours / load.bare,
       memory: await cinema.growth(),
     };
@@ -90,8 +90,8 @@ class Cinema {
   private open = (kind: Kind, name = 'index.m3u8') =>
     this.call(`open('${kind}', ${JSON.stringify(`${this.lesson}/${name}`)})`);
 
-  async times(kind: Kind): Promise<{ first: number[]; seeks: number[] }> {
-    const first = [await this.open(kind)];
+  async times(kind: Kind): Promise<{ first: number; seeks: number[] }> {
+    const first = await this.open(kind);
     const seeks: number[] = [];
     for (const second of SECONDS) seeks.push(await this.call(`seek(${second})`));
     await this.call('close()');

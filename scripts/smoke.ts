@@ -19,7 +19,7 @@ import { ensureBrowser } from './browser';
 import { build } from './build';
 import { openDisplay } from './display';
 import { printReports } from './reports';
-import type { Road } from './smoke/road';
+import type { Context } from './smoke/context';
 import { steps } from './smoke/student';
 import { startStandIn } from './stand-in';
 
@@ -46,7 +46,7 @@ const env = {
 holdHomePage(first === 0);
 let client = new DrivenClient({ env });
 let stage = 0;
-const road: Road = {
+const context: Context = {
   get client() {
     return client;
   },
@@ -63,7 +63,7 @@ try {
   for (const [name, go] of steps.slice(first, last + 1)) {
     const started = performance.now();
     process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
-    const remark = await Promise.race([go(road), tooLate()]);
+    const remark = await Promise.race([go(context), tooLate()]);
     console.log(
       `${String(Math.round(performance.now() - started)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
     );

@@ -1,4 +1,4 @@
-/** Tones as WAV files, for pages and for packages. */
+/** Tones and silence as WAV files, for pages, packages and tests. */
 const RATE = 8000;
 const LOUDNESS = 12_000;
 
@@ -8,13 +8,18 @@ export interface Tone {
   seconds: number;
 }
 
-export function wavOf(tones: readonly Tone[]): Uint8Array {
-  const samples = tones.flatMap(samplesOf);
-  const file = new DataView(new ArrayBuffer(44 + 2 * samples.length));
+export const wavOf = (tones: readonly Tone[]): Uint8Array =>
+  wavFile(Int16Array.from(tones.flatMap(samplesOf)));
+
+/** 16,000 bytes a second. */
+export const silence = (seconds: number): Uint8Array => wavFile(new Int16Array(RATE * seconds));
+
+function wavFile(samples: Int16Array): Uint8Array {
+  const file = new DataView(new ArrayBuffer(44 + samples.byteLength));
   const text = (at: number, letters: string) =>
     [...letters].forEach((letter, index) => void file.setUint8(at + index, letter.charCodeAt(0)));
   text(0, 'RIFF');
-  file.setUint32(4, 36 + 2 * samples.length, true);
+  file.setUint32(4, 36 + samples.byteLength, true);
   text(8, 'WAVEfmt ');
   file.setUint32(16, 16, true);
   file.setUint16(20, 1, true);
@@ -24,8 +29,8 @@ export function wavOf(tones: readonly Tone[]): Uint8Array {
   file.setUint16(32, 2, true);
   file.setUint16(34, 16, true);
   text(36, 'data');
-  file.setUint32(40, 2 * samples.length, true);
-  for (const [at, sample] of samples.entries()) file.setInt16(44 + 2 * at, sample, true);
+  file.setUint32(40, samples.byteLength, true);
+  new Int16Array(file.buffer, 44).set(samples);
   return new Uint8Array(file.buffer);
 }
 

@@ -16,7 +16,7 @@ type Stored = Partial<Pick<OfflineLectureRecord, 'type' | 'url' | 'path' | 'stat
 /** The client's record of a lesson, laid flat, with what the pages add. */
 export interface PlaybackDownloadItem extends LessonInfo, Stored {
   id: string;
-  /** Bytes in the client's record, but megabytes once the lesson was on the list of unfinished downloads. */
+  /** Bytes in the client's record, megabytes in both lists of `sortOut`. */
   current?: number | string;
   total?: number | string;
   cacheStatus?: CacheStatus;

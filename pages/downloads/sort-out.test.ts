@@ -47,6 +47,12 @@ test.each([
   expect(sortOut([lesson('1', facts)], []).unended).toMatchObject([shown]);
 });
 
+test('a finished lesson has its size in megabytes, too', () => {
+  const bytes = 3 * 1024 ** 2;
+  const { ended } = sortOut([lesson('1', { current: bytes, total: bytes })], []);
+  expect(ended['3']!.lessons).toMatchObject([{ current: '3.0', total: 3 }]);
+});
+
 test('lessons are sorted by their numbers, and one that a page has started is listed only once', () => {
   const started = [lesson('20', { current: 0, total: 0 }), lesson('30', { current: 0, total: 0 })];
   const lessons = [lesson('10'), lesson('2'), lesson('11'), lesson('20', { current: 5 })];

@@ -36,7 +36,7 @@ export function sortOut(
     const condition = conditionOf(lesson);
     const cacheStatus = condition === 'damaged' ? CacheStatus.failed : CacheStatus.finished;
     if (condition === 'coming') coming.push(lesson);
-    else addToCourse(ended, { ...lesson, cacheStatus });
+    else addToCourse(ended, { ...withSizes(lesson), cacheStatus });
   }
   const known = new Set(lessons.map(({ id }) => String(id)));
   const rest = started.filter(({ id }, at) => {

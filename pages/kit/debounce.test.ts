@@ -14,6 +14,21 @@ test.each([
   vi.useRealTimers();
 });
 
+test.each([
+  [true, ['before', 'after']],
+  [false, ['after']],
+])('cancelling ends the quiet period (immediate: %s)', (immediate, expected) => {
+  vi.useFakeTimers();
+  const acted: string[] = [];
+  const click = debounce((at: string) => acted.push(at), 500, immediate);
+  click('before');
+  click.cancel();
+  click('after');
+  vi.advanceTimersByTime(500);
+  expect(acted).toEqual(expected);
+  vi.useRealTimers();
+});
+
 test('an action too soon after the last one is refused', async () => {
   vi.useFakeTimers();
   const [act, refuse] = [vi.fn(), vi.fn()];

@@ -23,7 +23,11 @@ export function debounce<Values extends unknown[]>(
       if (!immediate) action(...values);
     }, quiet);
   };
-  return Object.assign(call, { cancel: () => clearTimeout(timer) });
+  const cancel = () => {
+    clearTimeout(timer);
+    timer = undefined;
+  };
+  return Object.assign(call, { cancel });
 }
 
 /** Runs at once. Less than `interval` milliseconds after the last run it calls `refuse` instead. */

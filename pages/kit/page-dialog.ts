@@ -42,7 +42,7 @@ export interface DialogState {
 
 const DEFAULT_DURATION = 3;
 
-/** Made once, shown and hidden as often as it is needed. */
+/** Made once, shown and hidden as often as it is needed. Its name comes from the service's older pages. */
 export class Dialogv2 {
   private readonly state = reactive<DialogState>({
     isShown: false,

@@ -22,7 +22,7 @@ export interface ClassPage {
 }
 export const classPage = globalThis as ClassPage;
 
-/** The state of the lesson's exam. The class page and the components of `exam` both write it. */
+/** The state of the lesson's exam. The class page writes it, and the components of `exam` by `noteExamProgress`. */
 export interface ExamProgress {
   /** 0 not begun, 1 running, 2 papers are collected. */
   status: number;
@@ -32,6 +32,11 @@ export interface ExamProgress {
   startTime: number;
   /** Whether the page shows the exam now. */
   isShow: boolean;
+}
+
+/** Notes how far the student is in the exam, for class pages that keep a record of it. */
+export function noteExamProgress(change: Partial<ExamProgress>): void {
+  Object.assign(classPage.LESSON_STATUS_DATA?.examInfo ?? {}, change);
 }
 
 export interface ClassAnswer<Data = unknown> {

@@ -11,9 +11,9 @@ import { packedQuestions } from '../../service/courseware/packed-questions';
 import { classServer } from '../../service/peers/class';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
-import { enter, isHome, leaveByWindow } from './classrooms';
+import { enter, leaveByWindow, untilHome } from './classrooms';
+import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
 import { findQuestion } from './lesson';
-import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 export const aiClassSteps: Step[] = [
   ['an AI class downloads and opens a question by itself', openQuestion],
@@ -27,7 +27,7 @@ const OVERLAYS = 'common-ui.html';
 const MENU = '#/menu';
 const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
 
-async function enterAt({ client, ...road }: Road, seconds: number): Promise<void> {
+async function enterAt({ client, ...context }: Context, seconds: number): Promise<void> {
   const home = await client.page(HOME_PAGE);
   const place = `localStorage['lesson-${lessonId}']`;
   // The classroom's page may still store its own place while it closes, so this writes until the value stays.
@@ -36,33 +36,33 @@ async function enterAt({ client, ...road }: Road, seconds: number): Promise<void
     await delay(500);
     return client.run(home.id, `${place} === '${seconds}'`);
   });
-  await enter({ client, ...road }, 'ai');
+  await enter({ client, ...context }, 'ai');
   await client.page(CLASSROOM, 30_000);
 }
 
-const views = async ({ client }: Road) => (await client.windows()).flatMap(window => window.views);
-const findOverlays = async (road: Road) =>
-  (await views(road)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
+const views = async ({ client }: Context) => (await client.windows()).flatMap(window => window.views);
+const findOverlays = async (context: Context) =>
+  (await views(context)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
 
 /** Waits until nothing covers the lesson: of the overlays' views only one is left, and it has no size. */
-async function isFree(road: Road): Promise<void> {
+async function untilFree(context: Context): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
-    const over = (await views(road)).filter(({ url }) => url.includes(OVERLAYS));
+    const over = (await views(context)).filter(({ url }) => url.includes(OVERLAYS));
     return over.length === 1 && over[0]!.bounds.width === 0;
   });
 }
 
 /** Enters the lesson just before its last question, whose package is still being downloaded. */
-async function openQuestion(road: Road) {
-  const { client, photograph } = road;
-  await enterAt(road, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
-  const id = await findQuestion(road, 'drag', '.thing', aiSourceTypes);
+async function openQuestion(context: Context) {
+  const { client, photograph } = context;
+  await enterAt(context, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
+  const id = await findQuestion(context, 'drag', '.thing', aiSourceTypes);
   await client.until(id, `document.querySelectorAll('.thing').length === ${BASKET_SOLUTION.length}`);
   await photograph('ai-question');
 }
 
-async function answer(road: Road) {
-  const { client, photograph } = road;
+async function answer(context: Context) {
+  const { client, photograph } = context;
   const { id } = await client.page(`/${aiSourceTypes.drag}_`);
   for (const basket of BASKET_SOLUTION) {
     await client.drag(id, '[data-place="-1"] .thing', `[data-place="${basket}"]`);
@@ -74,13 +74,13 @@ async function answer(road: Road) {
   await photograph('ai-right-begins');
   await delay(1500);
   await photograph('ai-right');
-  await isFree(road);
+  await untilFree(context);
   const room = await client.page(CLASSROOM);
   await client.until(room.id, `document.querySelector('.player button').innerText === '暂停'`);
 }
 
-async function useCatalogue(road: Road) {
-  const { client, photograph } = road;
+async function useCatalogue(context: Context) {
+  const { client, photograph } = context;
   const room = await client.page(CLASSROOM);
   const open = async () => {
     await client.click(room.id, '.player .menu');
@@ -92,18 +92,18 @@ async function useCatalogue(road: Road) {
   const first = await open();
   await client.click(first, '.row.locked');
   await photograph('ai-catalogue');
-  await findPlaceInLongCatalogue(road, first);
+  await findPlaceInLongCatalogue(context, first);
   await client.click(first, 'header button');
-  await isFree(road);
+  await untilFree(context);
   await client.click(await open(), '.row:not(.locked)');
-  await isFree(road);
+  await untilFree(context);
   await client.until(room.id, `document.querySelector('.player output').innerText < '1'`);
-  await closeWhileAsked(road, room.id, await open());
+  await closeWhileAsked(context, room.id, await open());
 }
 
 /** An overlay that closes while the student is asked whether he leaves must not come back afterwards. */
-async function closeWhileAsked(road: Road, room: number, menu: number) {
-  const { client } = road;
+async function closeWhileAsked(context: Context, room: number, menu: number) {
+  const { client } = context;
   const window = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menu))!;
   await client.close(window.id);
   await client.until(room, `document.querySelector('.question') !== null`);
@@ -111,11 +111,11 @@ async function closeWhileAsked(road: Road, room: number, menu: number) {
   await client.run(menu, `document.querySelector('header button').click()`);
   await delay(500);
   await client.click(room, '.question .button');
-  await isFree(road);
+  await untilFree(context);
 }
 
 /** A catalogue of forty items must scroll to the present one, which here is the same for the whole lesson. */
-async function findPlaceInLongCatalogue({ client }: Road, menu: number) {
+async function findPlaceInLongCatalogue({ client }: Context, menu: number) {
   const [END, section, place] = [1e6, 2, 5];
   const itemOf = (at: number, item: number) => ({
     name: `${at + 1}.${item + 1}`,
@@ -142,9 +142,9 @@ async function findPlaceInLongCatalogue({ client }: Road, menu: number) {
 }
 
 /** Shows the kinds of feedback that this lesson doesn't give by itself. */
-async function showOtherFeedback(road: Road) {
-  const { client, photograph } = road;
-  const { id } = await findOverlays(road);
+async function showOtherFeedback(context: Context) {
+  const { client, photograph } = context;
+  const { id } = await findOverlays(context);
   const { url } = await client.page(CLASSROOM);
   const room = classServer.room(new URL(url).searchParams.get('liveRoomId')!);
   for (const name of ['答错了', '简单答对', '简单答错', '已提交'] as const) {
@@ -152,16 +152,16 @@ async function showOtherFeedback(road: Road) {
     await client.until(id, `document.querySelector('.content, .rows') !== null`);
     await delay(900);
     await photograph(`ai-${name}`);
-    await isFree(road);
+    await untilFree(context);
   }
 }
 
-async function finishLesson(road: Road) {
-  const { client, photograph } = road;
+async function finishLesson(context: Context) {
+  const { client, photograph } = context;
   const [window] = (await client.windows()).filter(one => one.views.length > 0);
-  await leaveByWindow(road, window!.id);
+  await leaveByWindow(context, window!.id);
   const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
-  await enterAt(road, seconds - 2);
+  await enterAt(context, seconds - 2);
   const { id } = await client.page(OVERLAYS);
   await client.until(id, `document.querySelector('.ready') !== null`);
   await delay(500);
@@ -174,5 +174,5 @@ async function finishLesson(road: Road) {
     ['再学一遍', '退出教室'],
   );
   await client.click(id, '.choices .primary');
-  await isHome(road);
+  await untilHome(context);
 }

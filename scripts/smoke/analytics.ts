@@ -1,13 +1,13 @@
 /** A page of the service counts what is done on it, and a tester follows that from the tracking platform. */
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
-import { HOME_PAGE, type Road, requested, type Step } from './road';
+import { type Context, HOME_PAGE, requested, type Step } from './context';
 
 const PLATFORM = '/qel-track/config-center/grabBagReportUrl';
 
 export const analyticsSteps: Step[] = [['a tester follows a click on a page of the service', followClick]];
 
-async function followClick({ client, service, photograph }: Road) {
+async function followClick({ client, service, photograph }: Context) {
   const home = await client.page(HOME_PAGE);
   const address = `${service.origin}/student/courses?isTrackTest=1&connectCode=27`;
   const room = JSON.stringify(JSON.stringify({ enter: address }));

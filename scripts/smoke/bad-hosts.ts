@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { DrivenClient, waitFor } from '../../driver/client';
 import { PATIENCE } from '../../driver/patience';
 import { type BadHostName, badHosts, mendHost } from '../../service/bad-hosts';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { type Context, HOME_PAGE, type Step } from './context';
 
 export const badHostSteps: Step[] = [["the home page's host fails in each way, and recovers", failEachWay]];
 
@@ -16,11 +16,11 @@ export const badHostSteps: Step[] = [["the home page's host fails in each way, a
  */
 const AT_ONCE = PATIENCE > 1 ? 2 : 4;
 
-async function failEachWay(road: Road) {
+async function failEachWay(context: Context) {
   const names = Object.keys(badHosts) as BadHostName[];
   const times: number[] = [];
   for (let at = 0; at < names.length; at += AT_ONCE) {
-    times.push(...(await Promise.all(names.slice(at, at + AT_ONCE).map(name => startWith(road, name)))));
+    times.push(...(await Promise.all(names.slice(at, at + AT_ONCE).map(name => startWith(context, name)))));
   }
   return names.map((name, at) => `${name}: ${times[at]} s`).join(', ');
 }
@@ -32,7 +32,7 @@ const READABLE = new Set<BadHostName>(['endless-picture']);
 const ASKED_FOR = new Set<BadHostName>(['cut-off', 'without-script']);
 
 /** Returns how many seconds the client needed to show the home page. */
-async function startWith({ service, env, photograph }: Road, name: BadHostName): Promise<number> {
+async function startWith({ service, env, photograph }: Context, name: BadHostName): Promise<number> {
   const appHost = await service.openHost(name);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-bad-host-'));
   const config = join(folder, 'runtime.json');

@@ -1,11 +1,11 @@
 /** A page in the classroom's window calls everything that the client offers it. */
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { type Context, HOME_PAGE, type Step } from './context';
 
 export const bridgeSteps: Step[] = [['every call of a classroom page is answered as agreed', callEverything]];
 
-async function callEverything({ client, service, photograph }: Road) {
+async function callEverything({ client, service, photograph }: Context) {
   const home = await client.page(HOME_PAGE);
   const room = JSON.stringify({ enter: `${service.origin}/bridge-page` });
   await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${JSON.stringify(room)})`);

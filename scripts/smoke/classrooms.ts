@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { nextRoom } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
-import { CLASSROOM, FILLS_WINDOW, HOME_PAGE, type Road, requested, type Step } from './road';
+import { CLASSROOM, type Context, FILLS_WINDOW, HOME_PAGE, requested, type Step } from './context';
 import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
@@ -34,7 +34,7 @@ export function noteEntry(): void {
 /** Resolves when the client takes the next request to enter. */
 export const entryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRIES - Date.now());
 
-export async function enter({ client }: Road, kind: string, theme = ''): Promise<void> {
+export async function enter({ client }: Context, kind: string, theme = ''): Promise<void> {
   await entryAllowed();
   const { id } = await client.page(HOME_PAGE);
   // The button may still be disabled from the last time that this lesson was entered.
@@ -44,7 +44,7 @@ export async function enter({ client }: Road, kind: string, theme = ''): Promise
   lastEntry = Date.now();
 }
 
-export async function isHome({ client }: Road, address = HOME_PAGE): Promise<void> {
+export async function untilHome({ client }: Context, address = HOME_PAGE): Promise<void> {
   await waitFor('the home page alone', 10_000, async () => {
     const [home, ...others] = await client.windows();
     const isAlone = others.length === 0 && home?.isVisible && home.url.includes(address);
@@ -54,7 +54,7 @@ export async function isHome({ client }: Road, address = HOME_PAGE): Promise<voi
 }
 
 /** Waits until the room fills its window, which may still be growing to the size of the screen. */
-export async function fillsWindow({ client }: Road, room: number): Promise<void> {
+export async function untilWindowFilled({ client }: Context, room: number): Promise<void> {
   const window = (await client.windows()).find(({ views }) => views.some(view => view.id === room))!;
   const sizeOf = (page: number) => client.run(page, `innerWidth + ' × ' + innerHeight`);
   await waitFor('a classroom that fills its window', 5000, async () => {
@@ -63,20 +63,20 @@ export async function fillsWindow({ client }: Road, room: number): Promise<void>
   });
 }
 
-async function enterLiveClass(road: Road) {
-  const { client, photograph } = road;
-  await enter(road, 'live');
+async function enterLiveClass(context: Context) {
+  const { client, photograph } = context;
+  await enter(context, 'live');
   const { id } = await client.page(CLASSROOM);
   await client.until(id, `document.body.innerText.includes('林老师')`);
-  await fillsWindow(road, id);
+  await untilWindowFilled(context, id);
   await photograph('live-class');
 }
 
 /** The home page must not come into sight meanwhile, because the student hasn't left. */
-async function followToNextRoom(road: Road) {
-  const { client, photograph, service } = road;
+async function followToNextRoom(context: Context) {
+  const { client, photograph, service } = context;
   await entryAllowed();
-  const { id, room } = await openClass(road);
+  const { id, room } = await openClass(context);
   await oneLine();
   room.send(nextRoom(service.origin));
   const asked = Date.now();
@@ -92,7 +92,7 @@ async function followToNextRoom(road: Road) {
   return `after ${lastEntry - asked} ms`;
 }
 
-async function loseRoomPage({ client }: Road) {
+async function loseRoomPage({ client }: Context) {
   await entryAllowed();
   const { id } = await client.page(CLASSROOM);
   await client.crash(id);
@@ -103,8 +103,8 @@ async function loseRoomPage({ client }: Road) {
   lastEntry = Date.now();
 }
 
-export async function leaveByPage(road: Road) {
-  const { client, photograph } = road;
+export async function leaveByPage(context: Context) {
+  const { client, photograph } = context;
   const { id } = await client.page(CLASSROOM);
   // Clicks until the question appears: courseware that opens at this moment may catch the click instead.
   await waitFor('the question whether he leaves', 15_000, async () => {
@@ -122,13 +122,13 @@ export async function leaveByPage(road: Road) {
     await delay(1000);
     return false;
   });
-  await isHome(road);
+  await untilHome(context);
   await photograph('home-after-class');
 }
 
-async function enterAiClass(road: Road) {
-  const { client, photograph } = road;
-  await enter(road, 'ai');
+async function enterAiClass(context: Context) {
+  const { client, photograph } = context;
+  await enter(context, 'ai');
   const { id } = await client.page(CLASSROOM);
   await client.until(id, `document.querySelector('.player') !== null`);
   await photograph('ai-class');
@@ -136,23 +136,23 @@ async function enterAiClass(road: Road) {
   await client.close(room!.id);
   await client.click(id, '.question .button');
   await client.until(id, `document.querySelector('.question') === null`);
-  await leaveByWindow(road, room!.id);
+  await leaveByWindow(context, room!.id);
 }
 
 /** Closes the window until it is gone. The first time the page asks whether the student wants to leave. */
-export async function leaveByWindow(road: Road, window: number): Promise<void> {
-  const { client } = road;
+export async function leaveByWindow(context: Context, window: number): Promise<void> {
+  const { client } = context;
   await waitFor('his leave', 10_000, async () => {
     const isOpen = (await client.windows()).some(({ id }) => id === window);
     if (isOpen) await client.close(window);
     return !isOpen;
   });
-  await isHome(road);
+  await untilHome(context);
 }
 
-async function enterOlderClass(road: Road) {
-  const { client, photograph, service } = road;
-  await enter(road, 'web');
+async function enterOlderClass(context: Context) {
+  const { client, photograph, service } = context;
+  await enter(context, 'web');
   const { id } = await client.page('/student/room/older');
   await client.until(id, `document.body.innerText.includes('何老师')`);
   await photograph('older-class');
@@ -160,26 +160,26 @@ async function enterOlderClass(road: Road) {
   assert.equal(headers.pragma, 'no-cache', 'no room of yesterday');
   await client.click(id, 'header .leave');
   await client.click(id, '.question .leave');
-  await isHome(road);
+  await untilHome(context);
 }
 
-async function findRoomClosed(road: Road) {
-  const { client, photograph } = road;
+async function findRoomClosed(context: Context) {
+  const { client, photograph } = context;
   for (const kind of ['web', 'live']) {
     roomPages.fault = 'down';
-    await enter(road, kind);
+    await enter(context, kind);
     const { id } = await client.page('ui_dialog_default');
     await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
     await photograph(`${kind}-room-closed`);
     roomPages.fault = undefined;
     await client.click(id, '.close');
-    await isHome(road);
+    await untilHome(context);
   }
 }
 
-async function openClassAgain(road: Road) {
-  const { client, photograph } = road;
-  await enter(road, 'live');
+async function openClassAgain(context: Context) {
+  const { client, photograph } = context;
+  await enter(context, 'live');
   const entrance = await client.page('/student/room/enter');
   await client.until(entrance.id, `document.body.innerText !== ''`);
   roomPages.fault = 'down';
@@ -190,12 +190,12 @@ async function openClassAgain(road: Road) {
   await client.click(id, '.confirm');
   const room = await client.page(CLASSROOM);
   await client.until(room.id, `document.body.innerText.includes('林老师')`);
-  await reloadWithoutNetwork(road, room.id);
-  await leaveByPage(road);
+  await reloadWithoutNetwork(context, room.id);
+  await leaveByPage(context);
 }
 
 /** The client must not take the browser's page for a failed load for the classroom, although it shows something. */
-async function reloadWithoutNetwork({ client, service }: Road, room: number) {
+async function reloadWithoutNetwork({ client, service }: Context, room: number) {
   // Gives the client time to notice that the room is drawn. Milliseconds.
   await delay(4000);
   service.setReachable(false);
@@ -207,15 +207,15 @@ async function reloadWithoutNetwork({ client, service }: Road, room: number) {
   await client.until(room, `document.body.innerText.includes('林老师')`);
 }
 
-async function findRoomLate(road: Road) {
-  const { client } = road;
+async function findRoomLate(context: Context) {
+  const { client } = context;
   roomPages.fault = 'late';
-  await enter(road, 'live');
+  await enter(context, 'live');
   const dialog = await client.page('ui_dialog_default');
   await client.until(dialog.id, `document.body.innerText.includes('教室还没有打开')`);
   const views = async () => (await client.windows()).flatMap(window => window.views);
   await waitFor('the room alone', 15_000, async () => !(await views()).some(({ id }) => id === dialog.id));
   roomPages.fault = undefined;
   const [room] = (await client.windows()).filter(({ url }) => !url.includes(HOME_PAGE));
-  await leaveByWindow(road, room!.id);
+  await leaveByWindow(context, room!.id);
 }

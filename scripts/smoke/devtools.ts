@@ -4,8 +4,8 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { DrivenClient, type WindowSummary, waitFor } from '../../driver/client';
+import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
 import { type Desktop, desktopThatNotes } from './noting-desktop';
-import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 const steps: Step[] = [
   ['a shortcut opens the debug window for the window in front', openDebugWindow],
@@ -47,14 +47,14 @@ async function typeFirst(page: number, selector: string, text: string) {
   await client.type(page, selector, text);
 }
 
-async function startClient(road: Road, name: string, envType: string) {
-  const folder = join(road.home, name);
+async function startClient(context: Context, name: string, envType: string) {
+  const folder = join(context.home, name);
   desktop = await desktopThatNotes(folder);
   config = join(folder, 'runtime.json');
-  const found = JSON.parse(await readFile(road.env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
+  const found = JSON.parse(await readFile(context.env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
   await writeFile(config, JSON.stringify({ ...found, envType }));
   const own = { XDG_CONFIG_HOME: folder, PATH: folder + delimiter + process.env.PATH };
-  client = new DrivenClient({ env: { ...road.env, ...own, VELMORA_RUNTIME_CONFIG: config } });
+  client = new DrivenClient({ env: { ...context.env, ...own, VELMORA_RUNTIME_CONFIG: config } });
   const home = await client.page(HOME_PAGE);
   await client.type(home.id, '[name=tel]', '13800138009');
   await client.type(home.id, '[name=code]', '2468');
@@ -63,16 +63,16 @@ async function startClient(road: Road, name: string, envType: string) {
   return home.id;
 }
 
-async function openDebugWindow(road: Road) {
-  const home = await startClient(road, 'developer', 'Test');
+async function openDebugWindow(context: Context) {
+  const home = await startClient(context, 'developer', 'Test');
   await client.press(home, 'Z', 'control', 'shift');
   const { id } = await client.page(DEBUG_PAGE);
   await client.until(id, says(`当前激活BW ID: ${home} PID: `));
-  await client.until(id, says(`URL: ${road.service.origin}${HOME_PAGE}`));
-  await road.photograph('debug-window', client);
+  await client.until(id, says(`URL: ${context.service.origin}${HOME_PAGE}`));
+  await context.photograph('debug-window', client);
 }
 
-async function moveViews({ photograph }: Road) {
+async function moveViews({ photograph }: Context) {
   const home = (await client.page(HOME_PAGE)).id;
   const { id } = await client.page(DEBUG_PAGE);
   await client.run(home, openTestPage('bvmTest'));
@@ -115,7 +115,7 @@ async function recordPerformance() {
   return `${lines[1].metrics.length} processes`;
 }
 
-async function callByHand({ photograph }: Road) {
+async function callByHand({ photograph }: Context) {
   await press((await client.page(DEBUG_PAGE)).id, '打开action调试界面');
   const { id } = await client.page('/actionDebug/');
   await typeFirst(id, '[name=name]', 'IsSupportEyepro');
@@ -126,7 +126,7 @@ async function callByHand({ photograph }: Road) {
   await client.close(id);
 }
 
-async function useTestPages({ photograph }: Road) {
+async function useTestPages({ photograph }: Context) {
   const home = (await client.page(HOME_PAGE)).id;
   const view = await client.page('/bvmTest/');
   await client.until(view.id, says('BVName'));
@@ -146,7 +146,7 @@ async function useTestPages({ photograph }: Road) {
   await client.run(home, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
 }
 
-async function switchEnvironment({ photograph }: Road) {
+async function switchEnvironment({ photograph }: Context) {
   const home = (await client.page(HOME_PAGE)).id;
   const before = JSON.parse(await readFile(config, 'utf8'));
   await client.press(home, 'K', 'control', 'shift');
@@ -162,7 +162,7 @@ async function switchEnvironment({ photograph }: Road) {
   assert.deepEqual(endpoints, before.endpoints);
 }
 
-async function enterTestRoom({ photograph }: Road) {
+async function enterTestRoom({ photograph }: Context) {
   const { id } = await client.page(SWITCH_PAGE);
   await client.type(id, '.mix-room [placeholder=courseId]', '310');
   await client.type(id, '.mix-room [placeholder=lessonId]', '8106');
@@ -184,8 +184,8 @@ async function enterTestRoom({ photograph }: Road) {
   await client.quit();
 }
 
-async function lookAtFamilyClient(road: Road) {
-  const home = await startClient(road, 'family', 'Release');
+async function lookAtFamilyClient(context: Context) {
+  const home = await startClient(context, 'family', 'Release');
   for (const name of ['dacetClientAction', 'actionDebug']) {
     await client.run(home, openTestPage(name));
     const { id } = await client.page(`/${name}/`);
@@ -197,7 +197,7 @@ async function lookAtFamilyClient(road: Road) {
   const { id } = await client.page(DEBUG_PAGE);
   await typeFirst(id, '[type=password]', 'guess');
   assert.equal(await client.run(id, buttons), 0);
-  await road.photograph('debug-locked', client);
+  await context.photograph('debug-locked', client);
   assert.equal(await windowOf(SWITCH_PAGE), undefined);
   await waitFor('the end of the debug window', 15_000, async () => !(await windowOf(DEBUG_PAGE)));
   await client.quit();

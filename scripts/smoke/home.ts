@@ -1,7 +1,7 @@
 /** The home page loses the network and gets it back. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { holdHomePage } from '../../service/peers/home';
-import { HOME_PAGE, OFFLINE_HOME, type Road, type Step } from './road';
+import { type Context, HOME_PAGE, OFFLINE_HOME, type Step } from './context';
 
 export const homeSteps: Step[] = [
   ['without a network the offline home page takes over', goOffline],
@@ -9,7 +9,7 @@ export const homeSteps: Step[] = [
 ];
 
 /** Tells the page that the network has gone. The service no longer answers requests for the home page. */
-async function goOffline({ client, photograph }: Road) {
+async function goOffline({ client, photograph }: Context) {
   const home = await client.page(HOME_PAGE);
   holdHomePage(true);
   await client.run(home.id, `dispatchEvent(new Event('offline'))`);
@@ -22,7 +22,7 @@ async function goOffline({ client, photograph }: Road) {
   await client.until(id, `document.body.innerText.includes('正在连接')`);
 }
 
-async function goOnline({ client, photograph }: Road) {
+async function goOnline({ client, photograph }: Context) {
   const { id } = await client.page(OFFLINE_HOME);
   holdHomePage(false);
   await client.page(HOME_PAGE);

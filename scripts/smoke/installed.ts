@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
 import { updateBundle } from '../installed-client';
+import { type Context, HOME_PAGE, requested, type Step } from './context';
 import { Installation, type Version } from './installation';
-import { HOME_PAGE, type Road, requested, type Step } from './road';
 
 const CHECK = '/oskalui/switch/hotupdate';
 const OLDER = { appVersion: '6.7.0', appVersionCode: 273 };
@@ -22,8 +22,8 @@ export const installedSteps: Step[] = [
   ['a version that fails to start is replaced by the last one', comeBack],
 ];
 
-async function fetchNextVersion(road: Road) {
-  const { service, env, photograph, home } = road;
+async function fetchNextVersion(context: Context) {
+  const { service, env, photograph, home } = context;
   const config = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
   const folder = join(home, '妈妈的 computer');
   computer = new Installation(folder, config);
@@ -53,7 +53,7 @@ const updated = () =>
 const inPlace = () =>
   waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
 
-async function startNextVersion({ service, env, photograph }: Road) {
+async function startNextVersion({ service, env, photograph }: Context) {
   await inPlace();
   const client = computer.start(env);
   await requested(service, CHECK, ({ body }) => body.includes('vc=274'));
@@ -64,7 +64,7 @@ async function startNextVersion({ service, env, photograph }: Road) {
   assert.equal(fetched.length, 1);
 }
 
-async function comeBack({ env, photograph }: Road) {
+async function comeBack({ env, photograph }: Context) {
   const next = await computer.build(DEAD);
   for (const name of ['main.js', 'driven.js']) await writeFile(join(next, name), 'process.exit(1)');
   publishHotUpdate(DEAD.appVersionCode, await updateBundle(next));

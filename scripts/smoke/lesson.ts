@@ -8,8 +8,8 @@ import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
-import { enter, fillsWindow, leaveByPage } from './classrooms';
-import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
+import { enter, leaveByPage, untilWindowFilled } from './classrooms';
+import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
 import { openClass } from './signals';
 
 export const lessonSteps: Step[] = [
@@ -32,19 +32,19 @@ let teacher: Awaited<ReturnType<typeof openClass>>['room'];
 const answerTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
 
 /** The page of this courseware, in its container. */
-const courseware = ({ client }: Road, name: CoursewareName, types = sourceTypes) =>
+const courseware = ({ client }: Context, name: CoursewareName, types = sourceTypes) =>
   client.page(`/${types[name]}_`, 30_000);
 
 /** Waits for the page that shows the question: one that was opened ahead of the question may be replaced by another. */
 export async function findQuestion(
-  road: Road,
+  context: Context,
   name: CoursewareName,
   part: string,
   types?: typeof sourceTypes,
 ): Promise<number> {
   return waitFor('the question', 30_000, async () => {
-    const { id } = await courseware(road, name, types);
-    const isThere = await road.client
+    const { id } = await courseware(context, name, types);
+    const isThere = await context.client
       .run(id, `document.querySelector('${part}') !== null`)
       .catch(() => false);
     return isThere ? id : undefined;
@@ -52,7 +52,7 @@ export async function findQuestion(
 }
 
 /** Waits until the page has got its place on the board and has been painted there. */
-async function isSeen({ client }: Road, page: number): Promise<void> {
+async function untilSeen({ client }: Context, page: number): Promise<void> {
   await client.until(page, 'innerWidth > 400');
   await client.run(page, 'new Promise(done => requestAnimationFrame(() => setTimeout(done, 500)))');
 }
@@ -61,10 +61,10 @@ async function isSeen({ client }: Road, page: number): Promise<void> {
  * Clicks an option until it is shown as chosen, and returns the id of the question's page. On a slow computer a
  * question misses clicks while it opens, and the client restarts its page if it isn't ready in time.
  */
-async function choose(road: Road, option: number): Promise<number> {
-  const { client } = road;
+async function choose(context: Context, option: number): Promise<number> {
+  const { client } = context;
   return waitFor('his choice', 30_000, async () => {
-    const { id } = await courseware(road, 'choice');
+    const { id } = await courseware(context, 'choice');
     const shows = (selector: string) =>
       client.run(id, `document.querySelector('${selector}') !== null`).catch(() => false);
     if (!(await shows(FENCE[option]!))) return undefined;
@@ -73,7 +73,7 @@ async function choose(road: Road, option: number): Promise<number> {
   });
 }
 
-async function closeQuestion({ client }: Road, name: CoursewareName): Promise<void> {
+async function closeQuestion({ client }: Context, name: CoursewareName): Promise<void> {
   teacher.send(close(name));
   await waitFor('the end of the question', 10_000, async () => {
     const views = (await client.windows()).flatMap(window => window.views);
@@ -81,33 +81,33 @@ async function closeQuestion({ client }: Road, name: CoursewareName): Promise<vo
   });
 }
 
-async function joinClass(road: Road): Promise<void> {
-  await enter(road, 'live');
-  const { id, room } = await openClass(road);
-  await fillsWindow(road, id);
+async function joinClass(context: Context): Promise<void> {
+  await enter(context, 'live');
+  const { id, room } = await openClass(context);
+  await untilWindowFilled(context, id);
   teacher = room;
   teacher.stop();
 }
 
-async function followPages(road: Road) {
-  const { client, photograph } = road;
-  await joinClass(road);
-  const { id } = await courseware(road, 'pages');
+async function followPages(context: Context) {
+  const { client, photograph } = context;
+  await joinClass(context);
+  const { id } = await courseware(context, 'pages');
   // The lesson played by itself until it was stopped, so a question may be open.
-  for (const name of ['choice', 'drag'] as const) await closeQuestion(road, name);
+  for (const name of ['choice', 'drag'] as const) await closeQuestion(context, name);
   teacher.send(turnTo(1));
   await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
-  await isSeen(road, id);
+  await untilSeen(context, id);
   await photograph('lesson-page');
   teacher.send(turnTo(2));
   await client.until(id, `document.body.innerText.includes('量一量')`);
 }
 
-async function answerQuestion(road: Road) {
-  const { client, photograph } = road;
+async function answerQuestion(context: Context) {
+  const { client, photograph } = context;
   const interactId = ++lastId;
   teacher.send(ask('choice', { interactId, question: fenceQuestion }));
-  const id = await choose(road, 1);
+  const id = await choose(context, 1);
   await photograph('question');
   await client.click(id, '.button');
   await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
@@ -118,14 +118,14 @@ async function answerQuestion(road: Road) {
   teacher.send(solve('choice', { solution: 1 }));
   await client.until(id, `document.body.innerText.includes('全对')`);
   await photograph('question-solved');
-  await closeQuestion(road, 'choice');
+  await closeQuestion(context, 'choice');
 }
 
-async function dragShapes(road: Road) {
-  const { client, photograph } = road;
+async function dragShapes(context: Context) {
+  const { client, photograph } = context;
   const interactId = ++lastId;
   teacher.send(ask('drag', { interactId, question: basketQuestion }));
-  const id = await findQuestion(road, 'drag', '.thing');
+  const id = await findQuestion(context, 'drag', '.thing');
   for (const _ of basketQuestion.things) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
     // The other shapes move together on the table.
@@ -135,71 +135,71 @@ async function dragShapes(road: Road) {
   await client.click(id, 'footer .button');
   await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answerTo(interactId).length, 1);
-  await closeQuestion(road, 'drag');
+  await closeQuestion(context, 'drag');
 }
 
-async function loseQuestion(road: Road) {
-  const { client, photograph } = road;
+async function loseQuestion(context: Context) {
+  const { client, photograph } = context;
   teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
-  const id = await choose(road, 2);
+  const id = await choose(context, 2);
   await client.crash(id);
-  await findChoice(road, id);
+  await findChoice(context, id);
   await photograph('question-again');
 }
 
-async function loseRoom(road: Road) {
-  const { client, photograph } = road;
-  const before = await courseware(road, 'choice');
+async function loseRoom(context: Context) {
+  const { client, photograph } = context;
+  const before = await courseware(context, 'choice');
   await client.crash((await client.page(CLASSROOM)).id);
-  await findChoice(road, before.id);
-  const pages = await courseware(road, 'pages');
+  await findChoice(context, before.id);
+  const pages = await courseware(context, 'pages');
   await client.until(pages.id, `document.body.innerText.includes('量一量')`);
   await photograph('room-again');
 }
 
-async function findChoice(road: Road, lostPage?: number): Promise<void> {
-  const { client } = road;
+async function findChoice(context: Context, lostPage?: number): Promise<void> {
+  const { client } = context;
   await waitFor('the question once more', 40_000, async () => {
-    const page = await courseware(road, 'choice');
+    const page = await courseware(context, 'choice');
     const chosen = `document.querySelector('.chosen')?.innerText.includes('24')`;
     return page.id !== lostPage && client.run(page.id, chosen).catch(() => false);
   });
 }
 
 /** When its browser dies, the client ends and starts again by itself. Here this script starts it again. */
-async function loseBrowser(road: Road) {
+async function loseBrowser(context: Context) {
   const interactId = lastId;
-  await road.client.crashBrowser().catch(() => {});
-  assert.equal(await road.client.ended, 1);
+  await context.client.crashBrowser().catch(() => {});
+  assert.equal(await context.client.ended, 1);
   const ended = performance.now();
-  road.restart();
-  await road.client.page(CLASSROOM, 60_000);
-  await findChoice(road);
+  context.restart();
+  await context.client.page(CLASSROOM, 60_000);
+  await findChoice(context);
   const time = Math.round(performance.now() - ended);
-  const { id } = await courseware(road, 'choice');
-  await road.photograph('question-after-restart');
-  await road.client.click(id, 'footer .button');
-  await road.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  const { id } = await courseware(context, 'choice');
+  await context.photograph('question-after-restart');
+  await context.client.click(id, 'footer .button');
+  await context.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answerTo(interactId).length, 1);
-  await closeQuestion(road, 'choice');
+  await closeQuestion(context, 'choice');
   return `after ${time} ms`;
 }
 
 /** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
-async function killClient(road: Road) {
+async function killClient(context: Context) {
   answers.fault = 'silent';
   teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
-  const question = await choose(road, 2);
-  await road.client.click(question, 'footer .button');
+  const question = await choose(context, 2);
+  await context.client.click(question, 'footer .button');
   await waitFor('the answer', 10_000, async () => answerTo(lastId).length > 0);
-  road.client.process.kill('SIGKILL');
-  await road.client.ended;
+  context.client.process.kill('SIGKILL');
+  await context.client.ended;
   answers.fault = undefined;
-  road.restart();
-  await road.client.page(HOME_PAGE, 30_000);
-  await joinClass(road);
-  const { id } = await courseware(road, 'choice');
-  await road.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  context.restart();
+  await context.client.page(HOME_PAGE, 30_000);
+  await joinClass(context);
+  const { id } = await courseware(context, 'choice');
+  await context.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answerTo(lastId).length, 1, 'counted once');
-  await road.photograph('answer-arrived');
+  await context.photograph('answer-arrived');
 }

@@ -10,7 +10,7 @@ import { text } from 'node:stream/consumers';
 import { openPromise } from 'yauzl';
 import { DrivenClient } from '../../driver/client';
 import type { Service } from '../../service/server';
-import { HOME_PAGE, type Road, requested, type Step, settingsFolder, storedFiles } from './road';
+import { type Context, HOME_PAGE, requested, type Step, settingsFolder, storedFiles } from './context';
 
 export const monitoringSteps: Step[] = [
   ['the service knows how long each start took', checkStartUpMarks],
@@ -21,7 +21,7 @@ export const monitoringSteps: Step[] = [
 
 type Fields = Record<string, unknown>;
 
-async function checkStartUpMarks({ service }: Road) {
+async function checkStartUpMarks({ service }: Context) {
   const starts = points(service, 'setup_app_perfromance_time');
   assert(starts.length > 0, 'there is a point of a start');
   const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, ...marks }) => {
@@ -38,11 +38,11 @@ async function checkStartUpMarks({ service }: Road) {
   return `from the first import to the home window: ${durations.join(', ')}`;
 }
 
-async function sendLogs(road: Road) {
-  const { service, env, home } = road;
-  const logs = dirname((await storedFiles(road)).find(path => path.endsWith('simple.log'))!);
+async function sendLogs(context: Context) {
+  const { service, env, home } = context;
+  const logs = dirname((await storedFiles(context)).find(path => path.endsWith('simple.log'))!);
   const before = await readAll(logs);
-  await makeCountsOlder(join(settingsFolder(road), 'config.json'));
+  await makeCountsOlder(join(settingsFolder(context), 'config.json'));
 
   // The client takes itself for an installed one if its program has another name than Node's.
   const execPath = join(home, `velmora${extname(process.execPath)}`);
@@ -71,7 +71,7 @@ async function makeCountsOlder(store: string) {
   await writeFile(store, JSON.stringify(stored));
 }
 
-async function checkCallCounts({ service }: Road) {
+async function checkCallCounts({ service }: Context) {
   const [counts] = points(service, 'jsapi_call_statistic');
   const calls = JSON.parse(String(counts?.actionMap));
   assert(calls.v1_Login > 0, 'sign-ins are counted');
@@ -114,7 +114,7 @@ const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] 
   ['monitor_offline', 'extData', { name: /Point_/, extData: /appVersionCode/, uid: DIGITS, date: NUMBER }],
 ];
 
-async function checkReports({ service }: Road) {
+async function checkReports({ service }: Context) {
   for (const [logType, mark, forms] of REPORTS) {
     const reports = service.requests
       .filter(({ query }) => query.logType === logType)

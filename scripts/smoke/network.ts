@@ -6,7 +6,7 @@ import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
-import { type Road, requested, type Step, settingsFolder } from './road';
+import { type Context, requested, type Step, settingsFolder } from './context';
 
 export const networkSteps: Step[] = [
   ['the client has requested its switches at its start', findReadySwitches],
@@ -14,13 +14,13 @@ export const networkSteps: Step[] = [
   ["no request has the client's internal header", checkMarks],
 ];
 
-async function findReadySwitches({ service }: Road) {
+async function findReadySwitches({ service }: Context) {
   await requested(service, '/oskalui/switch/match', ({ body }) => body.includes('pc_lorq_switch'));
   await requested(service, '/vantor/object/get', ({ body }) => body.includes('pcStudentGlobalConfig'));
 }
 
-async function findModules(road: Road) {
-  const path = join(settingsFolder(road), 'preload/prefix.json');
+async function findModules(context: Context) {
+  const path = join(settingsFolder(context), 'preload/prefix.json');
   const list = await waitFor('the list of local modules', 15_000, () =>
     readFile(path, 'utf8').catch(() => undefined),
   );
@@ -33,7 +33,7 @@ async function findModules(road: Road) {
   return `${pages.length} pages`;
 }
 
-async function checkMarks({ service }: Road) {
+async function checkMarks({ service }: Context) {
   const marked = service.requests.filter(({ headers }) => 'm-cfbcgwb-qcvvzo-z2rks2' in headers);
   assert.deepEqual(
     marked.map(({ path }) => path),

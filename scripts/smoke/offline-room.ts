@@ -2,8 +2,8 @@
 import { strict as assert } from 'node:assert';
 import { readdirSync } from 'node:fs';
 import { waitFor } from '../../driver/client';
-import { entryAllowed, isHome, noteEntry } from './classrooms';
-import { OFFLINE_HOME, type Road, type Step } from './road';
+import { entryAllowed, noteEntry, untilHome } from './classrooms';
+import { type Context, OFFLINE_HOME, type Step } from './context';
 
 export const offlineRoomSteps: Step[] = [
   ['a downloaded lesson plays offline, with pause, seek, speed', playLesson],
@@ -18,7 +18,7 @@ const PLAYS = `document.querySelector('.zone [aria-label=暂停]') && !document.
 const SECOND = `(([minutes, seconds]) => minutes * 60 + +seconds)(
   document.querySelector('.time').textContent.split(' / ')[0].split(':'))`;
 
-async function enter({ client }: Road): Promise<number> {
+async function enter({ client }: Context): Promise<number> {
   const home = await client.page(OFFLINE_HOME);
   // When a room's page dies, the home page dies with it. It has begun anew, so its list has to be opened again.
   if (!(await client.run(home.id, `document.querySelector('.go-play') !== null`))) {
@@ -39,25 +39,25 @@ async function enter({ client }: Road): Promise<number> {
 }
 
 /** The room's controls disappear by themselves; a click on the courseware brings them back. */
-async function clickControl({ client }: Road, room: number, selector: string): Promise<void> {
+async function clickControl({ client }: Context, room: number, selector: string): Promise<void> {
   await client.click(room, COURSEWARE);
   await client.click(room, `.zone ${selector}`);
 }
 
-async function playLesson(road: Road) {
-  const { client, photograph } = road;
-  const id = await enter(road);
+async function playLesson(context: Context) {
+  const { client, photograph } = context;
+  const id = await enter(context);
   const second = () => client.run(id, SECOND) as Promise<number>;
   await client.until(id, `${SECOND} > 0`);
   await photograph('offline-room');
-  await clickControl(road, id, '[aria-label=暂停]');
+  await clickControl(context, id, '[aria-label=暂停]');
   await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);
   const paused = await second();
   await new Promise(resolve => setTimeout(resolve, 1500));
   assert.equal(await second(), paused, 'a paused lesson stands still');
-  await clickControl(road, id, 'progress');
+  await clickControl(context, id, 'progress');
   await client.until(id, `${PLAYS} && ${SECOND} >= 39 && ${SECOND} < 50`);
-  await clickControl(road, id, '.speed button');
+  await clickControl(context, id, '.speed button');
   await client.click(id, '.speed li:first-of-type button');
   const [start, from] = [Date.now(), await second()];
   await client.until(id, `${SECOND} >= ${from + 8}`);
@@ -67,13 +67,13 @@ async function playLesson(road: Road) {
   await photograph('offline-room-controls');
 }
 
-async function useRoom(road: Road) {
-  const { client, photograph, home } = road;
+async function useRoom(context: Context) {
+  const { client, photograph, home } = context;
   const { id } = await client.page(ROOM);
-  await clickControl(road, id, '[aria-label=全屏]');
+  await clickControl(context, id, '[aria-label=全屏]');
   await client.until(id, `document.querySelector('.rightSide').getAnimations().length === 0`);
   await photograph('offline-room-full');
-  await clickControl(road, id, '[aria-label=退出全屏]');
+  await clickControl(context, id, '[aria-label=退出全屏]');
   await client.click(id, '#headerId [aria-label=截屏]');
   await client.until(id, `document.body.innerText.includes('截图已保存')`);
   const pictures = readdirSync(home, { recursive: true }).filter(path =>
@@ -90,8 +90,8 @@ async function useRoom(road: Road) {
   return String(pictures[0]);
 }
 
-async function comeBack(road: Road) {
-  const { client } = road;
+async function comeBack(context: Context) {
+  const { client } = context;
   const ways: Record<string, (room: number) => Promise<void>> = {
     'a lost page': room => client.crash(room),
     'the cross': async room => {
@@ -105,20 +105,20 @@ async function comeBack(road: Road) {
   };
   let room = (await client.page(ROOM)).id;
   // Jumps to the middle: a lesson that reaches its end would start from the beginning when the student comes back.
-  await clickControl(road, room, 'progress');
-  await clickControl(road, room, '.speed button');
+  await clickControl(context, room, 'progress');
+  await clickControl(context, room, '.speed button');
   await client.click(room, '.speed li:last-of-type button');
   const left: string[] = [];
   for (const [way, leave] of Object.entries(ways)) {
     const second = Number(await client.run(room, SECOND));
     await leave(room);
-    await isHome(road, OFFLINE_HOME);
-    room = await enter(road);
+    await untilHome(context, OFFLINE_HOME);
+    room = await enter(context);
     const again = Number(await client.until(room, `${SECOND} > 0 && ${SECOND}`));
     assert(again >= second && again <= second + 3, `${way}: from ${second} to ${again}`);
     left.push(`${way}: ${second}, ${again}`);
   }
   await ways['the cross']!(room);
-  await isHome(road, OFFLINE_HOME);
+  await untilHome(context, OFFLINE_HOME);
   return left.join('; ');
 }

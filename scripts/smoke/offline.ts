@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { setFaults } from '../../service/peers/package-files';
+import { type Context, HOME_PAGE, OFFLINE_HOME, type Step, storedFiles } from './context';
 import { offlineRoomSteps } from './offline-room';
-import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
   ['the packages of a lesson are downloaded in advance', fetchAhead],
@@ -25,8 +25,8 @@ const stateIs = (at: number, state: string) =>
 const SLOW = { speed: 30_000 };
 
 /** Packages that are fetched ahead stay packed until they are needed. */
-async function fetchAhead(road: Road) {
-  const { client } = road;
+async function fetchAhead(context: Context) {
+  const { client } = context;
   const { id } = await client.page(HOME_PAGE);
   await client.run(
     id,
@@ -36,11 +36,11 @@ async function fetchAhead(road: Road) {
     })`,
   );
   assert.deepEqual(await client.until(id, 'globalThis.fetchedAhead'), { id: 5, status: 0 });
-  const files = await storedFiles(road);
+  const files = await storedFiles(context);
   assert.equal(files.filter(path => /download.(9|11).\w+\.zip$/.test(path)).length, 2);
 }
 
-async function downloadLesson({ client, photograph }: Road) {
+async function downloadLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `document.querySelectorAll('main li').length === 2`);
@@ -56,7 +56,7 @@ async function downloadLesson({ client, photograph }: Road) {
   await client.until(id, stateIs(1, 'there'));
 }
 
-async function recoverLesson({ client, photograph }: Road) {
+async function recoverLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   setFaults({ 'seg-3.ts': { status: 404 } });
   await client.click(id, `${CARD(2)} .button`);
@@ -68,15 +68,15 @@ async function recoverLesson({ client, photograph }: Road) {
   await photograph('lessons-there');
 }
 
-async function findLessons(road: Road) {
-  const { client } = road;
+async function findLessons(context: Context) {
+  const { client } = context;
   const { id } = await client.page(HOME_PAGE);
   await client.run(id, 'location.reload()');
   await client.until(id, `document.querySelector('nav .section:nth-of-type(3)') !== null`);
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `${stateIs(1, 'there')} && ${stateIs(2, 'there')}`);
   await client.click(id, 'nav .section:nth-of-type(1)');
-  const files = (await storedFiles(road)).filter(path => path.includes('offlineFiles'));
+  const files = (await storedFiles(context)).filter(path => path.includes('offlineFiles'));
   assert.equal(files.filter(path => /seg-\d\.ts$/.test(path)).length, 14, 'both films are whole');
   assert.deepEqual(
     files.filter(path => path.endsWith('.part')),
@@ -88,12 +88,12 @@ async function findLessons(road: Road) {
 
 const COURSES = 'main section';
 
-async function startWithoutNetwork(road: Road) {
-  const { service, photograph } = road;
+async function startWithoutNetwork(context: Context) {
+  const { service, photograph } = context;
   service.setReachable(false);
-  await road.client.quit();
-  road.restart();
-  const { client } = road;
+  await context.client.quit();
+  context.restart();
+  const { client } = context;
   const { id } = await client.page(OFFLINE_HOME);
   await client.until(id, `document.querySelector('.user-info')?.textContent.includes('子涵')`);
   await photograph('train');
@@ -103,7 +103,7 @@ async function startWithoutNetwork(road: Road) {
   await photograph('train-lessons');
 }
 
-async function deleteLesson({ client }: Road) {
+async function deleteLesson({ client }: Context) {
   const { id } = await client.page(OFFLINE_HOME);
   const shows = (selector: string) => client.run(id, `document.querySelectorAll('${selector}').length`);
   // The question disappears when the mouse leaves the lesson. In a window that comes back, the display's own pointer
@@ -119,7 +119,7 @@ async function deleteLesson({ client }: Road) {
   await client.until(id, `document.querySelectorAll('${COURSES}').length === 1`);
 }
 
-async function comeHome({ client, service }: Road) {
+async function comeHome({ client, service }: Context) {
   service.setReachable(true);
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
@@ -127,7 +127,7 @@ async function comeHome({ client, service }: Road) {
 }
 
 /** The host of the home page doesn't answer. The films come from another host, so their download can be resumed. */
-async function takeUpLesson({ client, photograph }: Road) {
+async function takeUpLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
   setFaults({ '*': SLOW });

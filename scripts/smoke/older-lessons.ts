@@ -4,8 +4,8 @@ import { readFile } from 'node:fs/promises';
 import { memoryOf } from '../../bench/processes';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
-import { entryAllowed, isHome, noteEntry } from './classrooms';
-import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
+import { entryAllowed, noteEntry, untilHome } from './classrooms';
+import { type Context, HOME_PAGE, OFFLINE_HOME, type Step, storedFiles } from './context';
 
 export const olderLessonSteps: Step[] = [
   ['an older lesson plays, with each chat line at its second', playLesson],
@@ -23,7 +23,7 @@ const THREE_PARTS = '/videoplayer_tss?';
 const SECOND = `document.querySelector('video').currentTime`;
 const isAfter = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
 
-export async function openOlderLesson({ client }: Road, at: number, address: string): Promise<number> {
+export async function openOlderLesson({ client }: Context, at: number, address: string): Promise<number> {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(4)');
   await entryAllowed();
@@ -32,17 +32,17 @@ export async function openOlderLesson({ client }: Road, at: number, address: str
   return (await client.page(address)).id;
 }
 
-export async function leave({ client }: Road, page: number): Promise<void> {
+export async function leave({ client }: Context, page: number): Promise<void> {
   await client.click(page, '[aria-label=退出教室]');
   // The page may be gone before the click is answered.
   await client.click(page, '[role=dialog] .leaving button:last-child').catch(() => {});
 }
 
-async function playLesson(road: Road) {
-  const { client, photograph } = road;
+async function playLesson(context: Context) {
+  const { client, photograph } = context;
   const strange = '<img src=x onerror="document.title=1">画好了';
   olderLessons.said = ['老师好！', strange, '<b>选 A</b>'];
-  const id = await openOlderLesson(road, 1, ONE_PART);
+  const id = await openOlderLesson(context, 1, ONE_PART);
   await client.until(id, isAfter(9));
   await photograph('older-lesson');
   const [text, title] = (await client.run(
@@ -57,7 +57,7 @@ async function playLesson(road: Road) {
   );
 }
 
-async function answerQuestion({ client, photograph }: Road) {
+async function answerQuestion({ client, photograph }: Context) {
   const { id } = await client.page(ONE_PART);
   await client.until(id, `document.querySelector('.option') !== null`, 30_000);
   await client.click(id, '.card > .button');
@@ -71,31 +71,31 @@ async function answerQuestion({ client, photograph }: Road) {
   await client.click(id, '.result .close');
 }
 
-async function isNoted(road: Road): Promise<boolean> {
-  const logs = (await storedFiles(road)).filter(path => path.endsWith('.log'));
+async function isNoted(context: Context): Promise<boolean> {
+  const logs = (await storedFiles(context)).filter(path => path.endsWith('.log'));
   const texts = await Promise.all(logs.map(path => readFile(path, 'utf8')));
   return texts.some(text => text.includes('inclass'));
 }
 
-async function comeBack(road: Road) {
-  const { client } = road;
+async function comeBack(context: Context) {
+  const { client } = context;
   const { id } = await client.page(ONE_PART);
   const second = Number(await client.run(id, SECOND));
-  await leave(road, id);
-  await isHome(road);
-  await waitFor('the note how long he has watched', 5000, () => isNoted(road));
-  const again = await openOlderLesson(road, 1, ONE_PART);
+  await leave(context, id);
+  await untilHome(context);
+  await waitFor('the note how long he has watched', 5000, () => isNoted(context));
+  const again = await openOlderLesson(context, 1, ONE_PART);
   const found = Number(await client.until(again, `document.querySelector('video')?.videoWidth && ${SECOND}`));
   assert(Math.abs(found - second) < 4, `left at ${second}, found at ${found}`);
-  await leave(road, again);
-  await isHome(road);
+  await leave(context, again);
+  await untilHome(context);
   return `left at ${second.toFixed(1)}, found at ${found.toFixed(1)}`;
 }
 
 /** Reads the controls by `textContent`, which also has the text of controls that have faded out. */
-async function changeRoom(road: Road) {
-  const { client, photograph } = road;
-  const id = await openOlderLesson(road, 3, THREE_PARTS);
+async function changeRoom(context: Context) {
+  const { client, photograph } = context;
+  const id = await openOlderLesson(context, 3, THREE_PARTS);
   await client.until(id, isAfter(1));
   const before = memoryOf(client.process.pid!);
   await client.until(id, isAfter(2));
@@ -113,25 +113,25 @@ async function changeRoom(road: Road) {
   // The teacher's picture is copied frame by frame from the film; the browser must not keep these copies in memory.
   const more = Math.round(memoryOf(client.process.pid!) - before);
   assert(more < 100, `it takes ${more} MB more by now`);
-  await leave(road, id);
-  await isHome(road);
+  await leave(context, id);
+  await untilHome(context);
 }
 
-async function playWithoutAnswers(road: Road) {
-  const { client, photograph } = road;
+async function playWithoutAnswers(context: Context) {
+  const { client, photograph } = context;
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
     olderLessons.fault = fault;
-    const id = await openOlderLesson(road, 2, THREE_PARTS);
+    const id = await openOlderLesson(context, 2, THREE_PARTS);
     await client.until(id, isAfter(2));
     if (fault !== 'silent') await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     await photograph(`older-${fault}`);
-    await leave(road, id);
-    await isHome(road);
+    await leave(context, id);
+    await untilHome(context);
   }
   olderLessons.fault = undefined;
 }
 
-async function downloadOlderLessons({ client }: Road) {
+async function downloadOlderLessons({ client }: Context) {
   const { id } = await client.page(HOME_PAGE);
   const isThere = (at: number) => `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`;
   await client.click(id, `${CARD(1)} .button`);
@@ -140,12 +140,12 @@ async function downloadOlderLessons({ client }: Road) {
   for (const at of [2, 3, 4]) await client.until(id, isThere(at));
 }
 
-async function playWithoutNetwork(road: Road) {
-  const { service, photograph } = road;
+async function playWithoutNetwork(context: Context) {
+  const { service, photograph } = context;
   service.setReachable(false);
-  await road.client.quit();
-  road.restart();
-  const { client } = road;
+  await context.client.quit();
+  context.restart();
+  const { client } = context;
   const { id } = await client.page(OFFLINE_HOME);
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
@@ -166,8 +166,8 @@ async function playWithoutNetwork(road: Road) {
     const hasRooms = await client.run(room.id, `document.querySelector('.room-select') !== null`);
     assert.equal(hasRooms, title === '数学复习课');
     await photograph('older-train');
-    await leave(road, room.id);
-    await isHome(road, OFFLINE_HOME);
+    await leave(context, room.id);
+    await untilHome(context, OFFLINE_HOME);
   }
   service.setReachable(true);
   const home = await client.page(HOME_PAGE);

@@ -4,9 +4,9 @@ import { waitFor } from '../../driver/client';
 import { beginExam, classExam, SUBJECT } from '../../service/peers/class-exam';
 import { marks } from '../../service/peers/marks';
 import { olderLessons } from '../../service/peers/older-lessons';
-import { enter, isHome } from './classrooms';
+import { enter, untilHome } from './classrooms';
+import { type Context, HOME_PAGE, requested, type Step } from './context';
 import { leave, openOlderLesson } from './older-lessons';
-import { HOME_PAGE, type Road, requested, type Step } from './road';
 
 export const olderWidgetSteps: Step[] = [
   ['an answer to a question in an older class earns points', answerQuestion],
@@ -30,20 +30,20 @@ const IS_AT_REST = `new Promise(done => {
 })`;
 const ARTICLE = (number: number) => `article[data-number="${number}"]`;
 
-async function openClass(road: Road): Promise<number> {
-  await enter(road, 'web');
-  return (await road.client.page(OLDER_CLASS)).id;
+async function openClass(context: Context): Promise<number> {
+  await enter(context, 'web');
+  return (await context.client.page(OLDER_CLASS)).id;
 }
-async function leaveClass(road: Road, id: number): Promise<void> {
-  await road.client.click(id, 'header .leave');
-  await road.client.click(id, '.question .leave');
-  await isHome(road);
+async function leaveClass(context: Context, id: number): Promise<void> {
+  await context.client.click(id, 'header .leave');
+  await context.client.click(id, '.question .leave');
+  await untilHome(context);
 }
 
-async function answerQuestion(road: Road) {
-  const { client, photograph, service } = road;
+async function answerQuestion(context: Context) {
+  const { client, photograph, service } = context;
   olderLessons.isAsking = true;
-  const id = await openClass(road);
+  const id = await openClass(context);
   await client.click(id, '.card .option:nth-of-type(2)');
   olderLessons.isAsking = false;
   await photograph('class-question');
@@ -56,17 +56,17 @@ async function answerQuestion(road: Road) {
   await client.until(id, says('秒后自动关闭'));
   await photograph('class-thanks');
   await client.until(id, `!${says('秒后自动关闭')}`);
-  await leaveClass(road, id);
+  await leaveClass(context, id);
 }
 
 /** A question with scripts, a link and styles, which the page has to take out: its author may write anything. */
 const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.example">苍耳</a>的种子怎么去<i>旅行</i>？<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
 
-async function answerExam(road: Road) {
-  const { client, photograph } = road;
+async function answerExam(context: Context) {
+  const { client, photograph } = context;
   SUBJECT[1]!.title = STRANGE;
   beginExam();
-  const id = await openClass(road);
+  const id = await openClass(context);
   await client.until(id, says('立即答题'));
   await photograph('exam-start');
   await client.click(id, '.before-exam .button');
@@ -107,12 +107,12 @@ async function answerExam(road: Road) {
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');
   await client.until(id, `document.querySelector('.after-exam .rank')?.innerText === 'A'`);
   await photograph('exam-result');
-  await leaveClass(road, id);
+  await leaveClass(context, id);
 }
 
-async function readExam(road: Road) {
-  const { client, photograph } = road;
-  const id = await openClass(road);
+async function readExam(context: Context) {
+  const { client, photograph } = context;
+  const id = await openClass(context);
   await client.until(id, says('课后可以查看堂堂测结果'));
   await client.click(id, '.class-exam .close');
   await client.click(id, '.review');
@@ -123,13 +123,13 @@ async function readExam(road: Road) {
   await client.until(id, says('已添加错题本'));
   await photograph('exam-review');
   assert.deepEqual(classExam.collected, ['e6_1']);
-  await leaveClass(road, id);
+  await leaveClass(context, id);
 }
 
-async function collectExam(road: Road) {
-  const { client, photograph } = road;
+async function collectExam(context: Context) {
+  const { client, photograph } = context;
   beginExam();
-  const id = await openClass(road);
+  const id = await openClass(context);
   await client.click(id, '.before-exam .button');
   await client.click(id, `${ARTICLE(1)} .option:nth-of-type(2)`);
   classExam.fault = 'refusing';
@@ -139,13 +139,13 @@ async function collectExam(road: Road) {
   classExam.fault = undefined;
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');
   await client.until(id, `document.querySelector('.after-exam .rank')?.innerText === 'B'`);
-  await leaveClass(road, id);
+  await leaveClass(context, id);
 }
 
-async function failExam(road: Road) {
-  const { client } = road;
+async function failExam(context: Context) {
+  const { client } = context;
   beginExam();
-  const id = await openClass(road);
+  const id = await openClass(context);
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
     classExam.fault = fault;
     await client.until(id, `document.querySelector('.before-exam .button:enabled') !== null`);
@@ -155,12 +155,12 @@ async function failExam(road: Road) {
   classExam.fault = undefined;
   await client.click(id, '.before-exam .button');
   await client.until(id, `document.querySelector('.in-exam') !== null`);
-  await leaveClass(road, id);
+  await leaveClass(context, id);
 }
 
-async function lookBesides(road: Road) {
-  const { client, photograph } = road;
-  const id = await openClass(road);
+async function lookBesides(context: Context) {
+  const { client, photograph } = context;
+  const id = await openClass(context);
   await client.click(id, '.class-exam .close');
   await client.click(id, '.reading');
   await client.until(id, says('The seeds travel with the wind.'));
@@ -185,25 +185,25 @@ async function lookBesides(road: Road) {
   await client.click(id, '.video-marks [role=dialog] footer button');
   assert.equal(marks.list.length, 1);
   marks.list = [];
-  await leaveClass(road, id);
+  await leaveClass(context, id);
 }
 
 const MARKED_LESSON = '/student/lesson/marked';
 const SECOND = `document.querySelector('video').currentTime`;
 
 /** Presses a button of the controls, which appear when the pointer moves. */
-async function press({ client }: Road, id: number, label: string): Promise<void> {
+async function press({ client }: Context, id: number, label: string): Promise<void> {
   await client.click(id, '.lesson-name');
   await client.until(id, `getComputedStyle(document.querySelector('.bars')).transform === 'none'`);
   await client.click(id, `button[aria-label=${label}]`);
 }
 
-async function markMoment(road: Road) {
-  const { client, photograph } = road;
-  const id = await openOlderLesson(road, 4, MARKED_LESSON);
+async function markMoment(context: Context) {
+  const { client, photograph } = context;
+  const id = await openOlderLesson(context, 4, MARKED_LESSON);
   await client.until(id, `document.querySelector('video')?.currentTime > 3`);
   const second = Number(await client.run(id, SECOND));
-  await press(road, id, '标记');
+  await press(context, id, '标记');
   await client.until(id, says('标记成功，你还可以添加标签'));
   await client.until(id, `document.querySelector('.panel img').naturalWidth > 0`);
   await photograph('mark-panel');
@@ -216,7 +216,7 @@ async function markMoment(road: Road) {
   assert.equal(mark.titletype, 1);
 
   await client.run(id, `document.querySelector('video').currentTime = 60`);
-  await press(road, id, '我的标记');
+  await press(context, id, '我的标记');
   await client.until(id, `document.querySelector('.mark-list img')?.naturalWidth > 0`);
   await photograph('marks');
   await client.click(id, '.mark-list .picture');
@@ -227,15 +227,15 @@ async function markMoment(road: Road) {
   assert.deepEqual(marks.list, []);
 }
 
-async function failMarks(road: Road) {
-  const { client, photograph } = road;
+async function failMarks(context: Context) {
+  const { client, photograph } = context;
   const { id } = await client.page(MARKED_LESSON);
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
     marks.fault = fault;
-    await press(road, id, '我的标记');
+    await press(context, id, '我的标记');
     await client.until(id, says('标记暂时看不到，课程可以照常看'));
     await client.run(id, `document.querySelector('.live-toast').remove()`);
-    await press(road, id, '标记');
+    await press(context, id, '标记');
     await client.until(id, says('点击重试，可继续标记该处重点'));
     await photograph(`marks-${fault}`);
     await client.click(id, '.video-marks [role=dialog] footer button');
@@ -243,7 +243,7 @@ async function failMarks(road: Road) {
   marks.fault = undefined;
   const second = Number(await client.run(id, SECOND));
   await client.until(id, `${SECOND} > ${second}`);
-  await leave(road, id);
-  await isHome(road);
+  await leave(context, id);
+  await untilHome(context);
   await client.click((await client.page(HOME_PAGE)).id, 'nav .section:nth-of-type(1)');
 }

@@ -7,10 +7,10 @@ import { type OverlayName, overlaySignals } from '../../service/class/overlay-si
 import { classServer } from '../../service/peers/class';
 import { photos } from '../../service/peers/room';
 import { enter, leaveByPage } from './classrooms';
-import { CLASSROOM, type Road, type Step } from './road';
+import { CLASSROOM, type Context, type Step } from './context';
 
 export const overlaySteps: Step[] = [
-  ['the student enters a class in which overlays will open', road => joinClass(road)],
+  ['the student enters a class in which overlays will open', context => joinClass(context)],
   ['overlays open over the lesson, and close by themselves', watchOverlays],
   ['the energy board folds, and ends with the result', followEnergy],
   ['the student photographs his drawing and hands it in', photographDrawing],
@@ -43,33 +43,33 @@ let classId = '';
 const teacher = () => classServer.room(classId);
 const show = (name: OverlayName) => teacher().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
 
-async function overlays({ client }: Road) {
+async function overlays({ client }: Context) {
   const views = (await client.windows()).flatMap(window => window.views);
   // A hidden view is one that is kept ready for the next overlay.
   return views.filter(({ url, isVisible }) => isVisible && url.includes(OVERLAY_PAGE));
 }
-const areGone = (road: Road) =>
+const untilGone = (context: Context) =>
   waitFor('the free lesson', LONGEST, async () =>
-    (await overlays(road)).every(({ bounds }) => bounds.width === 0),
+    (await overlays(context)).every(({ bounds }) => bounds.width === 0),
   );
 
 /** Waits for an overlay with a size: the board of the groups keeps its view, without a size, while it isn't shown. */
-async function opened(road: Road): Promise<number> {
+async function opened(context: Context): Promise<number> {
   const { id } = await waitFor('an overlay', 15_000, async () =>
-    (await overlays(road)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
+    (await overlays(context)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
   );
   return id;
 }
 
-async function drawn(road: Road): Promise<number> {
-  const id = await opened(road);
-  await road.client.until(id, `document.querySelector('svg, section, img') !== null`);
+async function drawn(context: Context): Promise<number> {
+  const id = await opened(context);
+  await context.client.until(id, `document.querySelector('svg, section, img') !== null`);
   return id;
 }
 
-async function joinClass(road: Road, theme = '') {
-  const { client } = road;
-  await enter(road, 'live', theme);
+async function joinClass(context: Context, theme = '') {
+  const { client } = context;
+  await enter(context, 'live', theme);
   const { id, url } = await client.page(CLASSROOM, 30_000);
   classId = new URL(url).searchParams.get('liveRoomId')!;
   await client.until(id, `document.body.innerText.includes('林老师')`);
@@ -77,27 +77,27 @@ async function joinClass(road: Road, theme = '') {
   teacher().stop();
 }
 
-async function watchOverlays(road: Road) {
-  const { client, photograph } = road;
+async function watchOverlays(context: Context) {
+  const { client, photograph } = context;
   const { id } = await client.page(CLASSROOM);
   for (const [name, moment] of Object.entries(MOMENTS)) {
     show(name as OverlayName);
-    await drawn(road);
+    await drawn(context);
     await delay(moment);
     await photograph(`overlay-${name}`);
-    if (name === '老师点赞') await clickLesson(road);
+    if (name === '老师点赞') await clickLesson(context);
     await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
-    await areGone(road);
+    await untilGone(context);
   }
   // All of them at the same time: each has to end by itself.
   for (const name of Object.keys(MOMENTS)) show(name as OverlayName);
   show('得到称号');
-  await drawn(road);
-  await areGone(road);
+  await drawn(context);
+  await untilGone(context);
 }
 
 /** Clicks the page through an overlay without buttons, at a place that no question of the lesson covers. */
-async function clickLesson({ client }: Road) {
+async function clickLesson({ client }: Context) {
   const { id } = await client.page(CLASSROOM);
   await client.run(
     id,
@@ -107,50 +107,50 @@ async function clickLesson({ client }: Road) {
   await client.until(id, `document.title === 'clicked'`);
 }
 
-async function followEnergy(road: Road) {
-  const { client, photograph } = road;
+async function followEnergy(context: Context) {
+  const { client, photograph } = context;
   show('能量比赛');
-  const id = await drawn(road);
+  const id = await drawn(context);
   await photograph('energy-contest');
   await client.click(id, '.tab');
-  const width = async () => (await overlays(road))[0]!.bounds.width;
+  const width = async () => (await overlays(context))[0]!.bounds.width;
   await waitFor('the folded board', 5000, async () => (await width()) === 25);
   await photograph('energy-folded');
   show('能量结果');
   await client.until(id, `document.querySelector('.badge') !== null`);
   await delay(2500);
   await photograph('energy-result');
-  await areGone(road);
+  await untilGone(context);
 }
 
 /** Overlays get the colours of the lesson's theme, and its animations, whose pictures lie on the disk. */
-async function seeTheme(road: Road) {
-  const { client, photograph } = road;
-  await joinClass(road, 'ocean');
+async function seeTheme(context: Context) {
+  const { client, photograph } = context;
+  await joinClass(context, 'ocean');
   show('答对了');
-  const id = await drawn(road);
+  const id = await drawn(context);
   const isFromDisk = `picture.href.baseVal.startsWith('file:') && picture.getBoundingClientRect().width > 0`;
   await client.until(id, `[...document.querySelectorAll('.up image')].some(picture => ${isFromDisk})`);
   await delay(2000);
   await photograph('themed-feedback');
-  await areGone(road);
+  await untilGone(context);
   show('错题提醒');
-  const tip = await drawn(road);
+  const tip = await drawn(context);
   await client.until(tip, `[...document.querySelectorAll('.bird image')].some(picture => ${isFromDisk})`);
-  await areGone(road);
+  await untilGone(context);
   show('帮助中心');
-  const help = await drawn(road);
+  const help = await drawn(context);
   const colour = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
   assert.equal(await client.run(help, colour), 'rgb(47, 143, 201)');
   await client.click(help, '.cross');
-  await areGone(road);
+  await untilGone(context);
 }
 
-async function photographDrawing(road: Road) {
-  const { client, photograph } = road;
+async function photographDrawing(context: Context) {
+  const { client, photograph } = context;
   const before = photos.length;
   show('拍照上传');
-  const id = await opened(road);
+  const id = await opened(context);
   await client.until(id, `document.querySelector('video')?.videoWidth > 0`);
   await photograph('camera');
   await client.click(id, '.primary');
@@ -160,7 +160,7 @@ async function photographDrawing(road: Road) {
   await client.until(id, `document.querySelector('.again') !== null`);
   await photograph('camera-picture');
   await client.click(id, '.primary');
-  await areGone(road);
+  await untilGone(context);
   assert.equal(photos.length, before + 1);
 
   // The overlay must release the camera, too, when the lesson closes it.
@@ -168,24 +168,24 @@ async function photographDrawing(road: Road) {
   const noticing = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
   await client.run(classroom.id, noticing);
   show('拍照上传');
-  await client.until(await opened(road), `document.querySelector('video')?.videoWidth > 0`);
+  await client.until(await opened(context), `document.querySelector('video')?.videoWidth > 0`);
   await client.run(classroom.id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
   await client.until(classroom.id, `document.title === 'released'`);
-  await areGone(road);
+  await untilGone(context);
 }
 
-async function askForHelp(road: Road) {
-  const { client, photograph } = road;
+async function askForHelp(context: Context) {
+  const { client, photograph } = context;
   const classroom = await client.page(CLASSROOM);
   await client.click(classroom.id, '.help');
-  const id = await drawn(road);
+  const id = await drawn(context);
   await photograph('help-centre');
   await client.click(id, 'p:nth-of-type(2) button');
-  await areGone(road);
+  await untilGone(context);
 }
 
 /** Opens overlays with unknown kinds, markup, missing data and missing pictures, and lets the page of one die. */
-async function openNonsense(road: Road) {
+async function openNonsense(context: Context) {
   const nonsense = [
     { open: 'singlePraise', record: { data: { type: 9, content: '<img src=x onerror=alert(1)>' } } },
     { open: 'singlePraise', record: {} },
@@ -195,9 +195,9 @@ async function openNonsense(road: Road) {
     { open: 'screenShotAnimation', record: {} },
   ];
   for (const data of nonsense) teacher().send({ sig_no: SIGNAL.overlay, data });
-  await opened(road);
-  await areGone(road);
+  await opened(context);
+  await untilGone(context);
   show('帮助中心');
-  await road.client.crash(await drawn(road));
-  await areGone(road);
+  await context.client.crash(await drawn(context));
+  await untilGone(context);
 }

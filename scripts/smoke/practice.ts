@@ -5,7 +5,7 @@ import { waitFor } from '../../driver/client';
 import { setFaults } from '../../service/peers/package-files';
 import { practiceRoom } from '../../service/peers/practice';
 import { practices } from '../../service/practice';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { type Context, HOME_PAGE, type Step } from './context';
 
 export const practiceSteps: Step[] = [
   ['the student practises until every question is answered', practise],
@@ -20,10 +20,10 @@ const GAME = '/352_';
 /** How long a view takes to be drawn after it has grown to its full size. Milliseconds. */
 const DRAWING = 400;
 
-const game = ({ client }: Road) => client.page(GAME, 30_000);
+const game = ({ client }: Context) => client.page(GAME, 30_000);
 const card = (practice: object) => `main li:nth-of-type(${practices.indexOf(practice as never) + 1})`;
 
-async function open({ client }: Road, practice: object): Promise<number> {
+async function open({ client }: Context, practice: object): Promise<number> {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(2)');
   await client.click(id, `${card(practice)} .button`);
@@ -31,29 +31,29 @@ async function open({ client }: Road, practice: object): Promise<number> {
 }
 
 /** Waits until the question can be seen. */
-async function findQuestion({ client }: Road, page: number, text: string): Promise<void> {
+async function findQuestion({ client }: Context, page: number, text: string): Promise<void> {
   await client.until(page, `innerWidth > 400 && document.body.innerText.includes(${JSON.stringify(text)})`);
   await delay(DRAWING);
 }
 
-const jumpTo = ({ client }: Road, page: number, option: number) =>
+const jumpTo = ({ client }: Context, page: number, option: number) =>
   client.click(page, `.leaf:nth-of-type(${option + 1})`);
 
 function answersTo({ id }: { id: string }): Map<number, number> | undefined {
   return [...practiceRoom.answers].find(([key]) => key.endsWith(id))?.[1];
 }
 
-async function practise(road: Road) {
-  const { client, photograph } = road;
-  const home = await open(road, warmUp);
+async function practise(context: Context) {
+  const { client, photograph } = context;
+  const home = await open(context, warmUp);
   await client.until(home, `document.querySelector('progress')?.value > 0`);
   await photograph('practice-packages');
-  const { id } = await game(road);
+  const { id } = await game(context);
   for (const [at, { text, right }] of warmUp.questions.entries()) {
-    await findQuestion(road, id, text);
+    await findQuestion(context, id, text);
     if (at === 0) await photograph('practice-question');
-    if (at === 1) await jumpTo(road, id, (right + 1) % 3);
-    await jumpTo(road, id, right);
+    if (at === 1) await jumpTo(context, id, (right + 1) % 3);
+    await jumpTo(context, id, right);
     if (at === 1) await photograph('practice-answered');
   }
   await client.until(id, `document.body.innerText.includes('全部完成')`);
@@ -67,11 +67,11 @@ async function practise(road: Road) {
   );
 }
 
-async function failPackages(road: Road) {
-  const { client, photograph } = road;
+async function failPackages(context: Context) {
+  const { client, photograph } = context;
   const name = `practice-${words.questions[1]!.tid}.zip`;
   setFaults({ [name]: { status: 503 } });
-  const home = await open(road, words);
+  const home = await open(context, words);
   await client.until(home, `document.body.innerText.includes('正在再试一次')`);
   await photograph('practice-slow');
   await client.until(home, `document.body.innerText.includes('练习没有下载完')`, 30_000);
@@ -80,37 +80,37 @@ async function failPackages(road: Road) {
   await client.until(home, `document.querySelector('[role=dialog]') === null`);
   // Two attempts fail: in each of them the client requests the package three times.
   setFaults({ [name]: { failFirst: 6 } });
-  await open(road, words);
-  const { id } = await game(road);
-  await findQuestion(road, id, words.questions[0]!.text);
+  await open(context, words);
+  const { id } = await game(context);
+  await findQuestion(context, id, words.questions[0]!.text);
   setFaults({});
 }
 
-async function loseGame(road: Road) {
-  const { client, photograph } = road;
+async function loseGame(context: Context) {
+  const { client, photograph } = context;
   const [first, second] = words.questions;
-  const before = await game(road);
-  await jumpTo(road, before.id, first!.right);
-  await findQuestion(road, before.id, second!.text);
+  const before = await game(context);
+  await jumpTo(context, before.id, first!.right);
+  await findQuestion(context, before.id, second!.text);
   await client.crash(before.id);
   const { id } = (await waitFor('the game once more', 30_000, async () => {
-    const page = await game(road);
+    const page = await game(context);
     return page.id !== before.id && page;
   })) as { id: number };
-  await findQuestion(road, id, second!.text);
+  await findQuestion(context, id, second!.text);
   await photograph('practice-again');
 }
 
-async function answerWithoutNetwork(road: Road) {
-  const { client, photograph } = road;
+async function answerWithoutNetwork(context: Context) {
+  const { client, photograph } = context;
   practiceRoom.isDown = true;
   const tellHome = async (event: string) =>
     client.run((await client.page(HOME_PAGE)).id, `dispatchEvent(new Event('${event}'))`);
   await tellHome('offline');
-  const { id } = await game(road);
+  const { id } = await game(context);
   for (const { text, right } of words.questions.slice(1)) {
-    await findQuestion(road, id, text);
-    await jumpTo(road, id, right);
+    await findQuestion(context, id, text);
+    await jumpTo(context, id, right);
   }
   await tellHome('online');
   // The last question is answered. The student leaves without waiting until the game says so.

@@ -2,18 +2,18 @@
 import { waitFor } from '../../driver/client';
 import { SIGNAL } from '../../service/class/lessons';
 import { classServer } from '../../service/peers/class';
-import { CLASSROOM, type Road } from './road';
+import { CLASSROOM, type Context } from './context';
 
 /** Finds the page of the classroom that is open, and the same class on the class server. */
-export async function openClass({ client }: Road) {
+export async function openClass({ client }: Context) {
   const { id, url } = await client.page(CLASSROOM, 30_000);
   return { id, room: classServer.room(new URL(url).searchParams.get('liveRoomId')!) };
 }
 
 /** Sends a chat message from the teacher. Resolves with the time until the student's page shows it. */
-async function hear(road: Road, text: string, limit?: number): Promise<string> {
-  const { client } = road;
-  const { id, room } = await openClass(road);
+async function hear(context: Context, text: string, limit?: number): Promise<string> {
+  const { client } = context;
+  const { id, room } = await openClass(context);
   const said = performance.now();
   room.send({ sig_no: SIGNAL.chat, data: { name: '林老师', text } }, 'NORMAL');
   await client.until(id, `document.body.innerText.includes('${text}')`, limit);
@@ -24,20 +24,20 @@ async function hear(road: Road, text: string, limit?: number): Promise<string> {
 export const oneLine = () =>
   waitFor('one line for one student', 20_000, async () => classServer.students === 1);
 
-export async function loseLine(road: Road) {
+export async function loseLine(context: Context) {
   await oneLine();
-  const whole = await hear(road, '大家能听到吗？');
+  const whole = await hear(context, '大家能听到吗？');
   classServer.drop();
-  return `${whole}; after the cut ${await hear(road, '现在又能听到了。')}`;
+  return `${whole}; after the cut ${await hear(context, '现在又能听到了。')}`;
 }
 
 /** The client has to find out by itself that its line is dead. */
-export async function changeNetwork(road: Road) {
+export async function changeNetwork(context: Context) {
   await oneLine();
-  road.service.changeNetwork();
+  context.service.changeNetwork();
   classServer.freeze();
-  const delay = await hear(road, '换了网络也能听到吗？', 30_000);
-  await road.photograph('another-network');
+  const delay = await hear(context, '换了网络也能听到吗？', 30_000);
+  await context.photograph('another-network');
   await oneLine();
   return `heard after ${delay}`;
 }

@@ -1,4 +1,4 @@
-/** All steps of a student's road, in their order. A step throws if what its name says did not happen. */
+/** All steps of the smoke test, in their order. A step throws if what its name says did not happen. */
 import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
 import { lstatSync } from 'node:fs';
@@ -13,6 +13,7 @@ import { analyticsSteps } from './analytics';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
+import { type Context, FILLS_WINDOW, HOME_PAGE, requested, type Step, storedFiles } from './context';
 import { devtoolsSteps } from './devtools';
 import { homeSteps } from './home';
 import { installedSteps } from './installed';
@@ -24,7 +25,6 @@ import { olderLessonSteps } from './older-lessons';
 import { olderWidgetSteps } from './older-widgets';
 import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
-import { FILLS_WINDOW, HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
 import { updateSteps } from './updates';
 import { windowSteps } from './windows';
 
@@ -67,20 +67,20 @@ export const steps: Step[] = [
   ...devtoolsSteps,
 ];
 
-async function openOlderLaunchWindow(road: Road) {
-  const remark = await photographLaunchWindow(road, '/qellaunch/', 'launch');
+async function openOlderLaunchWindow(context: Context) {
+  const remark = await photographLaunchWindow(context, '/qellaunch/', 'launch');
   holdHomePage(false);
   return remark;
 }
 
 /** The home page is held back, so that the next step can check that its window doesn't wait for it for ever. */
-async function startWithNewerWindows(road: Road) {
+async function startWithNewerWindows(context: Context) {
   holdHomePage(true);
-  road.restart();
-  return photographLaunchWindow(road, '/pages/launch/', 'newer-launch');
+  context.restart();
+  return photographLaunchWindow(context, '/pages/launch/', 'newer-launch');
 }
 
-async function showUnfinishedHomeWindow({ client, photograph }: Road) {
+async function showUnfinishedHomeWindow({ client, photograph }: Context) {
   const isOpen = async () =>
     (await client.windows()).some(({ isVisible, isLoading }) => isVisible && isLoading);
   await waitFor('the home window', 10_000, isOpen);
@@ -89,7 +89,7 @@ async function showUnfinishedHomeWindow({ client, photograph }: Road) {
 }
 
 /** The launch window stays for some seconds only, and a busy computer may need these to draw it. */
-async function photographLaunchWindow({ client, photograph }: Road, address: string, name: string) {
+async function photographLaunchWindow({ client, photograph }: Context, address: string, name: string) {
   const { id } = await waitFor('the launch window', 15_000, async () =>
     (await client.windows()).find(({ url }) => url.includes(address)),
   );
@@ -103,7 +103,7 @@ async function photographLaunchWindow({ client, photograph }: Road, address: str
   if (!pictures.some(file => file.endsWith(`-${id}.png`))) return 'gone before its picture was taken';
 }
 
-async function findSignedIn({ client, photograph }: Road) {
+async function findSignedIn({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   await client.until(id, FILLS_WINDOW);
@@ -111,7 +111,7 @@ async function findSignedIn({ client, photograph }: Road) {
   await photograph('newer-home');
 }
 
-async function openHomePage({ client, photograph }: Road) {
+async function openHomePage({ client, photograph }: Context) {
   const { at } = await client.announced('APP_INDEXED_LAUNCHED');
   const page = await client.page(HOME_PAGE);
   await client.until(page.id, `document.querySelector('[name=tel]') !== null`);
@@ -129,7 +129,7 @@ async function openHomePage({ client, photograph }: Road) {
   return `first load ${at} ms after the process began`;
 }
 
-async function checkAnnouncements({ client }: Road) {
+async function checkAnnouncements({ client }: Context) {
   const names = client.announcements.map(({ name }) => name);
   const expected = ['START_UP', 'APP_READY', 'APP_INDEXED_LAUNCHED'];
   assert.deepEqual(
@@ -139,7 +139,7 @@ async function checkAnnouncements({ client }: Road) {
   return client.announcements.map(({ name, at }) => `${name} ${at}`).join(', ');
 }
 
-async function signIn({ client, service, photograph }: Road) {
+async function signIn({ client, service, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.type(id, '[name=tel]', TEL);
   await client.type(id, '[name=code]', '2468');
@@ -152,7 +152,7 @@ async function signIn({ client, service, photograph }: Road) {
   await photograph('signed-in');
 }
 
-async function lookAround({ client, photograph }: Road) {
+async function lookAround({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(2)');
   await client.until(id, `document.querySelectorAll('main li').length === 3`);
@@ -163,7 +163,7 @@ async function lookAround({ client, photograph }: Road) {
   await client.click(id, 'nav .section:nth-of-type(1)');
 }
 
-async function startAgain({ client, env, photograph }: Road) {
+async function startAgain({ client, env, photograph }: Context) {
   const second = spawn(process.execPath, [join(APP_ROOT, 'main.js'), 'velmora://open?from=link'], { env });
   const code = await new Promise(resolve => second.once('exit', resolve));
   assert.equal(code, 0);
@@ -172,7 +172,7 @@ async function startAgain({ client, env, photograph }: Road) {
   await photograph('link');
 }
 
-async function maximise({ client }: Road) {
+async function maximise({ client }: Context) {
   const { id } = await client.page(HOME_PAGE);
   const width = () => client.run(id, 'innerWidth') as Promise<number>;
   const before = await width();
@@ -182,7 +182,7 @@ async function maximise({ client }: Road) {
   await client.until(id, `innerWidth === ${before}`);
 }
 
-async function signOut({ client }: Road) {
+async function signOut({ client }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, '.sign-out');
   await client.click(id, '[role=dialog] .leave');
@@ -191,7 +191,7 @@ async function signOut({ client }: Road) {
 }
 
 /** Signs in another student, because the client fetches the switches only once for each student until it ends. */
-async function signInWithChangedSwitch({ client, service }: Road) {
+async function signInWithChangedSwitch({ client, service }: Context) {
   settings.switches.rtcUseDOH1 = 1;
   const { id } = await client.page(HOME_PAGE);
   await client.type(id, '[name=tel]', '13800138007');
@@ -202,7 +202,7 @@ async function signInWithChangedSwitch({ client, service }: Road) {
   await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').rtcUseDOH1 === 1`);
 }
 
-async function quit({ client }: Road) {
+async function quit({ client }: Context) {
   const { id } = await client.page(HOME_PAGE);
   // The page may be gone before the click is answered.
   await client.click(id, '[aria-label=关闭]').catch(() => {});
@@ -210,8 +210,8 @@ async function quit({ client }: Road) {
   assert.equal(await client.ended, 0);
 }
 
-async function checkLogs(road: Road) {
-  const log = (await storedFiles(road)).find(path => path.endsWith('simple.log'));
+async function checkLogs(context: Context) {
+  const log = (await storedFiles(context)).find(path => path.endsWith('simple.log'));
   assert(log, 'there is a simple.log');
   const lines = (await readFile(log, 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
@@ -219,7 +219,7 @@ async function checkLogs(road: Road) {
 }
 
 /** The student's session lies in the store, in logs and in the browser's profile. */
-async function checkPrivacy({ home }: Road) {
+async function checkPrivacy({ home }: Context) {
   // Windows itself keeps other users out of a user's folders.
   if (process.platform === 'win32') return 'by the system';
   // Files of a cleared cache may still be vanishing, which makes the listing fail.

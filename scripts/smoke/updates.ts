@@ -5,8 +5,8 @@ import { delimiter, join } from 'node:path';
 import { DrivenClient, waitFor } from '../../driver/client';
 import { updates } from '../../service/peers/updates';
 import type { Service } from '../../service/server';
+import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
 import { type Desktop, desktopThatNotes } from './noting-desktop';
-import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 const steps: Step[] = [
   ['a forced update is installed, in the older windows', upgradeWithOlderWindows],
@@ -25,11 +25,16 @@ const REPORT = '/oskalui/switch/reported';
 const TEL = '13800138008';
 
 /** Starts a client for one step. All steps share its folder, and so the student who signs in at the first step. */
-async function withClient(road: Road, go: (client: DrivenClient, desktop: Desktop) => Promise<unknown>) {
-  const folder = join(road.home, 'upgrades');
+async function withClient(
+  context: Context,
+  go: (client: DrivenClient, desktop: Desktop) => Promise<unknown>,
+) {
+  const folder = join(context.home, 'upgrades');
   const desktop = await desktopThatNotes(folder);
   const PATH = folder + delimiter + process.env.PATH;
-  const client = new DrivenClient({ env: { ...road.env, XDG_CONFIG_HOME: folder, APPDATA: folder, PATH } });
+  const client = new DrivenClient({
+    env: { ...context.env, XDG_CONFIG_HOME: folder, APPDATA: folder, PATH },
+  });
   try {
     return await go(client, desktop);
   } finally {
@@ -50,7 +55,7 @@ const says = (text: string) => `document.querySelector('footer').innerText.inclu
 const isHomeSeen = async (client: DrivenClient) =>
   (await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
-async function onlyHomeIsSeen(client: DrivenClient) {
+async function untilHomeAlone(client: DrivenClient) {
   await waitFor('the home page alone', 10_000, async () => {
     const seen = (await client.windows()).filter(({ isVisible }) => isVisible);
     return seen.length === 1 && seen[0]!.url.includes(HOME_PAGE);
@@ -59,21 +64,21 @@ async function onlyHomeIsSeen(client: DrivenClient) {
 
 const reportsOf = (service: Service) => service.requests.filter(({ path }) => path === REPORT);
 
-async function failEachWay(road: Road) {
-  const before = reportsOf(road.service).length;
+async function failEachWay(context: Context) {
+  const before = reportsOf(context.service).length;
   updates.offer = { forceUpdate: 0 };
-  await withClient(road, async (client, desktop) => {
+  await withClient(context, async (client, desktop) => {
     const { id } = await client.page(UPDATE_PAGE);
     await client.until(id, says('跳过更新'));
     await waitFor('the offer alone', 5000, async () => !(await isHomeSeen(client)));
-    await road.photograph('update-offered', client);
+    await context.photograph('update-offered', client);
 
     updates.fileFaults = { speed: 2_000_000, cutAfter: 2_500_000 };
     await client.click(id, '.button');
     await client.until(id, `parseFloat(document.querySelector('.bar')?.style.width) > 20`);
-    await road.photograph('update-coming', client);
+    await context.photograph('update-coming', client);
     await client.until(id, says('下载失败'));
-    await road.photograph('update-failed', client);
+    await context.photograph('update-failed', client);
     updates.fileFaults = { status: 404 };
     await client.click(id, '.button');
     await client.until(id, says('下载失败'));
@@ -82,19 +87,19 @@ async function failEachWay(road: Road) {
     updates.fileFaults = {};
     await client.click(id, '.button');
     await client.until(id, says('安装程序没有打开'));
-    await road.photograph('installer-declined', client);
+    await context.photograph('installer-declined', client);
     await client.click(id, 'a');
     await waitFor('the installer in the browser', 5000, async () =>
       (await desktop.opened()).some(target => target.startsWith('http')),
     );
-    assert.equal(reportsOf(road.service).length, before, 'it is no upgrade');
+    assert.equal(reportsOf(context.service).length, before, 'it is no upgrade');
     await client.click(id, '.skip');
-    await onlyHomeIsSeen(client);
+    await untilHomeAlone(client);
   });
 }
 
-async function skipOnTheWayToClass(road: Road) {
-  await withClient(road, async client => {
+async function skipOnTheWayToClass(context: Context) {
+  await withClient(context, async client => {
     const { id } = await client.page(HOME_PAGE);
     await client.announced('LOGIN');
     updates.offer = { forceUpdate: 0 };
@@ -103,7 +108,7 @@ async function skipOnTheWayToClass(road: Road) {
     const offer = await client.page(UPDATE_PAGE);
     await waitFor('the offer alone', 5000, async () => !(await isHomeSeen(client)));
     await client.until(offer.id, says('跳过更新'));
-    await road.photograph('update-before-class', client);
+    await context.photograph('update-before-class', client);
     await client.click(offer.id, '.skip');
     const room = await client.page(CLASSROOM);
     await client.until(room.id, `document.body.innerText.includes('林老师')`);
@@ -111,8 +116,8 @@ async function skipOnTheWayToClass(road: Road) {
   });
 }
 
-async function upgradeByPage(road: Road) {
-  await withClient(road, async (client, desktop) => {
+async function upgradeByPage(context: Context) {
+  await withClient(context, async (client, desktop) => {
     const { id } = await client.page(HOME_PAGE);
     await client.click(id, 'nav .section:nth-of-type(4)');
     const shows = (text: string) => `document.body.innerText.includes('${text}')`;
@@ -122,7 +127,7 @@ async function upgradeByPage(road: Road) {
     updates.fileFaults = { status: 404 };
     await client.click(id, '.check-update');
     await client.until(id, shows('1、课堂画面更清晰了'));
-    await road.photograph('older-prompt', client);
+    await context.photograph('older-prompt', client);
     await client.click(id, '.update-version .button');
     await client.until(id, shows('更新失败, 请重试下载'), 60_000);
     updates.fileFaults = {};
@@ -133,21 +138,26 @@ async function upgradeByPage(road: Road) {
   });
 }
 
-async function upgradeWithOlderWindows(road: Road) {
+async function upgradeWithOlderWindows(context: Context) {
   updates.offer = { forceUpdate: 1 };
-  return withClient(road, async (client, desktop) => {
+  return withClient(context, async (client, desktop) => {
     await signIn(client);
-    return upgrade(road, client, desktop, OLDER_PAGE);
+    return upgrade(context, client, desktop, OLDER_PAGE);
   });
 }
 
-async function upgradeWithNewerWindows(road: Road) {
+async function upgradeWithNewerWindows(context: Context) {
   // Another version than before: that one was offered so often by now that the client would send him to his browser.
   updates.offer = { forceUpdate: 1, vc: 301 };
-  return withClient(road, (client, desktop) => upgrade(road, client, desktop, UPDATE_PAGE));
+  return withClient(context, (client, desktop) => upgrade(context, client, desktop, UPDATE_PAGE));
 }
 
-async function upgrade({ service, photograph }: Road, client: DrivenClient, desktop: Desktop, page: string) {
+async function upgrade(
+  { service, photograph }: Context,
+  client: DrivenClient,
+  desktop: Desktop,
+  page: string,
+) {
   const before = reportsOf(service).length;
   const { id } = await client.page(page);
   await client.until(id, `${says('立即升级')} && !${says('跳过更新')}`);

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { holdHomePage } from '../../service/peers/home';
 import { renderProtocol } from '../../src/config/pages';
 import { type Color, colorAt } from '../../test/support/pixels';
-import type { Road, Step } from './road';
+import type { Context, Step } from './context';
 
 export const windowSteps: Step[] = [
   ['a classroom window opens in place of the home window', openRoom],
@@ -25,13 +25,13 @@ const BLUE: Color = [0x2f, 0x6f, 0x9f];
 const ORANGE: Color = [0xd9, 0x66, 0x3f];
 const css = (color: Color) => `rgb(${color})`;
 
-async function openRoom({ client }: Road) {
+async function openRoom({ client }: Context) {
   await client.scene('openRoom', VIEW, { text: '', color: css(GREEN) });
 }
 
 /** Opens three views which all cover the point whose colour `shows` checks. */
-async function stackViews(road: Road) {
-  const { client } = road;
+async function stackViews(context: Context) {
+  const { client } = context;
   const open = (name: string, x: number, y: number, color?: Color) =>
     client.scene('createView', {
       name,
@@ -42,27 +42,27 @@ async function stackViews(road: Road) {
   await open('板书', 60, 60, BLUE);
   await open('课件', 300, 160, ORANGE);
   await open('批注', 180, 40);
-  await shows(road, 'views', ORANGE);
+  await shows(context, 'views', ORANGE);
 }
 
-async function moveViews(road: Road) {
-  const { client } = road;
+async function moveViews(context: Context) {
+  const { client } = context;
   await client.scene('raiseView', '板书');
-  await shows(road, 'view-raised', BLUE);
+  await shows(context, 'view-raised', BLUE);
   await client.scene('lowerView', '板书');
-  await shows(road, 'view-lowered', ORANGE);
+  await shows(context, 'view-lowered', ORANGE);
   await client.scene('hideView', { name: '课件' });
-  await shows(road, 'view-hidden', BLUE);
+  await shows(context, 'view-hidden', BLUE);
   await client.scene('destroyView', { name: '板书' });
-  await shows(road, 'view-ended', GREEN);
+  await shows(context, 'view-ended', GREEN);
 }
 
-async function shows({ photograph }: Road, stage: string, color: Color) {
+async function shows({ photograph }: Context, stage: string, color: Color) {
   const [picture] = await photograph(stage);
   assert.deepEqual(colorAt(await readFile(picture!), 500, 180), color, picture);
 }
 
-async function showOverlays({ client, photograph }: Road) {
+async function showOverlays({ client, photograph }: Context) {
   const dialog = await client.scene('dialog', {
     title: '确定要离开教室吗？',
     msg: `老师还在讲课，<b>离开后</b>可以从首页再次进入。<img hidden src="" onerror="hasRun = true">`,
@@ -89,7 +89,7 @@ async function showOverlays({ client, photograph }: Road) {
   await client.scene('closeDialog', dialog!);
 }
 
-async function closeRoom({ client }: Road) {
+async function closeRoom({ client }: Context) {
   await client.scene('closeRoom');
   const visible = (await client.windows()).filter(({ isVisible }) => isVisible);
   assert.deepEqual(
@@ -98,7 +98,7 @@ async function closeRoom({ client }: Road) {
   );
 }
 
-async function runCourse({ client, photograph }: Road) {
+async function runCourse({ client, photograph }: Context) {
   await client.scene('registerCourse', { containerName: '分数', sourceType: 81, rootPath: COURSE });
   await client.scene('signal', [
     { sig_no: 24001, data: {} },
@@ -116,7 +116,7 @@ async function runCourse({ client, photograph }: Road) {
   );
 }
 
-async function showErrorPages({ client, photograph }: Road) {
+async function showErrorPages({ client, photograph }: Context) {
   const home = await client.page('/student/home');
   // The home page is held back, because the client would go back to it from some of these pages by itself.
   holdHomePage(true);

@@ -31,12 +31,14 @@ export class qelStats {
   /** Starts and ends testers' runs, in which every event of the page can be followed. */
   readonly qa: QaTestTool;
   private readonly $page: PageTracker;
-  private cfg: StatsConfig = {};
+  /** The settings of `sm`. */
+  private readonly cfg: StatsConfig;
   /** Calls of `track` from before `config`, which sends them. */
   private trackCbk: { name: string; params: Fields }[] = [];
 
   constructor(channel: NativeChannel) {
     this.sm = new StatsCore(new WebPlatform(channel));
+    this.cfg = this.sm.config;
     this.qa = new QaTestTool(this.sm);
     this.$page = new PageTracker(this.sm, this.qa);
   }
@@ -84,7 +86,6 @@ export class qelStats {
     statsConsole.log('设置全局参数', given);
     attempt('_global error ', () => {
       const fields = asRecord(given);
-      if (hasValue(fields.plat)) this.sm.config.plat = String(fields.plat);
       const others = Object.entries(fields).filter(
         ([name, value]) => !(OWN_FIELDS.has(name) && hasValue(value)),
       );
@@ -162,10 +163,9 @@ export class qelStats {
 
   private configure(config: StatsConfig): void {
     // Keeps the collector that the project's rules may have named already.
-    const known = isAutomatic() ? this.sm.config.logUrl : undefined;
+    const known = isAutomatic() ? this.cfg.logUrl : undefined;
     const logUrl = config.logUrl || known || collectorFor(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
-    Object.assign(this.sm.config, this.cfg);
     const { plat, zpID, ruleDomain = '' } = this.cfg;
     this.sm.dataPoolManager.setGlobal({ plat, zpID, sdkType: 'h5', sdkVersion: VERSION });
     this.sm.platform.setStore('ruleDomain', ruleDomain);

@@ -1,6 +1,6 @@
 /** Practice before class: the list, the packages of a practice, and the student's answers. */
 import { PRACTICE_GAME } from '../courseware/catalogue';
-import { builtFiles, packageOf } from '../courseware/packages';
+import { builtFiles, packageOf } from '../courseware/lesson-packages';
 import { type PracticeAnswer, practices } from '../practice';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';

@@ -1,5 +1,5 @@
 /** Tells the client on its way into a class which courseware the class will need. */
-import { aiCourseware, liveCourseware } from '../courseware/packages';
+import { aiCourseware, liveCourseware } from '../courseware/lesson-packages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomOf } from '../week';
 

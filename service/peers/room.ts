@@ -5,7 +5,7 @@ import { assetsOf, builtFile } from '../built-pages';
 import { lessons, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import { fenceQuestion } from '../courseware/lesson';
-import { pageCourseware } from '../courseware/packages';
+import { pageCourseware } from '../courseware/lesson-packages';
 import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomOf } from '../week';

@@ -301,6 +301,17 @@ test('a switch to another class opens its window before the old one closes, and 
   openRooms()[0]!.close();
 });
 
+test('after a failed switch of classes, the next class that ends resets its state again', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  const shown = vi.spyOn(FakeWindow.prototype, 'whenShown').mockRejectedValue(new Error('window crashed'));
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  await vi.advanceTimersByTimeAsync(0);
+  shown.mockRestore();
+  expect(appState.getState(STATE.ROOM.IS_SWITCH)).toBe(false);
+  for (const room of openRooms()) room.close();
+});
+
 /** `page` answers the nth question whether the window may close. `wishes` are the pauses before each attempt, in ms. */
 test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpen: boolean]>([
   ['stays open if its page refuses', () => false, [0], true],

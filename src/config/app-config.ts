@@ -16,6 +16,10 @@ export class AppConfig {
     return AppConfig.instance;
   }
 
+  /**
+   * Pages of the second generation get this record, those of the first get `runtimeConfig`. Each has fields that the
+   * other lacks, so this is a copy: `_set` doesn't change `runtimeConfig`.
+   */
   _config: LoadedConfig | undefined;
   private _uid: string | number = '';
   private _ua = '';

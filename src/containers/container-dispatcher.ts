@@ -132,7 +132,7 @@ export class ContainerDispatcher {
     let consumed: Promise<void> | undefined;
     const goOn = () => {
       const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
-      if (opensOrChanges && cancelToken.cancelled) question.drop([signal], cancelToken.cancelled);
+      if (opensOrChanges && cancelToken.cancelled) question.logDropped([signal], cancelToken.cancelled);
       else {
         consumed = this.consumeSignal(config).catch(fail);
         question.awaitedComes(cancelToken);
@@ -140,7 +140,7 @@ export class ContainerDispatcher {
     };
     const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(error => {
       fail(error);
-      question.drop([signal], messageOf(error));
+      question.logDropped([signal], messageOf(error));
     });
     if (!mayGoOn) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
@@ -214,7 +214,7 @@ export class ContainerDispatcher {
       ContainerSetupLog.info(`${done} result=true`);
       return true;
     } catch (error) {
-      question.drop([signal], messageOf(error));
+      question.logDropped([signal], messageOf(error));
       ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
       return false;
     }

@@ -134,20 +134,23 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   }
 
   /**
-   * Waits first until `work` is done, which takes a hung page forever, and then for the page's report of the hook. Each
-   * wait has its own limit.
+   * Waits first until `work` is done or the page has reported the hook, which takes a hung page forever, and then for
+   * the report. Each wait has its own limit.
    */
   private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
     const asked = { hook, ...pending<string>() };
     this.asked = asked;
     const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : CONTAINER_TIMEOUT_TIME;
-    const heard = work().then(() => '');
+    const hasResponded = Promise.race([work(), asked.promise]).then(() => true);
     try {
-      const isUnresponsive = (await Promise.race([within(heard, limit), asked.promise])) === null;
-      const finished = isUnresponsive ? null : await within(asked.promise, CONTAINER_TIMEOUT_TIME);
-      if (finished !== null) return finished;
-      if (isUnresponsive || hook === Hooks.LOAD) this.page?.giveUp();
-      if (isUnresponsive) this.listener.lost(UNRESPONSIVE);
+      if (await within(hasResponded, limit)) {
+        const finished = await within(asked.promise, CONTAINER_TIMEOUT_TIME);
+        if (finished !== null) return finished;
+        if (hook === Hooks.LOAD) this.page?.giveUp();
+      } else {
+        this.page?.giveUp();
+        this.listener.lost(UNRESPONSIVE);
+      }
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;
       throw new ContainerTaskError(this.config, hook, message, true);
     } catch (error) {

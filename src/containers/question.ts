@@ -206,7 +206,7 @@ export class Question {
 
   private leave(why: string, state: ContainerState = ContainerState.NONE): void {
     const { view } = this;
-    this.drop(this.missed.splice(0), why);
+    this.logDropped(this.missed.splice(0), why);
     this.enter({ at: 'away' }, state, why);
     view?.end(new QuestionOver(why));
   }
@@ -215,7 +215,7 @@ export class Question {
 
   /** Records the change before it begins, so that a page that dies of it is restored with it. */
   change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
-    this.drop(this.takeForAwaited(), 'another change has come before');
+    this.logDropped(this.takeForAwaited(), 'another change has come before');
     this.lastChange = { hook, params };
     this.heard = [];
     return this.trigger(hook, params);
@@ -225,7 +225,7 @@ export class Question {
     const why = 'it was reset';
     this.forgetAwaited(why);
     for (const signals of [this.missed, ...this.turns.map(turn => turn.signals)]) {
-      this.drop(signals.splice(0), why);
+      this.logDropped(signals.splice(0), why);
     }
     if (!permanentContainerSourceType.includes(this.container.sourceType)) {
       const { at } = this.stage;
@@ -278,7 +278,7 @@ export class Question {
       throw error;
     } finally {
       this.turns.shift();
-      if (cancelToken.cancelled) this.drop(turn.signals, cancelToken.cancelled);
+      if (cancelToken.cancelled) this.logDropped(turn.signals, cancelToken.cancelled);
       else this.tell(turn.signals);
       turn.done.resolve();
     }
@@ -294,7 +294,7 @@ export class Question {
 
   private tell(signals: unknown[]): void {
     if (signals.length === 0) return;
-    if (!this.view) this.drop(signals, 'nothing is open');
+    if (!this.view) this.logDropped(signals, 'nothing is open');
     else if (this.state === ContainerState.INACTIVE) this.missed.push(...signals);
     else {
       this.heard.push(...signals);
@@ -311,7 +311,7 @@ export class Question {
     });
   }
 
-  drop(signals: unknown[], why: string): void {
+  logDropped(signals: unknown[], why: string): void {
     const { containerName } = this.container;
     for (const signal of signals) dropped(containerName, signal as Partial<ClassSignal>, why);
   }
@@ -336,7 +336,7 @@ export class Question {
   private forgetAwaited(why: string): void {
     this.awaitedChange.cancelled ||= why;
     this.awaitedChange = { cancelled: '' };
-    this.drop(this.takeForAwaited(), why);
+    this.logDropped(this.takeForAwaited(), why);
   }
 
   private takeForAwaited(): unknown[] {

@@ -12,8 +12,9 @@ vi.mock('./batch-task-runner', () => ({
   },
 }));
 
+const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
+
 test('each lesson is reported once, even if the service lists no packages for it', async () => {
-  const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
   const reports: unknown[] = [];
   const queue = new ComingLessons();
   queue._bootstrap();
@@ -32,4 +33,15 @@ test('each lesson is reported once, even if the service lists no packages for it
     { id: 2, status: 1 },
     { id: 3, status: 0 },
   ]);
+});
+
+test('lessons that are requested before the student signs in are downloaded as soon as he has', async () => {
+  const report = vi.fn();
+  const queue = new ComingLessons();
+  queue.startPreDownload([{ id: 1, lecture: [item] }], report);
+  await new Promise(setImmediate);
+  expect(report).not.toHaveBeenCalled();
+  queue._bootstrap();
+  await new Promise(setImmediate);
+  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 0 });
 });

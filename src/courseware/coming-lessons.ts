@@ -24,29 +24,28 @@ export interface PreDownloadReport {
 const BATCH = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };
 /** The zips and their unpacked files together are at most this many times as large as the zips. */
 const ROOM_FACTOR = 4;
-const READY_RETRY_MS = 1000;
-const MOST_READY_RETRIES = 10;
 
 export class ComingLessons {
   private _ready = false;
-  private readyRetries = 0;
-  private readyTimer: NodeJS.Timeout | undefined;
   /** The first lesson is the one that is being downloaded. */
   private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
   private report: (report: PreDownloadReport) => void = () => {};
 
-  /** Lets downloads begin. Called when a student has signed in. */
+  /** Lets downloads begin, also those of earlier requests. Called whenever a student has signed in. */
   _bootstrap(): void {
-    this._ready = true;
     DownloadLog.debug('runPreDownload ready');
+    if (this._ready) return;
+    this._ready = true;
+    this.tryNext();
   }
 
   /** Replaces an earlier request. The lesson that was being downloaded for that one is not reported. */
   startPreDownload(list: readonly ComingLesson[], report: (report: PreDownloadReport) => void): void {
     this.report = report;
     this.downloadQueue = [...list];
-    this.tryNext(true);
+    void this.stopPreDownload();
+    this.tryNext();
   }
 
   /** Stops the current download without a report. The queue then waits for the next request. */
@@ -66,18 +65,9 @@ export class ComingLessons {
     this.finished(id, IPreDownloadStatus.STOP);
   }
 
-  private tryNext(immediate = false): void {
-    clearTimeout(this.readyTimer);
-    if (this._ready) {
-      if (immediate) void this.stopPreDownload();
-      const [lesson] = this.downloadQueue;
-      if (lesson) inBackground('packages ahead of class', this.run(lesson));
-    } else if (this.downloadQueue.length > 0 && this.readyRetries < MOST_READY_RETRIES) {
-      this.readyTimer = setTimeout(() => {
-        this.readyRetries += 1;
-        this.tryNext(immediate);
-      }, READY_RETRY_MS).unref();
-    }
+  private tryNext(): void {
+    const [lesson] = this.downloadQueue;
+    if (this._ready && lesson) inBackground('packages ahead of class', this.run(lesson));
   }
 
   private async run(lesson: ComingLesson): Promise<void> {

@@ -6,6 +6,7 @@ import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, packageFiles, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
+import { appState, STATE } from '../base/store/state-hub';
 import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import type * as files from '../shell/tools/held-files';
@@ -91,13 +92,16 @@ async function run(items: ListedPackage[], config: PackageRunConfig = {}) {
 const asked = () => service.requests.map(({ path }) => path.split('/').at(-1));
 
 test('the packages of a lesson are downloaded and unpacked, and pages get their paths', async () => {
-  const { events, of } = await run([await item(9), await item(112), await item(132), await item(11)]);
+  const types = [9, 112, 132, 11, 5];
+  const { events, of } = await run(await Promise.all(types.map(type => item(type))));
   expect(events.at(-1)!.event).toBe('finish');
   const all = of('download').at(-1)!;
   expect(all).toMatchObject({ progress: 100, step: 0 });
-  expect(all.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2]);
-  const { uiPackagePath } = of('finish')[0]!;
+  expect(all.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2, 2]);
+  const { uiPackagePath, AIModelPath } = of('finish')[0]!;
   expect(readFileSync(join(uiPackagePath!, 'index.html'), 'utf8')).toBe(`9 of ${lesson}`);
+  expect(readFileSync(join(AIModelPath!, 'index.html'), 'utf8')).toBe(`5 of ${lesson}`);
+  expect(appState.getState(STATE.ROOM.AI_MODEL_PATH)).toBe(AIModelPath);
   const [container] = sourceManager.getNowRuntimeContainerConf(lesson);
   expect(container).toMatchObject({ containerName: 'nobookContainer', sourceType: 112 });
   expect(readFileSync(join(container!.resourcePath, 'index.html'), 'utf8')).toBe(`132 of ${lesson}`);

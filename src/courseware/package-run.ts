@@ -160,6 +160,7 @@ export class PackageRun {
     try {
       await this.usePackages(results, lessonId);
       const paths = sourceManager.makeSourcePathData2FE(results, lessonId);
+      if (paths.AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, paths.AIModelPath);
       this.tellProgress(IFEDownloadEventType.finish, { step: cacheStep(results), ...paths });
     } catch (error) {
       CoursewareLog.error('lectureDownload 处理课件失败', messageOf(error));
@@ -179,7 +180,6 @@ export class PackageRun {
       await decryptoAISource(model.targetUnzipPath).catch(error =>
         CoursewareLog.error('lectureDownload AI解密失败', messageOf(error)),
       );
-      appState.setState(STATE.ROOM.AI_MODEL_PATH, model.targetUnzipPath);
     }
     await sourceManager.handleCocosAsset(results, lessonId);
   }

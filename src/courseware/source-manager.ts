@@ -6,7 +6,6 @@ import { isPlainName } from '../base/files/plain-names';
 import { endRemovals } from '../base/files/whole-folders';
 import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
-import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_LECTURE_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
@@ -138,9 +137,7 @@ export class SourceManager {
     const paths = this.getSourceTypePathCache(lessonId);
     const pathOf = (type: number) =>
       (paths ? paths[type]?.path : results.find(one => typeOf(one) === type)?.targetUnzipPath) ?? '';
-    const AIModelPath = pathOf(AI);
-    if (AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, AIModelPath);
-    return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath };
+    return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath: pathOf(AI) };
   }
 
   /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */

@@ -1,3 +1,15 @@
+/**
+ * Which way to download a file:
+ *
+ * | take | for |
+ * | --- | --- |
+ * | `Downloader` | one file. It can be paused; with a digest, a later run of the client can continue it |
+ * | `BatchDownload` | a list of files, a few at a time |
+ * | `taskDownloadManager` | a file that is stopped or looked up by its address: the client's installer |
+ * | `download` | a file that a page asks for. The service's own hosts get the session cookie |
+ * | `downloadFile` | an archive that a page asks for, which it also unpacks |
+ * | `fetchFile` | a small file, without the download process |
+ */
 import { join } from 'node:path';
 import { messageOf } from '../base/tools/failures';
 import { rm } from '../shell/tools/held-files';

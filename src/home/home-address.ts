@@ -51,9 +51,12 @@ export function swapHost(address: string): string {
 
 export const isErrorPage = (url: string): boolean => url.startsWith(renderProtocol.programError);
 
-/** Whether this is the offline home page, with any of its views: the part after "#" says which one is shown. */
+/**
+ * Whether this is the offline home page, with any of its views: the part after "#" says which one is shown. In a test
+ * environment the address has a query.
+ */
 export const isOfflineHome = (url: string): boolean =>
-  url.split('#', 1)[0] === runtimeConfig.appOfflineMainHome;
+  url.split(/[?#]/, 1)[0] === runtimeConfig.appOfflineMainHome;
 
 /** Whether this is one of the client's own pages that are shown while the home page is not available. */
 export const isStandIn = (url: string): boolean => isErrorPage(url) || isOfflineHome(url);

@@ -3,7 +3,7 @@ import { messageOf } from '../base/tools/failures';
 import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
 import { startExerciseBook } from './exercise';
-import { followHomePage } from './home-page';
+import { HomePage } from './home-page';
 import { windowAdapter } from './home-windows';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { CommonBVBIZ } from './views/common-views';
@@ -46,6 +46,7 @@ export const beforeClassBiz = new BeforeClassBiz([
 /** Opens the home window and starts what belongs to it; once in a process. */
 export class BeforeZozodAddex {
   mainWindow: Window | undefined;
+  page: HomePage | undefined;
 
   constructor(private readonly business: BeforeClassBiz = beforeClassBiz) {}
 
@@ -53,7 +54,7 @@ export class BeforeZozodAddex {
     BeforeClassLog.info('BeforeZozodAddex bootstrap');
     this.startBeforeClassWindow();
     this.mainWindow = windowAdapter.beforeClassMainWindow();
-    if (this.mainWindow) followHomePage(this.mainWindow);
+    if (this.mainWindow) this.page = new HomePage(this.mainWindow);
     const { disableBeforeBiz } = runtimeConfig;
     if (disableBeforeBiz) {
       BeforeClassLog.info(`禁用课前业务逻辑 disableBeforeBiz=${disableBeforeBiz}`);

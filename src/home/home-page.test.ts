@@ -5,14 +5,7 @@ import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
-import {
-  followHomePage,
-  goOffline,
-  goOnline,
-  reloadHomePage,
-  showLoadFailure,
-  takeStorageSnapshot,
-} from './home-page';
+import { HomePage, takeStorageSnapshot } from './home-page';
 import { windowAdapter } from './home-windows';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
@@ -23,6 +16,7 @@ const OFFLINE = runtimeConfig.appOfflineMainHome;
 const ERROR = renderProtocol.programError;
 
 let home: FakeWindow;
+let shown: HomePage;
 let loaded: string[];
 /** What the home page's host answers; 0: nothing. */
 let status: number;
@@ -53,7 +47,7 @@ beforeEach(() => {
       return { status };
     },
   });
-  followHomePage(home);
+  shown = new HomePage(home);
 });
 
 afterEach(() => {
@@ -71,9 +65,9 @@ function openClassroom() {
 
 test('the offline page stays until the home page answers, even when the network is reported as back', async () => {
   status = 0;
-  goOffline(home.id);
+  shown.goOffline(home.id);
   expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
-  goOnline();
+  shown.goOnline();
   await seconds(20);
   expect(loaded).toEqual([OFFLINE]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
@@ -84,11 +78,11 @@ test('the offline page stays until the home page answers, even when the network 
 });
 
 test.each([
-  ['offline', OFFLINE, goOnline],
-  ['error', ERROR, reloadHomePage],
+  ['offline', OFFLINE, () => shown.goOnline()],
+  ['error', ERROR, () => shown.reload()],
 ])('two clicks on the button of the %s page load the home page once', async (_name, page, press) => {
-  if (page === OFFLINE) goOffline(home.id);
-  else showLoadFailure(home.page);
+  if (page === OFFLINE) shown.goOffline(home.id);
+  else shown.showLoadFailure(home.page);
   press();
   press();
   await seconds(0);
@@ -96,12 +90,12 @@ test.each([
 });
 
 test('a late answer of the home page does not reload it if the student has already returned to it', async () => {
-  goOffline(home.id);
+  shown.goOffline(home.id);
   let answer = (_found: { status: number }) => {};
   Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
   await seconds(3);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
-  reloadHomePage();
+  shown.reload();
   expect(loaded).toEqual([OFFLINE, ONLINE]);
   answer({ status: 200 });
   await seconds(10);
@@ -110,7 +104,7 @@ test('a late answer of the home page does not reload it if the student has alrea
 
 test('a home page that cannot be loaded is replaced by the error page until its host answers again', async () => {
   status = 502;
-  showLoadFailure(home.page);
+  shown.showLoadFailure(home.page);
   await seconds(10);
   status = 200;
   await seconds(3);
@@ -128,7 +122,7 @@ test('a home page that stays blank is replaced by the error page, and only the s
   home.page.answer = () => true;
   await seconds(30);
   expect(loaded).toEqual([ERROR]);
-  reloadHomePage();
+  shown.reload();
   await seconds(0);
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
@@ -198,7 +192,7 @@ test('a network or load failure during a class is handled after the class', asyn
   const heard = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
   const room = openClassroom();
-  goOffline(home.id);
+  shown.goOffline(home.id);
   expect([loaded, heard.mock.calls.length]).toEqual([[], 1]);
   room.destroy();
   home.show();
@@ -206,10 +200,10 @@ test('a network or load failure during a class is handled after the class', asyn
   expect(loaded).toEqual([OFFLINE, ONLINE]);
 
   const nextRoom = openClassroom();
-  showLoadFailure(nextRoom.page);
+  shown.showLoadFailure(nextRoom.page);
   home.show();
   expect(loaded).toHaveLength(2);
-  showLoadFailure(home.page);
+  shown.showLoadFailure(home.page);
   expect(loaded).toHaveLength(2);
   nextRoom.destroy();
   home.show();
@@ -218,7 +212,7 @@ test('a network or load failure during a class is handled after the class', asyn
 
 test.each([
   ['is still missing', () => {}, [OFFLINE]],
-  ['is back', goOnline, []],
+  ['is back', () => shown.goOnline(), []],
 ])(
   'a game goes on without a network, and if that %s at its end, the home window shows the right page',
   async (_, happens, pages) => {
@@ -227,8 +221,8 @@ test.each([
     studentAppConfig._bootstrap();
     beforeClassBvManager.setBW(home);
     const game = await beforeClassBvManager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
-    goOffline(home.id);
-    goOffline(home.id);
+    shown.goOffline(home.id);
+    shown.goOffline(home.id);
     home.hide();
     home.show();
     expect([loaded, heard.mock.calls]).toEqual([[], []]);
@@ -241,12 +235,12 @@ test.each([
 
 test('a downloaded lesson goes on when the network is back, and the home page is loaded after it', async () => {
   status = 0;
-  goOffline(home.id);
+  shown.goOffline(home.id);
   home.page.url = `${OFFLINE}#/cache`;
-  goOffline(home.id);
+  shown.goOffline(home.id);
   const room = openClassroom();
   status = 200;
-  goOnline();
+  shown.goOnline();
   await seconds(30);
   expect(loaded).toEqual([OFFLINE]);
   room.destroy();
@@ -257,19 +251,19 @@ test('a downloaded lesson goes on when the network is back, and the home page is
 
 test('without a network the error page leads back to the downloaded lessons', async () => {
   status = 0;
-  goOffline(home.id);
+  shown.goOffline(home.id);
   for (let loss = 0; loss < 2; loss++) {
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(3);
   }
   expect(loaded.at(-1)).toBe(ERROR);
-  reloadHomePage();
+  shown.reload();
   expect(loaded.at(-1)).toBe(OFFLINE);
 });
 
 test("the copy of the home page's storage is taken neither from the offline page nor the error page", () => {
   takeStorageSnapshot(home.page);
-  for (const url of [OFFLINE, `${OFFLINE}#/cache`, ERROR]) {
+  for (const url of [OFFLINE, `${OFFLINE}#/cache`, `${OFFLINE}?__tips__=1#/`, ERROR]) {
     home.page.url = url;
     takeStorageSnapshot(home.page);
   }
@@ -329,21 +323,21 @@ test('a crashed home page is reloaded, and replaced by the error page if it keep
 });
 
 test('a view that cannot be loaded does not replace the home page', () => {
-  showLoadFailure(fakeShell.windows.createView().page);
+  shown.showLoadFailure(fakeShell.windows.createView().page);
   expect(loaded).toEqual([]);
 });
 
-test('reloadHomePage loads the home page only if the offline page or the error page is shown', () => {
-  reloadHomePage();
+test('reload loads the home page only if the offline page or the error page is shown', () => {
+  shown.reload();
   expect(loaded).toEqual([]);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
-  reloadHomePage();
+  shown.reload();
   expect(loaded).toEqual([ONLINE]);
 });
 
 test('an error page that is drawn slowly is not replaced, and the home page still returns', async () => {
   status = 0;
-  showLoadFailure(home.page);
+  shown.showLoadFailure(home.page);
   home.page.answer = () => false;
   await seconds(40);
   expect(loaded).toEqual([ERROR]);

@@ -28,59 +28,213 @@ const LOST_AGAIN_MS = 60_000;
  */
 const SAME_LOSS_MS = 2000;
 
-/** The home page could not be loaded while a classroom was open. It is loaded when the student comes back. */
-let isMissing: boolean;
-/** The client doesn't go back to the home page by itself. The student has to press the button. */
-let isGivenUp: boolean;
-let lostAt: number;
-/** When the home page last arrived without some of its scripts or styles. */
-let partialAt: number;
-/**
- * Whether the student sees the home window. The events "show" and "hide" set this, a little later than `isVisible()`
- * changes. So when a class crashes and takes the home page's process with it, the home page counts as out of sight,
- * although its window is already coming back.
- */
-let isSeen: boolean;
-/** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
-let forgetLoss: Unsubscribe = () => {};
+const LONG_AGO = Number.NEGATIVE_INFINITY;
 
-const wayBack = new WayBack(homeAnswers, () => {
-  globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
-  showOnlinePage();
-});
+/** Made once, with the home window. The page's address tells which of the pages is shown, or is being loaded. */
+export class HomePage {
+  private readonly page: Page;
+  /** The home page could not be loaded while a classroom was open. It is loaded when the student comes back. */
+  private isMissing = false;
+  /** The client doesn't go back to the home page by itself. The student has to press the button. */
+  private isGivenUp = false;
+  private lostAt = LONG_AGO;
+  /** When the home page last arrived without some of its scripts or styles. */
+  private partialAt = LONG_AGO;
+  /**
+   * Whether the student sees the home window. The events "show" and "hide" set this, a little later than `isVisible()`
+   * changes. So when a class crashes and takes the home page's process with it, the home page counts as out of sight,
+   * although its window is already coming back.
+   */
+  private isSeen: boolean;
+  /** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
+  private forgetLoss: Unsubscribe = () => {};
+  private readonly wayBack = new WayBack(homeAnswers, () => {
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
+    this.showOnlinePage();
+  });
 
-/** Called once, when the home window is there. */
-export function followHomePage(window: Window): void {
-  const { page } = window;
-  isMissing = false;
-  isGivenUp = false;
-  lostAt = Number.NEGATIVE_INFINITY;
-  partialAt = Number.NEGATIVE_INFINITY;
-  isSeen = window.isVisible();
-  watchArrival(page, what => {
-    if (what === 'lost') replaceLostPage();
-    else if (what === 'partial') inBackground('rest of the home page', replacePartialPage(page));
-    else showLoadFailure(page, what === 'blank' && !isStandIn(page.url));
-  });
-  page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
-  page.on('process-gone', replaceLostPage);
-  // The home page shares its process with classes. When a class has made that process hang, the home page would still
-  // hang after the class, so it is loaded again.
-  page.on('unresponsive', () => {
-    if (window.isVisible())
-      windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
-  });
-  page.on('destroyed', () => wayBack.end());
-  window.on('hide', () => {
-    isSeen = false;
-  });
-  window.on('show', () => {
-    isSeen = true;
-    catchUp(page);
-  });
+  constructor(window: Window) {
+    const { page } = window;
+    this.page = page;
+    this.isSeen = window.isVisible();
+    watchArrival(page, what => {
+      if (what === 'lost') this.replaceLostPage();
+      else if (what === 'partial') inBackground('rest of the home page', this.replacePartialPage());
+      else this.showLoadFailure(page, what === 'blank' && !isStandIn(page.url));
+    });
+    page.on('did-navigate', () => (this.isWaiting ? this.wayBack.begin() : this.wayBack.end()));
+    page.on('process-gone', () => this.replaceLostPage());
+    // The home page shares its process with classes. When a class has made that process hang, the home page would still
+    // hang after the class, so it is loaded again.
+    page.on('unresponsive', () => window.isVisible() && loadAgain());
+    page.on('destroyed', () => this.wayBack.end());
+    window.on('hide', () => {
+      this.isSeen = false;
+    });
+    window.on('show', () => {
+      this.isSeen = true;
+      this.catchUp();
+    });
+  }
+
+  /** Whether one of the client's own pages is shown, from which the client goes back to the home page by itself. */
+  private get isWaiting(): boolean {
+    return isStandIn(this.page.url) && !this.isGivenUp;
+  }
+
+  private showOnlinePage(): void {
+    this.wayBack.end();
+    this.isMissing = false;
+    appState.setState(STATE.APP.IS_ONLINE, 'online');
+    windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
+  }
+
+  private showOfflinePage(): void {
+    takeStorageSnapshot(this.page);
+    this.isGivenUp = false;
+    windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
+  }
+
+  /**
+   * Shows the error page. If the host answers, but with a page that can't be used, the client doesn't try again by
+   * itself: the student decides when.
+   */
+  private showErrorPage(hostAnswers: boolean): void {
+    this.isGivenUp = hostAnswers;
+    windowAdapter.beforeClassLoadURL(renderProtocol.programError);
+  }
+
+  /** A view or a classroom that cannot be loaded leaves the home page alone. */
+  showLoadFailure(page: Page, hostAnswers = false): void {
+    appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
+    if (page !== this.page) return;
+    this.isMissing = isClassroomOpen();
+    if (this.isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
+    const isHome = !isStandIn(page.url);
+    this.showErrorPage(hostAnswers);
+    if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hostAnswers));
+  }
+
+  /**
+   * If the router is there but nothing behind it, shows the student his downloaded lessons, as at a start without a
+   * network.
+   */
+  private async showLessonsWithoutNetwork(hasAnswered: boolean): Promise<void> {
+    // Some networks block all hosts but that of the home page.
+    const hasNetwork = (await baseCheckWork.checkHttpStatus()) || (hasAnswered && (await homeAnswers()));
+    if (hasNetwork || !isErrorPage(this.page.url) || isClassroomOpen()) return;
+    appState.setState(STATE.APP.IS_ONLINE, 'offline');
+    this.showOfflinePage();
+  }
+
+  /**
+   * Loads the home page again when its process has ended. When that happens a second time within a minute, it shows the
+   * error page instead. During a class, the second loss has to wait until the class is over, because the class needs
+   * the computer.
+   */
+  private replaceLostPage(): void {
+    const since = performance.now() - this.lostAt;
+    const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
+    if (since >= SAME_LOSS_MS) this.lostAt = performance.now();
+    if (!isRepeated) loadAgain();
+    else if (this.isSeen) this.showErrorPage(true);
+    else this.isMissing = true;
+  }
+
+  /**
+   * Loads the home page again when it lacks scripts or styles, because the network has failed while they came. Without
+   * a network it shows the error page until the host answers. During a class it waits for the end of the class. If the
+   * page that the student sees is partial twice within a minute, it stays as it is: the missing parts may never come.
+   */
+  private async replacePartialPage(): Promise<void> {
+    const { url } = this.page;
+    const isRepeated = this.isSeen && performance.now() - this.partialAt < LOST_AGAIN_MS;
+    this.partialAt = performance.now();
+    if (isRepeated) return;
+    const isBack = await homeAnswers();
+    if (this.page.url !== url) return;
+    if (isBack) this.showOnlinePage();
+    else this.showLoadFailure(this.page);
+  }
+
+  /**
+   * Called when the student is back at the home window, usually from a class: makes up for what could not be done
+   * meanwhile. One return may call this twice.
+   */
+  catchUp(): void {
+    // While it is hidden, the home page is lost with every class that crashes, because they share a process. That
+    // doesn't count.
+    this.lostAt = LONG_AGO;
+    this.partialAt = LONG_AGO;
+    if (this.isMissing) {
+      this.isMissing = false;
+      if (isOffline()) this.showOfflinePage();
+      else this.showOnlinePage();
+    } else if (isStandIn(this.page.url)) {
+      this.lookForHome();
+    } else if (isOffline()) {
+      this.showOfflinePage();
+    }
+  }
+
+  /**
+   * If one of the client's own pages is shown in place of the home page, asks at once whether the home page answers,
+   * and then goes back to it. Called too when such a page asks whether there is a network.
+   */
+  lookForHome(): void {
+    if (this.isWaiting) this.wayBack.ask();
+  }
+
+  /** Does nothing while the home page itself is shown. */
+  reload(): void {
+    const { url } = this.page;
+    const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
+    if (marked?.state !== 'yes' && url.toLowerCase().indexOf('error') <= 0) return;
+    IpcLog.info('v1', '课前页重新加载页面');
+    if (!isErrorPage(url)) this.showOnlinePage();
+    // The offline page has the downloaded lessons, and leads back to the home page too.
+    else if (isOffline()) this.showOfflinePage();
+    else this.wayBack.ask();
+  }
+
+  /**
+   * Called when the engine reports a network again, or when the student wants to try. The router is often back long
+   * before the service can be reached, so the page that stands in for the home page stays until the home page answers.
+   */
+  goOnline(): void {
+    IpcLog.info('v1', '在线');
+    this.forgetLoss();
+    if (isStandIn(this.page.url)) {
+      this.wayBack.ask();
+      return;
+    }
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
+    appState.setState(STATE.APP.IS_ONLINE, 'online');
+  }
+
+  /**
+   * Called when a page reports that the network is lost. Only the report of the home page changes what is shown; during
+   * a class it is remembered, and takes effect after the class. A game needs no network, because it is on the disk: the
+   * home page goes offline only after the game, if there is still no network.
+   */
+  goOffline(asker: number | string): void {
+    IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
+    this.forgetLoss();
+    if (beforeClassBvManager.isCovered) {
+      this.forgetLoss = beforeClassBvManager.games.once('uncovered', () => this.goOffline(asker));
+      return;
+    }
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
+    if (asker !== this.page.id) return;
+    appState.setState(STATE.APP.IS_ONLINE, 'offline');
+    if (isClassroomOpen()) IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
+    else if (!isOfflineHome(this.page.url)) this.showOfflinePage();
+  }
 }
 
-const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
+const isOffline = () => appState.getState(STATE.APP.IS_ONLINE) === 'offline';
+
+const loadAgain = () => windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
 
 /**
  * Whether a second window is open, not counting the launch window and developers' windows. Usually it is a classroom's.
@@ -105,28 +259,6 @@ async function homeAnswers(): Promise<boolean> {
   }
 }
 
-function showOnlinePage(): void {
-  wayBack.end();
-  isMissing = false;
-  appState.setState(STATE.APP.IS_ONLINE, 'online');
-  windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
-}
-
-function showOfflinePage(page: Page): void {
-  takeStorageSnapshot(page);
-  isGivenUp = false;
-  windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
-}
-
-/**
- * Shows the error page. If the host answers, but with a page that can't be used, the client doesn't try again by
- * itself: the student decides when.
- */
-function showErrorPage(hostAnswers: boolean): void {
-  isGivenUp = hostAnswers;
-  windowAdapter.beforeClassLoadURL(renderProtocol.programError);
-}
-
 /** A script that sends the local storage of its page to the client, which gives it to the offline home page. */
 export function offlineStorage(): string {
   return `DacetClient.invokeMethod('qelLocalStorage',
@@ -140,133 +272,4 @@ export function offlineStorage(): string {
 export function takeStorageSnapshot(page: Page): void {
   if (isStandIn(page.url)) return;
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
-}
-
-/** A view or a classroom that cannot be loaded leaves the home page alone. */
-export function showLoadFailure(page: Page, hostAnswers = false): void {
-  appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
-  if (page !== windowAdapter.beforeClassMainWindow()?.page) return;
-  isMissing = isClassroomOpen();
-  if (isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
-  const isHome = !isStandIn(page.url);
-  showErrorPage(hostAnswers);
-  if (isHome) inBackground('lessons without a network', showLessonsWithoutNetwork(page, hostAnswers));
-}
-
-/**
- * If the router is there but nothing behind it, shows the student his downloaded lessons, as at a start without a
- * network.
- */
-async function showLessonsWithoutNetwork(page: Page, hasAnswered: boolean): Promise<void> {
-  // Some networks block all hosts but that of the home page.
-  const isOnline = (await baseCheckWork.checkHttpStatus()) || (hasAnswered && (await homeAnswers()));
-  if (isOnline || !isErrorPage(shownAddress()) || isClassroomOpen()) return;
-  appState.setState(STATE.APP.IS_ONLINE, 'offline');
-  showOfflinePage(page);
-}
-
-/**
- * Loads the home page again when its process has ended. When that happens a second time within a minute, it shows the
- * error page instead. During a class, the second loss has to wait until the class is over, because the class needs the
- * computer.
- */
-function replaceLostPage(): void {
-  const since = performance.now() - lostAt;
-  const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
-  if (since >= SAME_LOSS_MS) lostAt = performance.now();
-  if (!isRepeated) windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
-  else if (isSeen) showErrorPage(true);
-  else isMissing = true;
-}
-
-/**
- * Loads the home page again when it lacks scripts or styles, because the network has failed while they came. Without a
- * network it shows the error page until the host answers. During a class it waits for the end of the class. If the page
- * that the student sees is partial twice within a minute, it stays as it is: the missing parts may never come.
- */
-async function replacePartialPage(page: Page): Promise<void> {
-  const { url } = page;
-  const isRepeated = isSeen && performance.now() - partialAt < LOST_AGAIN_MS;
-  partialAt = performance.now();
-  if (isRepeated) return;
-  const isBack = await homeAnswers();
-  if (page.url !== url) return;
-  if (isBack) showOnlinePage();
-  else showLoadFailure(page);
-}
-
-/**
- * Called when the student is back at the home window, usually from a class: makes up for what could not be done
- * meanwhile. One return may call this twice, so it goes by the page that is being loaded, not by the one still shown.
- */
-export function catchUp(page: Page): void {
-  const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
-  // While it is hidden, the home page is lost with every class that crashes, because they share a process. That doesn't
-  // count.
-  lostAt = Number.NEGATIVE_INFINITY;
-  partialAt = Number.NEGATIVE_INFINITY;
-  if (isMissing) {
-    isMissing = false;
-    if (isOffline) showOfflinePage(page);
-    else showOnlinePage();
-  } else if (isStandIn(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL))) {
-    lookForHome();
-  } else if (isOffline) {
-    showOfflinePage(page);
-  }
-}
-
-/**
- * If one of the client's own pages is shown in place of the home page, asks at once whether the home page answers, and
- * then goes back to it. Called too when such a page asks whether there is a network.
- */
-export function lookForHome(): void {
-  if (isStandIn(shownAddress()) && !isGivenUp) wayBack.ask();
-}
-
-/** Does nothing while the home page itself is shown. */
-export function reloadHomePage(): void {
-  const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
-  if (marked?.state !== 'yes' && shownAddress().toLowerCase().indexOf('error') <= 0) return;
-  IpcLog.info('v1', '课前页重新加载页面');
-  const home = windowAdapter.beforeClassMainWindow();
-  if (!home || !isErrorPage(shownAddress())) showOnlinePage();
-  // The offline page has the downloaded lessons, and leads back to the home page too.
-  else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline') showOfflinePage(home.page);
-  else wayBack.ask();
-}
-
-/**
- * Called when the engine reports a network again, or when the student wants to try. The router is often back long
- * before the service can be reached, so the page that stands in for the home page stays until the home page answers.
- */
-export function goOnline(): void {
-  IpcLog.info('v1', '在线');
-  forgetLoss();
-  if (isStandIn(shownAddress())) {
-    wayBack.ask();
-    return;
-  }
-  globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
-  appState.setState(STATE.APP.IS_ONLINE, 'online');
-}
-
-/**
- * Called when a page reports that the network is lost. Only the report of the home page changes what is shown; during a
- * class it is remembered, and takes effect after the class. A game needs no network, because it is on the disk: the
- * home page goes offline only after the game, if there is still no network.
- */
-export function goOffline(asker: number | string): void {
-  IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
-  forgetLoss();
-  if (beforeClassBvManager.isCovered) {
-    forgetLoss = beforeClassBvManager.games.once('uncovered', () => goOffline(asker));
-    return;
-  }
-  globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
-  const home = windowAdapter.beforeClassMainWindow();
-  if (!home || asker !== appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID)) return;
-  appState.setState(STATE.APP.IS_ONLINE, 'offline');
-  if (isClassroomOpen()) IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
-  else if (!isOfflineHome(shownAddress())) showOfflinePage(home.page);
 }

@@ -15,6 +15,7 @@ export class BwManager {
     this.window.launch.bootstrap();
   }
 
+  /** For callers outside this repository; nothing here calls it. */
   beforeClass(): void {
     this.window.beforeClass.bootstrap();
   }
@@ -59,12 +60,8 @@ export class WindowAdapter {
   }
 
   beforeClassWindow(): void {
-    if (this.bwManager) {
-      BwManagerLog.info('[新窗口管理]: 课前窗口');
-      bwManager.beforeClass();
-    } else {
-      this.home.bootstrap();
-    }
+    if (this.bwManager) BwManagerLog.info('[新窗口管理]: 课前窗口');
+    this.home.bootstrap();
     neighbours.startTools();
   }
 

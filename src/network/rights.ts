@@ -81,11 +81,13 @@ const coursewareViews = new WeakSet<Page>();
 
 /**
  * Whether courseware has opened this view, or was shown in it before. What the view shows now has no more rights than
- * courseware, since courseware may have navigated it there. Also notes the view if it is courseware that it leaves now.
+ * courseware, since courseware may have navigated it there.
  */
-export function isCoursewaresView(page: Page, leftAddress: string): boolean {
+export const isCoursewaresView = (page: Page): boolean => coursewareViews.has(page);
+
+/** Notes that another page begins to load in a view, which may have shown courseware until now. */
+export function noteLoad(page: Page, leftAddress: string): void {
   if (page.kind === 'view' && isFetchedPage(leftAddress)) coursewareViews.add(page);
-  return coursewareViews.has(page);
 }
 
 /**

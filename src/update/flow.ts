@@ -54,7 +54,8 @@ interface Offer {
 
 /**
  * Updates the client by an installer: asks the service for a newer one, offers it in a window in place of the home
- * window, downloads and opens it, and quits. That window also shows what has failed.
+ * window, downloads and opens it, and quits. That window also shows what has failed. `core` does what needs no window:
+ * it asks the service, stores how often a version was offered, opens the installer, reports the update, and quits.
  */
 export class UpdateFlow {
   private readonly window = new UpdateWindow();

@@ -367,6 +367,6 @@ test.for([
     Tracker.startTracker();
     window.isInUse = true;
     Tracker.learnStudent();
-    Tracker.trackAppView('view', { name: 'tip_seen' });`);
+    Tracker.trackAppView({ name: 'tip_seen' });`);
   expect((await arrives('tip_seen')).paid).toBe(paid);
 });

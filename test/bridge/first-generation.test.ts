@@ -129,6 +129,9 @@ describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
   });
 
   test("a page that cannot be loaded gives way to the client's error page", async () => {
+    const { home } = await import('../../src/home/home-entry');
+    const { HomePage } = await import('../../src/home/home-page');
+    home.page = new HomePage(page.window!);
     loaded.splice(0);
     await page.loadURL('http://127.0.0.1:1/').catch(() => {});
     await vi.waitUntil(() => loaded.length > 0, { timeout: 10_000 });

@@ -4,9 +4,10 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { packages, peer as packagesPeer } from '../../service/peers/packages';
+import { moduleHosts, peer as modulesPeer } from '../../service/peers/module-hosts';
 import { settings, peer as settingsPeer } from '../../service/peers/settings';
 import { type Peer, Service } from '../../service/server';
+import { silence } from '../../service/wav';
 import type { Page } from '../../src/shell/types';
 import { certificate } from '../support/certificate';
 import { prepareShell } from '../support/client-shell';
@@ -40,7 +41,7 @@ const fronts = createServer(certificate, (request, response) => {
 });
 
 beforeAll(async () => {
-  service = await new Service([settingsPeer, packagesPeer, PAGES]).start();
+  service = await new Service([settingsPeer, modulesPeer, PAGES]).start();
   await Promise.all([service.openHost('old'), service.openHost('new')]);
   await new Promise<void>(resolve => fronts.listen(0, '127.0.0.1', resolve));
   shell = await prepareShell({
@@ -192,7 +193,7 @@ test('a cached module loads its scripts and styles from the disk when its server
   grayControl.cacheVantorConfig({
     pcStudentGlobalConfig: '{"zorudurez":{"lorq":{"open":true,"modules":[]}}}',
   });
-  packages.modules = {};
+  moduleHosts.modules = {};
   await client.localLoadManager.init();
 
   await page.loadURL('https://fronts.test/static/fe/room/index.html');
@@ -226,28 +227,9 @@ test('a switch that changes in the service has its new value after the next fetc
   }
 });
 
-async function writeFiles(folder: string, files: Record<string, string | Buffer>): Promise<void> {
+async function writeFiles(folder: string, files: Record<string, string | Uint8Array>): Promise<void> {
   for (const [name, content] of Object.entries(files)) {
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), content);
   }
-}
-
-/** A recording of so many seconds, 8000 bytes each. */
-function silence(seconds: number): Buffer {
-  const size = seconds * 8000;
-  const header = Buffer.alloc(44);
-  header.write('RIFF', 0);
-  header.writeUInt32LE(36 + size, 4);
-  header.write('WAVEfmt ', 8);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20);
-  header.writeUInt16LE(1, 22);
-  header.writeUInt32LE(8000, 24);
-  header.writeUInt32LE(8000, 28);
-  header.writeUInt16LE(1, 32);
-  header.writeUInt16LE(8, 34);
-  header.write('data', 36);
-  header.writeUInt32LE(size, 40);
-  return Buffer.concat([header, Buffer.alloc(size, 128)]);
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { silence } from '../../service/wav';
 import { application, network, windows } from '../../src/shell';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, RequestDetails, Window } from '../../src/shell/types';
@@ -13,33 +14,8 @@ import type { Page, RequestDetails, Window } from '../../src/shell/types';
 const folder = mkdtempSync(join(tmpdir(), 'velmora-network-'));
 const root = join(folder, 'application');
 
-/** Seconds of silence (8 bits a sample) in the sound file: so many that the player skips the middle when it seeks. */
-const SECONDS = 1000;
-
-function sound(): Buffer {
-  const rate = 32_000;
-  const size = SECONDS * rate;
-  const head = Buffer.alloc(44);
-  head.write('RIFF', 0);
-  head.writeUInt32LE(36 + size, 4);
-  head.write('WAVEfmt ', 8);
-  for (const [value, at] of [
-    [16, 16],
-    [rate, 24],
-    [rate, 28],
-    [size, 40],
-  ] as const)
-    head.writeUInt32LE(value, at);
-  for (const [value, at] of [
-    [1, 20],
-    [1, 22],
-    [1, 32],
-    [8, 34],
-  ] as const)
-    head.writeUInt16LE(value, at);
-  head.write('data', 36);
-  return Buffer.concat([head, Buffer.alloc(size, 128)]);
-}
+/** Seconds of silence in the sound file: so many that the player skips the middle when it seeks. */
+const SECONDS = 2000;
 
 const html = (response: ServerResponse, body: string, headers: Record<string, string | string[]> = {}) =>
   response
@@ -100,7 +76,7 @@ beforeAll(async () => {
     'fetch("vedozeroz://static/part.js").then(r => postMessage(r.status))',
   );
   writeFileSync(join(root, 'static/frame.html'), '<script>parent.postMessage(0, "*")</script>');
-  writeFileSync(join(root, 'static/a.wav'), sound());
+  writeFileSync(join(root, 'static/a.wav'), silence(SECONDS));
   writeFileSync(join(folder, 'secret.txt'), 'secret');
 
   application.setPath('appData', join(folder, 'data'));
@@ -254,11 +230,11 @@ test.each(['https', 'own', 'file'])('a page can seek in media from an address of
   const played = run(`new Promise((done, fail) => {
     const audio = new Audio('${url}');
     audio.onerror = () => fail(new Error(audio.error.message));
-    audio.onloadedmetadata = () => { audio.currentTime = 900; };
+    audio.onloadedmetadata = () => { audio.currentTime = 1900; };
     audio.onseeked = () => done([Math.round(audio.duration), audio.currentTime]);
     setTimeout(() => fail(new Error('never sought')), 20_000);
   })`);
-  expect(await played).toEqual([SECONDS, 900]);
+  expect(await played).toEqual([SECONDS, 1900]);
 });
 
 test('local files are shown from allowed folders only', async () => {

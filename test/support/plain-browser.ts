@@ -5,8 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { Connection } from '../../src/shell/engine/connection';
 import { findBrowser } from '../../src/shell/engine/find-browser';
 import type { EngineSession } from '../../src/shell/engine/session';
-import { newFolder } from './real-shell';
-import { removeFolder } from './remove-folder';
+import { newFolder, removeBrowserFolder } from './real-shell';
 
 export interface PlainPage {
   run<T>(code: string): Promise<T>;
@@ -56,7 +55,7 @@ export async function startPlainBrowser(): Promise<PlainBrowser> {
       const ended = once(child, 'exit');
       await browser.send('Browser.close').catch(() => child.kill());
       await ended;
-      await removeFolder(folder);
+      await removeBrowserFolder(folder);
     },
   };
 }

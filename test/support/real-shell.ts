@@ -64,14 +64,14 @@ export async function startRealShell(
       server.close();
       server.closeAllConnections();
       await engine.close();
-      await removeFolder(folder);
-      if (socket) await removeFolder(socket);
+      await removeBrowserFolder(folder);
+      if (socket) await removeBrowserFolder(socket);
     },
   };
 }
 
 /** Tries for some seconds, because processes of a killed browser may still write into the folder. */
-async function removeFolder(folder: string): Promise<void> {
+export async function removeBrowserFolder(folder: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
       return rmSync(folder, { recursive: true, force: true });

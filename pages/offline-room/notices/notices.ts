@@ -2,7 +2,7 @@
 import { h, type VNode } from 'vue';
 import { mountApart } from '../../kit/mount-apart';
 import PassingNotice from '../../kit/PassingNotice.vue';
-import RoomQuestion, { type QuestionSkin } from '../../kit/RoomQuestion.vue';
+import RoomQuestion from '../../kit/RoomQuestion.vue';
 
 export interface ToastOptions {
   msg?: string;
@@ -26,7 +26,6 @@ export interface DialogOptions {
   type?: number;
   confirmBtn?: DialogButton;
   closeBtn?: DialogButton;
-  skin?: QuestionSkin;
 }
 interface Notice {
   readonly isOpen: boolean;

@@ -56,7 +56,7 @@ test.each([
 ])('with %s the room keeps its default look', async (_, theme, execute) => {
   const skin = new LessonSkin({ getThemeConfig: () => theme }, execute);
   expect(await skin.getSkinConfig()).toBe(false);
-  expect([skin.getSkinImagePath('a.b'), skin.getDialogSkin().positiveBtnColor]).toEqual([false, '']);
+  expect([skin.getSkinImagePath('a.b'), skin.getSkinColor('a.b')]).toEqual([false, '']);
 });
 
 test("the actions of the classroom's store also change the state of this room", async () => {

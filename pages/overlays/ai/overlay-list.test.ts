@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { wrapHost } from './host';
 import { createOverlayList } from './overlay-list';
 import { OwnView } from './own-view';
@@ -48,6 +49,15 @@ test('the view fills the window while it has an overlay, and then shrinks to no 
   expect(updates).toEqual(['6 ui 1920x1080']);
   withdraw('Feedback');
   withdraw('Classover');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(updates).toEqual(['6 ui 1920x1080', '6 ui 0x0']);
+});
+
+test('an overlay that is withdrawn while the view grows leaves no empty view over the lesson', async () => {
+  const { show, withdraw, updates } = open();
+  show('Feedback');
+  for (const _ of ['the list has changed', 'the view has begun to grow']) await nextTick();
+  withdraw('Feedback');
   await vi.advanceTimersByTimeAsync(50);
   expect(updates).toEqual(['6 ui 1920x1080', '6 ui 0x0']);
 });

@@ -1,5 +1,5 @@
 /** The overlays that lie over the lesson, at most one of a type. */
-import { nextTick, ref, watch } from 'vue';
+import { computed, nextTick, ref, watch } from 'vue';
 import { deepClone, reportClose } from './ask-room';
 import type { OverlayHost } from './host';
 import { overlayLog } from './logger';
@@ -21,7 +21,6 @@ export interface OverlayEntry {
   name: OverlayType;
   options: { isShow?: boolean; [option: string]: unknown };
 }
-type Size = 'max' | 'mini';
 
 const delay = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 const closeDelay = (name: OverlayType) => delay(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
@@ -32,7 +31,8 @@ const isSameKind = (one: unknown, other: unknown) =>
 
 export function createOverlayList(host: OverlayHost, view: OwnView) {
   const currentComponentList = ref<OverlayEntry[]>([]);
-  const sizes: Size[] = [];
+  /** Whether there is anything to see. */
+  const isFilled = computed(() => currentComponentList.value.some(({ isOver }) => !isOver));
   let isResizing = false;
   let lastKey = 0;
 
@@ -79,14 +79,16 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     void host.bvManager.setMiniSizeBrowserView(view.pageInfo);
   }
 
-  /** Makes one change after the other, so that the view ends up with the last size. */
+  /** Makes one change after the other, until the view has the size that the list needs by then. */
   async function resize(): Promise<void> {
     if (isResizing) return;
     isResizing = true;
     await nextTick();
-    for (let size = sizes.shift(); size; size = sizes.shift()) {
-      await (size === 'max' ? view.grow() : view.shrink());
-    }
+    let isLarge: boolean;
+    do {
+      isLarge = isFilled.value;
+      await (isLarge ? view.grow() : view.shrink());
+    } while (isLarge !== isFilled.value);
     isResizing = false;
   }
 
@@ -94,13 +96,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     () => currentComponentList.value.length,
     length => overlayLog.info('[common] 当前容器组件个数发生变化 length = ', length),
   );
-  watch(
-    () => currentComponentList.value.some(({ isOver }) => !isOver),
-    isShown => {
-      sizes.push(isShown ? 'max' : 'mini');
-      void resize();
-    },
-  );
+  watch(isFilled, resize);
   host.invokeEmitOn.on(COMMON_UI_ON_PAGE.CLOSE, data => void withdraw(data?.name));
 
   return { currentComponentList, inject, close, reset };

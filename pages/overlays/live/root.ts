@@ -54,6 +54,10 @@ const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 export class OverlayRoot {
   /** Shallow, so that data stays as it was handed over: a theme's animation can't be cloned if it is a reactive proxy. */
   readonly showings = shallowReactive(new Map<CommonUIType, Showing>());
+  /**
+   * Decides the size of a view that stays. Unlike `showings`, it also has preloads, and overlays that another one has
+   * replaced.
+   */
   readonly commonUIQueue = new CommonUIQueue();
   currentCommonUIName = '';
   private bounding: Bounding | undefined;
@@ -127,6 +131,7 @@ export class OverlayRoot {
     this.shrink();
   }
 
+  /** Always false at present, see `multipleResidentType`. */
   private get isShared(): boolean {
     return this.currentCommonUIName === COMMON_UI_RESIDENT_MULTIPLE;
   }

@@ -2,7 +2,7 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { Dialogv2 } from '../../kit/page-dialog';
 import { beacon } from '../beacon';
-import { answerOf, type ClassApi, classPage } from '../class-page';
+import { answerOf, type ClassApi, classPage, noteExamProgress } from '../class-page';
 import { choose } from '../lesson/live-exercise';
 import { GLOBAL_BUS } from '../page-bus';
 import { Toast } from '../widgets/toast';
@@ -92,8 +92,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   }
 
   function collect(): void {
-    const { LESSON_STATUS_DATA: lesson } = classPage;
-    if (lesson) lesson.examInfo.status = 2;
+    noteExamProgress({ status: 2 });
     state.value = 'collected';
     handInCollected();
   }

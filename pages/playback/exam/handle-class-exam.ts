@@ -11,6 +11,7 @@ const GET_EXAM_NUMBER = 5;
 let api: ClassApi | undefined;
 let lessonId: number | string | undefined;
 
+/** Sets what the functions below send requests with. Class pages of the service call them without these arguments. */
 export function setApiMethod(method: ClassApi, lesson: number | string): void {
   api = method;
   lessonId = lesson;

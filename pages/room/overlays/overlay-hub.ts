@@ -3,7 +3,8 @@
  * view it gets:
  * - "TransientSingle", nearly all: a view of its own, which ends with it.
  * - "ResidentSingle", the energy board: one view for the type, which shrinks and is used again.
- * - "ResidentMultiple", no type yet: a part of one view that all these types share, which shrinks when it is empty.
+ * - "ResidentMultiple", no type at present (see `multipleResidentType`): a part of one view that all these types share,
+ *   which shrinks when it is empty.
  */
 import type { RoomCommonData } from '../data/common-data';
 import type { RoomHost } from '../kernel/host';

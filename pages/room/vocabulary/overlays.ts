@@ -44,7 +44,10 @@ export const OVERLAY_VIEW_TYPE = 'UIBV';
 /** Under this name the client lists the overlay page that it ships. */
 export const COMMON_UI_MIX_ROOM = 'COMMON_UI_MIX_ROOM';
 
-/** Kinds that share one view. There are none yet: the code for it, here and in the overlay page, never runs. */
+/**
+ * Kinds that share one view. There are none at present, so the code for "ResidentMultiple" never runs, neither in
+ * `room/overlays` nor in `overlays/live/root.ts`. It runs once a kind is moved here from the lists below.
+ */
 export const multipleResidentType: readonly CommonUIType[] = [];
 export const residentSingleTypes: readonly CommonUIType[] = ['EnergyShow'];
 export const transientSingleTypes: readonly CommonUIType[] = [

@@ -130,10 +130,7 @@ export class Composer {
   private takeSettings({ conVersion, plat, logUrl }: Fields): void {
     const { config, pool } = this.to;
     if (conVersion) pool.setGlobal({ conVersion });
-    if (!pool.global.plat) {
-      config.plat = appAround()?.plat ?? String(plat || DEFAULT_PLAT);
-      pool.setGlobal({ plat: config.plat });
-    }
+    if (!pool.global.plat) pool.setGlobal({ plat: appAround()?.plat ?? String(plat || DEFAULT_PLAT) });
     if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
   }
 

@@ -16,7 +16,6 @@ export const tellAnswered = (interactId: number) => liveCourseAnswerResult({ int
 export interface Classroom {
   uid: string | number;
   lessonId: string | number;
-  sourceType: number;
   /** Address of the folder that holds the packages of questions, by kind and number. */
   interactSourcePath: string;
 }

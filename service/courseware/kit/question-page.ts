@@ -1,6 +1,6 @@
 /** What all question pages have in common: a question comes, is answered once, and may get its solution. */
 import { type Component, createApp, h, reactive } from 'vue';
-import type { CoursewareName } from '../catalogue';
+import { type CoursewareName, resourceType } from '../catalogue';
 import type { Opening, Solution } from '../questions';
 import { AnswerBook, type Sheet } from './answers';
 import { type Classroom, serveContainer, tellAnswered } from './container';
@@ -41,7 +41,7 @@ export function serveQuestions<Question, Value>(
   }
 
   async function show({ interactId, tid, ...opening }: Opening<Question>, classroom: Classroom) {
-    const question = opening.question ?? (await packed<Question>(tid, classroom));
+    const question = opening.question ?? (await packed<Question>(name, tid, classroom));
     const sheet = await book.open(interactId, classroom, blank());
     Object.assign(shown, { question, sheet, solution: undefined });
   }
@@ -55,11 +55,12 @@ export function serveQuestions<Question, Value>(
   });
 }
 
-/** Reads a question from its package, which lies in a folder named by its type: see `resourceType` in `catalogue.ts`. */
+/** Reads a question from its package, which lies in a folder named by its type. */
 async function packed<Question>(
+  name: CoursewareName,
   tid: number | undefined,
-  { interactSourcePath, sourceType }: Classroom,
+  { interactSourcePath }: Classroom,
 ): Promise<Question> {
-  const answer = await fetch(`${interactSourcePath}${sourceType + 20}/${tid}/question.json`);
+  const answer = await fetch(`${interactSourcePath}${resourceType(name)}/${tid}/question.json`);
   return answer.json();
 }

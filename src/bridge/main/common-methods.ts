@@ -6,13 +6,8 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, NORMAL_SIZE, renderProtocol } from '../../config';
 import { chooseInstallerPath } from '../../downloads/installer-place';
 import { exerciseBusiness } from '../../home/exercise';
-import {
-  goOffline,
-  goOnline,
-  reloadHomePage,
-  showLoadFailure,
-  takeStorageSnapshot,
-} from '../../home/home-page';
+import { home } from '../../home/home-entry';
+import { takeStorageSnapshot } from '../../home/home-page';
 import { windowAdapter } from '../../home/home-windows';
 import { handleLogout } from '../../home/sign-in';
 import { healthInstance } from '../../monitoring/reports/reports';
@@ -84,17 +79,17 @@ export const commonMethods = {
   /** Leaves an error page, whatever the name says: nothing is loaded again. */
   ErrorRefresh: ({ event, window }) => goBackOrClose(event.page, window),
   setBrowserWindowResetZoom: () => {
-    const home = windowAdapter.beforeClassMainWindow();
-    if (home) home.page.zoomFactor = 1;
+    const window = windowAdapter.beforeClassMainWindow();
+    if (window) window.page.zoomFactor = 1;
   },
   IsSupportEyepro: call => call.answer('RetIsSupportEyepro', { IsSupport: true, EyeState: true }),
   onDragAreaMouse: onlyLogged,
 
   // home page and network
-  AppLoadFail: ({ event }) => showLoadFailure(event.page),
-  ReloadPage: reloadHomePage,
-  online: goOnline,
-  offline: ({ asker }) => goOffline(asker),
+  AppLoadFail: ({ event }) => home.page?.showLoadFailure(event.page),
+  ReloadPage: () => home.page?.reload(),
+  online: () => home.page?.goOnline(),
+  offline: ({ asker }) => home.page?.goOffline(asker),
   qelLocalStorage: ({ args }) => qelLocalStorage.createFile(args[0] as StorageEntry[]),
   RefreshCloudRules: () => doubleCloud.updateBeforeClassRules(),
   HttpRequest: async call => {

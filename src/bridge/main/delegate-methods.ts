@@ -5,7 +5,7 @@ import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { pathStrFormat } from '../../base/tools/path-format';
 import { getAllPathConfig, runtimeConfig } from '../../config';
-import { lookForHome } from '../../home/home-page';
+import { home } from '../../home/home-entry';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
 import { hearTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
@@ -53,7 +53,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     if (!isAlive && state !== 'offline') return;
     IpcLog.info('v1', isAlive ? '当前你在线' : '完犊子你不在线');
     call.answer('RetIsNetWorkAlive', { isAlive });
-    lookForHome();
+    home.page?.lookForHome();
   },
   getOSVersion: call => {
     const version = systemVersion();

@@ -4,7 +4,8 @@ import { normalize } from 'node:path';
 import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_USER_LOCAL_CACHE_PATH, getAllPathConfig, runtimeConfig } from '../../config';
-import { lookForHome, takeStorageSnapshot } from '../../home/home-page';
+import { home } from '../../home/home-entry';
+import { takeStorageSnapshot } from '../../home/home-page';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
 import { hearTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
@@ -52,7 +53,7 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   IsNetWorkAlive: call => {
     const state = appState.getState(STATE.APP.IS_ONLINE) ?? 'online';
     call.answer('RetIsNetWorkAlive', { isAlive: state === 'online' });
-    lookForHome();
+    home.page?.lookForHome();
   },
   getOSVersion: call => {
     const version = systemVersion();

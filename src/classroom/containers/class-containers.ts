@@ -179,8 +179,8 @@ export class ZozodAdContainerBiz {
       this.letPass(tid);
       return next();
     }
-    // Leaves a line in the log. The signal can still go on, if the package comes at a second attempt.
-    question?.drop([signal], 'its package has not come');
+    // The signal can still go on, if the package comes at a second attempt.
+    question?.logDropped([signal], 'its package has not come');
     this.refused.set(tid, [...(this.refused.get(tid) ?? []), next]);
   };
 

@@ -8,10 +8,10 @@ import { performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud } from '../../network';
 import { within } from '../../shell/tools/time-limit';
 import { ExitRoomCloseType, type ExitRoomType, IAPPStageEnum, IEntryEnum } from '../../vocabulary';
+import { activeRoom, type Room } from '../rooms/active-room';
 import { uploadClassLog } from '../rooms/class-log';
 import { findWindow } from '../rooms/find-window';
 import { showHome } from '../rooms/home-return';
-import { openRoom, type Room } from '../rooms/open-room';
 import type { ExitRoomRequest, Stages } from './stage-machine';
 
 /** Milliseconds that a room waits for the home page before it closes. */
@@ -35,7 +35,7 @@ export class ExitRoomEntry {
       HandleAiCrash.saveAiCrash();
       return stages.enterAgain();
     },
-    fromActionDispatch: () => openRoom.leave(),
+    fromActionDispatch: () => activeRoom.leave(),
   };
 
   /** Returns before the room is left. */
@@ -49,7 +49,7 @@ export class ExitRoomEntry {
   private async leaveOlderRoom(list: unknown[], stages: Stages): Promise<void> {
     const asking = findWindow(list[0]);
     const isHome = asking === windowAdapter.beforeClassMainWindow();
-    if (openRoom.isOpen) {
+    if (activeRoom.isOpen) {
       // A request of the hidden home page doesn't end the class.
       return isHome ? GoClassRoomLog.info('教室仍在进行') : this.leaveByPage(list);
     }
@@ -62,7 +62,7 @@ export class ExitRoomEntry {
 
   private async leaveByPage(exitArguments: unknown): Promise<void> {
     GoClassRoomLog.info('退出教室传参', JSON.stringify(exitArguments));
-    const room = openRoom.current;
+    const room = activeRoom.current;
     if (!room) return GoClassRoomLog.info('mainWindow不存在');
     // The next room already covers this one.
     if (room.isBeingReplaced) return;

@@ -17,11 +17,11 @@ import {
   RoomType,
 } from '../../vocabulary';
 import { preload } from '../ahead/class-preload';
+import { activeRoom } from '../rooms/active-room';
 import { EV2AppInit } from '../rooms/classroom-controller';
 import { neighbours } from '../rooms/neighbours';
 import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
-import { openRoom } from '../rooms/open-room';
 import { type Refusal, refuse } from '../rooms/refusals';
 import {
   chooseRoad,
@@ -76,7 +76,7 @@ export class GoClassRoomEntry {
   private async dispatchClassRoom(list: GoClassRoomArgs, stages: Stages): Promise<void> {
     const request = readRequest(list);
     localData.set(LocalDataKey.USE_D3D, _isOpenD3D() ? 1 : 0);
-    if (openRoom.isOpen && !(request && leadsSomewhere(request))) {
+    if (activeRoom.isOpen && !(request && leadsSomewhere(request))) {
       // The class goes on.
       return GoClassRoomLog.error('switchRoom error no arg: ', list);
     }
@@ -88,7 +88,7 @@ export class GoClassRoomEntry {
       await this.go(list, request, stages);
     } catch (error) {
       GoClassRoomLog.error('进教室异常', error);
-      if (!openRoom.isOpen) refuse('window');
+      if (!activeRoom.isOpen) refuse('window');
     } finally {
       if (this.awaited === asked) this.awaited = undefined;
     }
@@ -118,7 +118,7 @@ export class GoClassRoomEntry {
     const { lessonId, courseId } = request.urlArguments;
     appState.setStates({
       // While a student is in a room, no update is offered to him.
-      [STATE.ROOM.ROOM_TYPE]: openRoom.isOpen ? roomType : 0,
+      [STATE.ROOM.ROOM_TYPE]: activeRoom.isOpen ? roomType : 0,
       [STATE.ROOM.LESSON_ID]: lessonId,
       [STATE.ROOM.COURSE_ID]: courseId,
     });
@@ -131,14 +131,17 @@ export class GoClassRoomEntry {
     const isClassroom = leadsTo === 'classroom' && typeof options !== 'string';
     // A window that was prepared for another room may have the wrong host object, or not be needed at all.
     await EV2AppInit.giveUp();
-    if (!openRoom.isOpen) {
+    if (!activeRoom.isOpen) {
       if (isClassroom && isChecked) EV2AppInit.prepare(options);
       return;
     }
     // With this set, the end of the old class keeps the state that the next room needs.
     appState.setState(STATE.ROOM.IS_SWITCH, true);
-    await (isClassroom ? EV2AppInit.switchRoom(options) : openRoom.leave());
-    appState.setState(STATE.ROOM.IS_SWITCH, false);
+    try {
+      await (isClassroom ? EV2AppInit.switchRoom(options) : activeRoom.leave());
+    } finally {
+      appState.setState(STATE.ROOM.IS_SWITCH, false);
+    }
     // Announced again, because the old class has ended only after the first announcement.
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER);
   }

@@ -6,8 +6,8 @@ import { cdnStats } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
+import { activeRoom } from '../rooms/active-room';
 import { displayAwake } from '../rooms/display-awake';
-import { openRoom } from '../rooms/open-room';
 import { refuse, sayWait } from '../rooms/refusals';
 import { isHomeAlone, lostClass } from './lost-class';
 
@@ -89,13 +89,13 @@ export class AppBusinessManager implements Stages {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
     const leave = (from: ExitRoomType, options = {}) =>
       inBackground('leaving class', this.leaveClass({ from, options }));
-    openRoom.on('closing', room => {
+    activeRoom.on('closing', room => {
       // Forgotten here as well, because not every room reports that it has been entered.
       lostClass.forget();
       clearTimeout(this.early);
       leave(ExitRoomType.fromWindowClose, room);
     });
-    openRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
+    activeRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
   }
 
   initSubmodules(): void {
@@ -146,7 +146,7 @@ export class AppBusinessManager implements Stages {
     // The home page's requests name a window, those of rooms don't.
     const isAtHome = args.length > 1;
     // The room is open already, so a request from home is the second half of a double click.
-    const hasCome = openRoom.current?.isLeft === false;
+    const hasCome = activeRoom.current?.isLeft === false;
     const isInVain = this.needs.goClassRoom.isUnderway || (isAtHome && hasCome);
     if (isInVain || application.isQuitting) return;
     const last = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
@@ -183,7 +183,7 @@ export class AppBusinessManager implements Stages {
     const request = this.contextData.goClassRoomOpt;
     globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
     if (await this.goToClass(request)) return;
-    await openRoom.leave();
+    await activeRoom.leave();
     refuse('lost');
   }
 
@@ -197,8 +197,8 @@ export class AppBusinessManager implements Stages {
 
   /**
    * Remembers the open class for the next start of the client, because the browser is dying. `displayAwake` tells
-   * whether there is one. `openRoom` can't: a dying browser loses the room's pages first, so the room is being left by
-   * then, to be entered again.
+   * whether there is one. `activeRoom` can't: a dying browser loses the room's pages first, so the room is being left
+   * by then, to be entered again.
    */
   rememberClass(): void {
     if (displayAwake.isHeld) lostClass.remember(this.contextData.goClassRoomOpt);

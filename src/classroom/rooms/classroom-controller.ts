@@ -7,10 +7,10 @@ import { within } from '../../shell/tools/time-limit';
 import type { Window } from '../../shell/types';
 import { realTimeClient } from '../../signalling';
 import { BrowserViewNameAlias, ExitRoomCloseType, MainWindowOptions } from '../../vocabulary';
+import { activeRoom } from './active-room';
 import { displayAwake } from './display-awake';
 import type { MainWindow } from './main-window';
 import { neighbours } from './neighbours';
-import { openRoom } from './open-room';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
 import { reveal, showNextRoom } from './room-reveal';
@@ -83,7 +83,7 @@ class ClassroomController {
     // An older classroom calls the older host object, and so do views that other views have opened.
     neighbours.serveOlderPages();
     this.bindEvent(window);
-    openRoom.enter(window, () => room.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page);
+    activeRoom.enter(window, () => room.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page);
     reveal(room, window, url);
     displayAwake.start();
     behaviorLog.openListenTask(room);
@@ -108,10 +108,10 @@ class ClassroomController {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
       // The next class is on its way already.
-      if (openRoom.current?.isBeingReplaced) return;
+      if (activeRoom.current?.isBeingReplaced) return;
       // Several pages may die at once, but the class must be entered again only once.
       stopWatching();
-      openRoom.emit('lost');
+      activeRoom.emit('lost');
     };
     const stopWatching = () => roomControllerEvent.off('render-process-gone', onPageGone);
     roomControllerEvent.on('render-process-gone', onPageGone);
@@ -119,7 +119,7 @@ class ClassroomController {
 
   /** Shows the next class's window over the open room before it leaves the room. The student never sees his desktop. */
   async switchRoom(options: RoomOptions): Promise<void> {
-    const { current } = openRoom;
+    const { current } = activeRoom;
     const next = this.prepare(options);
     if (next && current) {
       current.isBeingReplaced = true;

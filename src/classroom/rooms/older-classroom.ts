@@ -15,6 +15,7 @@ import { endLaunchWindow } from '../../windows/launch-window';
 import { _isTips_ } from '../../windows/loadable-address';
 import { SuperWindow } from '../../windows/super-window';
 import { studentsWindows } from '../../windows/tool-windows';
+import { activeRoom } from './active-room';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
@@ -23,7 +24,6 @@ import { isLoadReplaced } from './main-window';
 import { neighbours } from './neighbours';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
-import { openRoom } from './open-room';
 import { refuse } from './refusals';
 import { backgroundOf, followLoads, offerWayOut, showWithPage } from './room-reveal';
 
@@ -80,7 +80,7 @@ function showRoom(window: Window, url: string): void {
   watchWindow(window);
   watchPage(window, url);
   offerWayOut(window);
-  openRoom.enter(window);
+  activeRoom.enter(window);
   window.maximize();
   appState.setState(STATE.HOME.IS_MAX, true);
   const { width, height } = window.getContentSize();

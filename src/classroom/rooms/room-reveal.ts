@@ -5,10 +5,10 @@ import { sleep } from '../../base/tools/tasks';
 import { DRAWING_LIMIT_MS, lacksParts, showsSomething } from '../../home/page-arrival';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
+import { activeRoom, type Room } from './active-room';
 import { askStudent } from './ask-student';
 import { roomLaunch, SPLASH_LIMIT_MS } from './launch-splash';
 import { isLoadReplaced, type MainWindow } from './main-window';
-import { openRoom, type Room } from './open-room';
 import { showRoomWindow } from './room-window';
 
 /** A room that takes longer than this is covered by the splash. Milliseconds. */
@@ -184,7 +184,7 @@ export async function openPage({
 }: Arrival): Promise<void> {
   let hasCome = await arrives(page, isUnderway ? undefined : load);
   // A student who has left the room meanwhile is at home, and isn't asked anything.
-  const isWanted = () => !page.isDestroyed && !openRoom.hasLeft(window);
+  const isWanted = () => !page.isDestroyed && !activeRoom.hasLeft(window);
   // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
   if (hasCome && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
     hasCome = await arrives(page, load);

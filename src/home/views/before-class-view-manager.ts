@@ -3,74 +3,77 @@ import type { Rectangle, Unsubscribe, Window } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import { Events } from '../../vocabulary/emitter';
 import type { PageSettings } from '../../windows/page-settings';
-import { ViewStack } from '../../windows/view-stack';
 import { type BeforeClassBVConfig, type BeforeClassBVInfo, BVInstance } from './before-class-view';
 import { MainEventsCenter } from './events-center';
 
 /** Pixels. Smaller changes of the window's size are left to the auto-resizing of the views. */
 const RESIZE_STEP = 10;
 
-/** The views over the home window. The order names the front one first. */
+/** The views over the home window, in the order in which they came. */
 export class BVPool {
-  private readonly stack = new ViewStack<BVInstance>();
+  private readonly views = new Map<number, BVInstance>();
+  /** The same views, the front one first. */
+  private order: BVInstance[] = [];
 
   constructor(private readonly events: MainEventsCenter) {}
 
   get size(): number {
-    return this.stack.size;
+    return this.views.size;
   }
 
   addBV(view: BVInstance): void {
-    if (this.stack.byId(view.id)) throw new Error(`BrowserView instance with id ${view.id} already exists`);
-    this.stack.add(view);
+    if (this.views.has(view.id)) throw new Error(`BrowserView instance with id ${view.id} already exists`);
+    this.views.set(view.id, view);
+    this.order.unshift(view);
     this.events.addPageContents(view.name, view.page);
   }
 
   removeBV(id: number): boolean {
-    if (!this.stack.remove(id)) return false;
+    if (!this.views.delete(id)) return false;
+    this.order = this.order.filter(view => view.id !== id);
     this.events.removePageContents(id);
     return true;
   }
 
   findById(id: number): BVInstance | undefined {
-    return this.stack.byId(id);
+    return this.views.get(id);
   }
 
   findByName(name: string): BVInstance | undefined {
-    return this.stack.byName(name);
+    return this.getAllInstances().find(view => view.name === name);
   }
 
   getAllInstances(): BVInstance[] {
-    return this.stack.all();
+    return [...this.views.values()];
   }
 
   findAllByType(type: BEFORE_BROWSERVIEW_TYPE): BVInstance[] {
-    return this.stack.all().filter(view => view.type === type);
+    return this.getAllInstances().filter(view => view.type === type);
   }
 
   moveToFront(id: number): void {
-    this.stack.raise(id);
+    const view = this.views.get(id);
+    if (view) this.order = [view, ...this.order.filter(other => other !== view)];
   }
 
   isFrontmost(id: number): boolean {
-    return this.getBVOrder()[0] === id;
+    return this.order[0]?.id === id;
   }
 
   getBVOrder(): number[] {
-    return this.stack.order().reverse();
+    return this.order.map(({ id }) => id);
   }
 
   getBVOrderByType(type: BEFORE_BROWSERVIEW_TYPE): number[] {
-    return this.getBVOrder().filter(id => this.findById(id)?.type === type);
+    return this.order.filter(view => view.type === type).map(({ id }) => id);
   }
 
   findTopByType(type: BEFORE_BROWSERVIEW_TYPE): BVInstance | undefined {
-    return this.findById(this.getBVOrderByType(type)[0] ?? 0);
+    return this.order.find(view => view.type === type);
   }
 
   clear(): void {
-    for (const { id } of this.stack.all()) this.events.removePageContents(id);
-    this.stack.clear();
+    for (const { id } of this.getAllInstances()) this.removeBV(id);
   }
 }
 

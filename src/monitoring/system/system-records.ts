@@ -11,7 +11,8 @@ import type { ClientUsage } from './client-usage';
 
 /**
  * The computer and the client on it, as reports, pages and requests read it. Two collectors fill it with different
- * members, so readers take what they need by name and have a fallback.
+ * members, so readers take what they need by name and have a fallback. The record in force is in the state, under
+ * `QEL_SYS_INFO`. What a collector stores is for the next start.
  */
 export type SystemInformation = Record<string, unknown>;
 

@@ -134,6 +134,22 @@ test('the mark of the main process is removed from headers, even before the inte
   expect(headersBefore(details)).toEqual({ requestHeaders: { accept: '*/*' } });
 });
 
+test('a view that has shown courseware can no longer be led to another program on this computer', () => {
+  const { ask } = installed(url => url);
+  const page = { kind: 'view' } as Page;
+  const leave = (url: string) =>
+    ask(
+      request('http://127.0.0.1:88/', 'mainFrame', {
+        method: 'GET',
+        page,
+        frame: { isMainFrame: true, url, around: [] },
+      }),
+    );
+  expect(leave('https://h/a')).toEqual({});
+  expect(leave('qelliveprotocol://c/courseware/index.html')).toEqual({ cancel: true });
+  expect(leave('https://h/a')).toEqual({ cancel: true });
+});
+
 test("addresses of the client's own schemes are not rewritten", () => {
   const { ask } = installed(() => 'https://elsewhere');
   expect(ask(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});

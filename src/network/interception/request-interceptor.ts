@@ -6,6 +6,7 @@ import { application, desktop, network } from '../../shell';
 import type { BeforeRequestAnswer, Network, RequestDetails } from '../../shell/types';
 import { HttpServer } from '../http-server';
 import { localLoadManager } from '../modules/local-load-manager';
+import { noteLoad } from '../rights';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
@@ -64,8 +65,10 @@ export class RequestInterceptor {
   }
 
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
+    const { page, frame, resourceType } = request;
+    if (page && resourceType === 'mainFrame') noteLoad(page, frame?.url ?? '');
     if (mayFetch(request)) return needsLookUp(request) ? { onlyAfar: true } : {};
-    HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${request.frame?.url}]`);
+    HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${frame?.url}]`);
     return { cancel: true };
   }
 

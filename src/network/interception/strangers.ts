@@ -43,8 +43,8 @@ export function mayFetch(request: Asked): boolean {
 }
 
 /** Whether the request loads the page of a view that courseware has opened or was shown in. */
-const isForCoursewaresView = ({ page, frame, resourceType }: Asked): boolean =>
-  page !== null && resourceType === 'mainFrame' && isCoursewaresView(page, frame?.url ?? '');
+const isForCoursewaresView = ({ page, resourceType }: Asked): boolean =>
+  page !== null && resourceType === 'mainFrame' && isCoursewaresView(page);
 
 /**
  * Whether the host's name has to be looked up, since it may lead to a program nearby. Only plain http needs that: over

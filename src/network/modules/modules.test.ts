@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { moduleHosts, peer, tarOf } from '../../../service/peers/module-hosts';
 import { addPackageFile, peer as files } from '../../../service/peers/package-files';
-import { packages, peer, tarOf } from '../../../service/peers/packages';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
 import { sourceProcess } from '../../downloads/testing';
@@ -28,7 +28,7 @@ let dest: string;
 beforeEach(async () => {
   service = await new Service([peer, files]).start();
   dest = await mkdtemp(join(tmpdir(), 'modules-'));
-  packages.modules = {};
+  moduleHosts.modules = {};
 });
 afterEach(async () => {
   await service.close();
@@ -55,7 +55,7 @@ const prefix = async () => JSON.parse(await readFile(join(dest, 'prefix.json'), 
 const downloaded = () => service.requests.flatMap(({ path }) => /package\/(.+)\.tar/.exec(path)?.[1] ?? []);
 
 test('new modules are downloaded by priority and listed in prefix.json, and their old versions deleted', async () => {
-  packages.modules = {
+  moduleHosts.modules = {
     low: { hash: 'l1', priority: 1, files: FILES },
     high: { hash: 'h1', priority: 5, files: FILES },
     off: { hash: 'o1', priority: 3, files: FILES },
@@ -71,7 +71,7 @@ test('new modules are downloaded by priority and listed in prefix.json, and thei
     off: { localRoutes: [] },
   });
 
-  packages.modules.low!.hash = 'l2';
+  moduleHosts.modules.low!.hash = 'l2';
   await first._request();
   await first._request();
   expect(downloaded()).toEqual(['high/h1', 'low/l1', 'low/l2']);
@@ -86,7 +86,7 @@ test('new modules are downloaded by priority and listed in prefix.json, and thei
 });
 
 test('an unusable module does not affect those that were downloaded before it', async () => {
-  packages.modules = {
+  moduleHosts.modules = {
     good: { hash: 'g1', priority: 2, files: FILES },
     bad: { hash: 'b1', priority: 1, files: { '../../evil': '' } },
   };
@@ -107,7 +107,7 @@ test('an error of the service leaves the list of modules unchanged', () => {
 });
 
 test('module downloads stop when a class begins, and continue after it', async () => {
-  packages.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
+  moduleHosts.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
   const run = startRun();
   const starting = run._bootstrap();
   run.stop();
@@ -243,7 +243,7 @@ test('a missing file of a module is fetched only from hosts of the service', asy
 });
 
 test('a missing file is fetched once for simultaneous requests, and never saved outside of its module', async () => {
-  packages.modules = { m: { hash: '', priority: 1, files: FILES } };
+  moduleHosts.modules = { m: { hash: '', priority: 1, files: FILES } };
   const url = `${service.origin}/static/fe/m/js/a.js`;
   const addresses = [url, `${url}?v=2`];
   const files = await Promise.all(addresses.map(address => fetchMissing(address, dest, 'js/a.js')));

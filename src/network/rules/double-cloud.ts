@@ -13,7 +13,7 @@ import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../co
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
 import { type RuleStore, ruleStore } from './double-cloud-core';
-import { type CloudRuleSet, getLocalRules, withCourseRules, withHomeRules } from './rule-sets';
+import { type CloudRuleSet, listOf, serviceRulesIn } from './rule-sets';
 import { RulesFile } from './rules-file';
 
 /** Milliseconds. */
@@ -51,7 +51,7 @@ export class DoubleCloudRules {
 
   async initLocalRules(): Promise<unknown> {
     try {
-      const rules = [getLocalRules()];
+      const rules = listOf({});
       this.store(rules);
       if (this.needs.isOffline()) return rules;
       return await this.getBeforeClassRules();
@@ -86,7 +86,8 @@ export class DoubleCloudRules {
     }
     // An answer without rules must not replace the last ones.
     if (!isObject(answer.data)) throw new Error('no rules in the answer');
-    this.store(withHomeRules(this.getAllRules(), answer.data));
+    // The rules of a class stay: the answer to a sign-in may arrive when the student is in class already.
+    this.store(listOf({ ...serviceRulesIn(this.getAllRules()), front: answer.data }));
     this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
     return undefined;
@@ -119,16 +120,16 @@ export class DoubleCloudRules {
     // A lesson may have no rules of its own.
     const rules: CloudRuleSet = isObject(answer.data) ? answer.data : { cfg: [] };
     this.writeFile(rules, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
-    this.store(withCourseRules(this.getAllRules(), rules));
+    this.store(listOf({ ...serviceRulesIn(this.getAllRules()), course: rules }));
     DoubleCloudLog.info('获取课中规则_结束');
     return true;
   }
 
   removeCourseRules(): void {
     try {
-      const rules = this.getAllRules();
-      if (rules.length <= 2) return;
-      this.store(rules.slice(1));
+      const { course, front } = serviceRulesIn(this.getAllRules());
+      if (!course) return;
+      this.store(listOf({ front }));
       this.writeFile({ cfg: [] }, CloudRulesTmpKey.Course, 'removeCourseRules error');
       DoubleCloudLog.info('删除课中规则');
     } catch (error) {

@@ -1,7 +1,4 @@
-/**
- * Which host serves a path: ordered sets of rules, the first pattern that fits decides. The list has the rules of the
- * class first, if there are any, then those from before class, and last the client's own.
- */
+/** Which host serves a path: ordered sets of rules, the first pattern that fits decides. */
 import { DoubleCloudLog } from '../../base/log/logger';
 import { isArray, isString } from '../../base/tools/type-guards';
 import { apis } from '../../config';
@@ -28,18 +25,24 @@ export function getLocalRules(): CloudRuleSet {
   };
 }
 
-/** Puts the rules of a class first. If rules from before class never came, an empty set takes their place. */
-export function withCourseRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
-  const rest = list.slice(-2);
-  return [fetched, ...(rest.length < 2 ? [{ cfg: [] }] : []), ...rest];
+/** The service's rules in force: those of the class that the student is in, and those from before class. */
+export interface ServiceRules {
+  course?: CloudRuleSet;
+  front?: CloudRuleSet;
 }
 
 /**
- * Replaces the rules from before class. Those of a class stay: the answer to a sign-in may arrive when the student is
- * in class already.
+ * The list as it is stored and as pages read it. The client's own rules are always the last set. If there are rules of a
+ * class, but those from before class never came, an empty set takes their place.
  */
-export function withHomeRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
-  return [...list.slice(0, -2), fetched, getLocalRules()];
+export function listOf({ course, front = course && { cfg: [] } }: ServiceRules): CloudRuleSet[] {
+  return [course, front, getLocalRules()].filter(set => set !== undefined);
+}
+
+/** The service's rules in a list that `listOf` has made. */
+export function serviceRulesIn(list: readonly CloudRuleSet[]): ServiceRules {
+  const [, front, course] = list.toReversed();
+  return { course, front };
 }
 
 /**

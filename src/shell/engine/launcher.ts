@@ -38,21 +38,28 @@ const PREFERENCES = {
  * browser exits during its start; it is started once more then, so that the student doesn't have to.
  */
 export async function startEngine(start: EngineStart, hostPage: string): Promise<RunningEngine> {
-  try {
-    return await launch(start, hostPage);
-  } catch (error) {
-    // The cause is a `ShellError` if the browser has run and exited, and an error of Node if it could not be run.
-    const hasBegun = error instanceof ShellError && error.cause instanceof ShellError;
-    if (!hasBegun) throw error;
-    console.warn('the browser is started once more:', error);
-    return launch(start, hostPage);
-  }
-}
-
-async function launch(start: EngineStart, hostPage: string): Promise<RunningEngine> {
   const program = findBrowser();
   if (!program)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
+  for (let isRepeated = false; ; isRepeated = true) {
+    const engine = await launch(program, start, hostPage);
+    try {
+      await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
+      return engine;
+    } catch (cause) {
+      engine.kill();
+      const error = new ShellError('engine', `${program} did not start`, { cause });
+      // Without a process id, the program could not be run at all.
+      if (!engine.pid) throw error;
+      // A second browser on the same profile would damage it, so wait until this one has ended.
+      await engine.close();
+      if (isRepeated) throw error;
+      console.warn('the browser is started once more:', error);
+    }
+  }
+}
+
+async function launch(program: string, start: EngineStart, hostPage: string): Promise<BrowserProcess> {
   prepareProfile(start.profile, merged(PREFERENCES, start.preferences), start.localState);
   const isRoot = process.getuid?.() === 0;
   const switches = shellSwitches(
@@ -83,15 +90,6 @@ async function launch(start: EngineStart, hostPage: string): Promise<RunningEngi
   const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address, desktop);
   engine.onGone(() => desktop.then(x11 => x11?.close()));
   engine.onGone(hostServer.close);
-  try {
-    await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
-  } catch (cause) {
-    engine.kill();
-    // A second browser on the same profile would damage it, so wait until this one has ended. A program that could
-    // not be run at all never emits "exit", and is not waited for.
-    if (cause instanceof ShellError) await engine.close();
-    throw new ShellError('engine', `${program} did not start`, { cause });
-  }
   return engine;
 }
 

@@ -47,6 +47,14 @@ interface Move {
   identity: Record<string, string>;
 }
 
+/** What becomes of a paused request: the call that tells the engine, without the request's id. */
+type Decision = [method: string, params?: EngineRecord];
+
+const CONTINUE: Decision = ['Fetch.continueRequest'];
+const BLOCK: Decision = ['Fetch.failRequest', { errorReason: 'BlockedByClient' }];
+/** "No content" leaves the page where it is; a failure would replace it. */
+const STAY: Decision = ['Fetch.fulfillRequest', { responseCode: 204 }];
+
 const RESOURCE_TYPES: Record<string, ResourceType> = {
   Stylesheet: 'stylesheet',
   Script: 'script',
@@ -140,46 +148,47 @@ export class Interception {
     });
   }
 
+  /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
   private async requestPaused(session: EngineSession, event: EngineRecord): Promise<void> {
-    const { requestId, request, frameId } = event;
-    const reserved = this.parts.reserved.get(hostOf(request.url));
-    if (reserved) return this.answerReserved(reserved, session, event);
-    const isDocument = event.resourceType === 'Document';
-    if (isDocument && this.parts.finder.isHostFrame(frameId)) {
-      // "No content" leaves the page where it is; a failure would replace it.
-      const isOwn = this.parts.finder.isHostPage(request.url);
-      if (isOwn) await session.send('Fetch.continueRequest', { requestId });
-      else await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
-      return;
-    }
+    const reserved = this.parts.reserved.get(hostOf(event.request.url));
+    const [method, params] = reserved
+      ? await this.answerReserved(reserved, session, event)
+      : (this.decideWithoutHooks(event) ?? (await this.askHooks(session, event)));
+    await session.send(method, { requestId: event.requestId, ...params });
+  }
 
-    if (isDocument && this.parts.finder.isTakenBack(frameId))
-      return void (await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 }));
-
+  /** Undefined if the hooks are to decide. */
+  private decideWithoutHooks({ request, frameId, resourceType }: EngineRecord): Decision | undefined {
+    const { finder, map } = this.parts;
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
     // an unknown scheme, so it gets the mapped address.
-    const isOwnScheme = this.parts.map.declared.includes(schemeOf(request.url));
-    if (isOwnScheme && event.resourceType === 'Media') return this.redirect(session, requestId, request.url);
-
+    if (resourceType === 'Media' && map.declared.includes(schemeOf(request.url)))
+      return this.redirect(request.url);
+    if (resourceType !== 'Document') return undefined;
+    if (finder.isHostFrame(frameId)) return finder.isHostPage(request.url) ? CONTINUE : STAY;
+    if (finder.isTakenBack(frameId)) return STAY;
     // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
     // of its own.
-    const address = this.parts.map.fromEngine(request.url);
-    if (isDocument && hostOf(this.parts.map.toEngine(address)) !== hostOf(request.url))
-      return this.redirect(session, requestId, address);
+    const address = map.fromEngine(request.url);
+    return hostOf(map.toEngine(address)) === hostOf(request.url) ? undefined : this.redirect(address);
+  }
 
-    const asker = this.parts.finder.findAsker(frameId, session, isDocument ? address : undefined);
+  private async askHooks(session: EngineSession, event: EngineRecord): Promise<Decision> {
+    const { request, frameId } = event;
+    const isDocument = event.resourceType === 'Document';
+    const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
+    const asker = this.parts.finder.findAsker(frameId, session, goesTo);
     const details = this.describe(event, session, asker);
     const movedWith = this.identityAfterMove(event, details.url);
     if (event.networkId) this.remember(event.networkId, details, session);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
     const { cancel, redirectURL, requestHeaders, onlyAfar } = await this.parts.hooks.depart(details, headers);
-    if (cancel)
-      return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+    if (cancel) return BLOCK;
     if (redirectURL) {
       const identity = await this.identityIn(details, headers);
       if (identity) keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
-      return this.redirect(session, requestId, redirectURL);
+      return this.redirect(redirectURL);
     }
     const open = this.open.get(event.networkId);
     if (open && onlyAfar) {
@@ -193,7 +202,7 @@ export class Interception {
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
     const more = { ...url, ...(list && { headers: list }), ...(onlyAfar && { interceptResponse: true }) };
-    await session.send('Fetch.continueRequest', { requestId, ...more });
+    return ['Fetch.continueRequest', more];
   }
 
   /**
@@ -234,32 +243,26 @@ export class Interception {
    * Redirects a request and keeps its method and body. The page learns the new address, so relative addresses in the
    * response are resolved against it.
    */
-  private async redirect(session: EngineSession, requestId: string, address: string): Promise<void> {
-    await session.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: 307,
-      responseHeaders: [
-        { name: 'location', value: this.parts.map.toEngine(address) },
-        { name: 'access-control-allow-origin', value: '*' },
-      ],
-    });
+  private redirect(address: string): Decision {
+    const responseHeaders = [
+      { name: 'location', value: this.parts.map.toEngine(address) },
+      { name: 'access-control-allow-origin', value: '*' },
+    ];
+    return ['Fetch.fulfillRequest', { responseCode: 307, responseHeaders }];
   }
 
   private async answerReserved(
     handler: ReservedHandler,
     session: EngineSession,
-    { requestId, request, frameId }: EngineRecord,
-  ): Promise<void> {
+    { request, frameId }: EngineRecord,
+  ): Promise<Decision> {
     const { method, headers } = request;
     const url = new URL(request.url);
     const answer = await handler({ url, method, headers, frameId, session });
     const all = { 'access-control-allow-origin': '*', 'cache-control': 'no-store', ...answer.headers };
-    await session.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: answer.status ?? 200,
-      responseHeaders: Object.entries(all).map(([name, value]) => ({ name, value })),
-      body: Buffer.from(answer.body).toString('base64'),
-    });
+    const responseHeaders = Object.entries(all).map(([name, value]) => ({ name, value }));
+    const body = Buffer.from(answer.body).toString('base64');
+    return ['Fetch.fulfillRequest', { responseCode: answer.status ?? 200, responseHeaders, body }];
   }
 
   private describe(event: EngineRecord, session: EngineSession, asker: Asker | null): RequestDetails {

@@ -44,8 +44,19 @@ export class PageLoading implements LoadListener {
 
   constructor(private readonly page: ShellPage) {}
 
+  /**
+   * How far the page's load has come. Asked: the engine has not started it yet. Awaited: the page still shows the last
+   * document. Readable: only pictures are missing.
+   */
+  private get stage(): 'asked' | 'awaited' | 'arriving' | 'readable' | 'complete' {
+    if (this.tracker.isWaitingForDocument) return 'awaited';
+    if (this.isAsked) return 'asked';
+    if (!this.tracker.isLoading) return 'complete';
+    return this.isReadable ? 'readable' : 'arriving';
+  }
+
   get isLoading(): boolean {
-    return this.isAsked || this.tracker.isLoading;
+    return this.stage !== 'complete';
   }
 
   get openLoad(): string | null {
@@ -53,12 +64,12 @@ export class PageLoading implements LoadListener {
   }
 
   get isWaitingForDocument(): boolean {
-    return this.tracker.isWaitingForDocument;
+    return this.stage === 'awaited';
   }
 
   /** Whether scripts have to wait, because the document that they are meant for isn't there yet. */
   get isIncomplete(): boolean {
-    return this.isLoading && (!this.isReadable || this.isAsked || this.isWaitingForDocument);
+    return this.isLoading && this.stage !== 'readable';
   }
 
   async loadURL(url: string): Promise<void> {
@@ -271,7 +282,7 @@ export class PageLoading implements LoadListener {
   }
 
   private tellHeldUp(): void {
-    this.page.port.setHeldUp(this.tracker.isWaitingForDocument);
+    this.page.port.setHeldUp(this.isWaitingForDocument);
   }
 
   /** What the page's scripts did to its history. */

@@ -11,6 +11,7 @@ import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, Windo
 import { clampPixels, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews } from './host-page';
+import { ModeHistory } from './mode-history';
 import type { NativeWindow } from './native-window';
 import { PreventableEnd } from './preventable-end';
 import type { Seat } from './seating';
@@ -56,13 +57,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private isHidden = false;
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly settled: Promise<void>;
-  private mode: WindowMode = 'normal';
-  /** The mode to which the window returns from being minimised. */
-  private modeBefore: WindowMode = 'normal';
-  /** Full screen because a page has asked for it. */
-  private isFilledByPage = false;
-  /** Whether the window is maximised again after full screen. */
-  private wasMaximized = false;
+  private readonly mode: ModeHistory;
   private bounds: Rectangle;
   /** Bounds outside full screen: where the window goes back to. */
   private normal: Rectangle;
@@ -107,7 +102,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.title = options.title ?? PRODUCT;
     this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     this.icon = options.icon ?? '';
-    if (options.fullscreen) this.mode = 'fullscreen';
+    this.mode = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
     inBackground(host.then(opened => this.enterHost(opened, options)));
     const hasPlace = options.x !== undefined || options.y !== undefined;
@@ -194,7 +189,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.isDestroyed) return;
     const { normal: bounds, isSpread } = this;
     const hidden = this.isRevealed ? 'hidden' : 'unseen';
-    this.placer.want({ bounds, mode: this.isInSight ? this.mode : hidden, isSpread });
+    this.placer.want({ bounds, mode: this.isInSight ? this.mode.now : hidden, isSpread });
   }
 
   private get isInSight(): boolean {
@@ -240,39 +235,19 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setMode(mode: WindowMode): void {
-    if (mode === this.mode || this.isDestroyed) return;
-    this.enter(mode);
+    if (mode === this.mode.now || this.isDestroyed) return;
+    this.enter(mode, true);
     this.place();
     if (mode === 'normal') this.follow(this.normal);
   }
 
-  /**
-   * Takes up a new mode. Full screen that the client hasn't asked for comes from a page, unless the window returns to
-   * it from being minimised.
-   */
-  private enter(mode: WindowMode, isAsked = true): void {
-    const before = this.mode;
-    if (mode === before) return;
-    if (mode !== 'minimized' && before !== 'minimized')
-      this.isFilledByPage = !isAsked && mode === 'fullscreen';
-    if (mode === 'minimized') this.modeBefore = before;
-    if (mode === 'fullscreen' && before !== 'minimized') this.wasMaximized = before === 'maximized';
-    this.mode = mode;
-    this.announceMode(before, mode);
+  private enter(mode: WindowMode, isAsked: boolean): void {
+    for (const event of this.mode.enter(mode, isAsked)) this.announce(event);
   }
 
   /** Maximised or full screen, also while it is minimised. */
   private get isSpread(): boolean {
-    return (this.mode === 'minimized' ? this.modeBefore : this.mode) !== 'normal';
-  }
-
-  private announceMode(before: WindowMode, after: WindowMode): void {
-    if (before === 'minimized') this.announce('restore');
-    if (before === 'fullscreen') this.announce('leave-full-screen');
-    if (before === 'maximized' && after !== 'minimized') this.announce('unmaximize');
-    if (after === 'minimized') this.announce('minimize');
-    if (after === 'maximized' && before !== 'minimized') this.announce('maximize');
-    if (after === 'fullscreen') this.announce('enter-full-screen');
+    return this.mode.unminimized !== 'normal';
   }
 
   /** What the window's user or its system has done. */
@@ -327,7 +302,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   show(): void {
     this.setShown(true);
-    if (this.mode === 'minimized') this.restore();
+    if (this.isMinimized()) this.restore();
     this.focus();
   }
 
@@ -407,31 +382,28 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   isMinimized(): boolean {
-    return this.mode === 'minimized';
+    return this.mode.now === 'minimized';
   }
 
   /** Has no effect in full screen. */
   maximize(): void {
-    if (this.mode !== 'fullscreen') this.setMode('maximized');
+    if (!this.isFullScreen()) this.setMode('maximized');
   }
 
   unmaximize(): void {
-    if (this.mode === 'maximized') this.setMode('normal');
+    if (this.mode.now === 'maximized') this.setMode('normal');
   }
 
   isMaximized(): boolean {
-    return this.mode === 'maximized' || (this.mode === 'minimized' && this.modeBefore === 'maximized');
+    return this.mode.unminimized === 'maximized';
   }
 
   restore(): void {
-    if (this.mode === 'fullscreen') this.setFullScreen(false);
-    else this.setMode(this.mode === 'minimized' ? this.modeBefore : 'normal');
+    this.setMode(this.mode.previous);
   }
 
   setFullScreen(on: boolean): void {
-    if (on === this.isFullScreen()) return;
-    if (on) this.setMode('fullscreen');
-    else this.setMode(this.wasMaximized ? 'maximized' : 'normal');
+    if (on !== this.isFullScreen()) this.setMode(on ? 'fullscreen' : this.mode.previous);
   }
 
   /**
@@ -445,15 +417,15 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     else if (!page.isFocused()) page.focus();
     if (!page.isFullScreen || this.isFullScreen()) return;
     this.setFullScreen(true);
-    this.isFilledByPage = true;
+    this.mode.isFilledByPage = true;
   }
 
   private takeScreenBack(): void {
-    if (this.isFilledByPage) this.setFullScreen(false);
+    if (this.mode.isFilledByPage) this.setFullScreen(false);
   }
 
   isFullScreen(): boolean {
-    return this.mode === 'fullscreen';
+    return this.mode.now === 'fullscreen';
   }
 
   // --- place and size
@@ -582,7 +554,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (phase === 'double-click' && this.isResizable)
       this.setMode(this.isMaximized() ? 'normal' : 'maximized');
     if (phase === 'start') this.grip = { x: x - this.bounds.x, y: y - this.bounds.y };
-    if (phase !== 'move' || !this.isMovable || this.mode !== 'normal') return;
+    if (phase !== 'move' || !this.isMovable || this.mode.now !== 'normal') return;
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 

@@ -3,10 +3,7 @@
  * outcome.
  */
 import { isOnTrial, tellTrial } from '../../base/files/program-trial';
-import { removeOlder } from '../../base/files/resource-archive';
-import { inBackground } from '../../base/log/background';
 import { HotUpdateLog } from '../../base/log/logger';
-import { PROJECT_PATH } from '../../config';
 import { isErrorPage } from '../../home/home-address';
 import { isServicePage } from '../../network/service-pages';
 import { application, windows } from '../../shell';
@@ -36,8 +33,6 @@ export function expectWindow(): void {
 export function startHomeTrial(window: Window | undefined): void {
   const reason = process.env.VELMORA_WAY_BACK;
   if (reason) HotUpdateLog.error('the version before runs instead of the newer one:', reason);
-  // This version has passed its trial at an earlier start, so there is no need to keep the older ones.
-  else if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
   if (!isOnTrial()) return;
   if (window && !window.isDestroyed) requestCall(window.page);
   else giveUp();

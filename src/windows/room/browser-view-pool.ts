@@ -1,7 +1,6 @@
 import { BvmLog } from '../../base/log/logger';
 import { BrowserViewStatus, BrowserViewType } from '../../vocabulary';
 import type { ViewIdentifier } from '../../vocabulary/contracts/second-generation';
-import { ViewStack } from '../view-stack';
 import type { QELBrowserView } from './browser-view';
 
 export interface BrowserViewNode {
@@ -47,30 +46,34 @@ export class BrowserViewError extends Error {
 
 /** The registered views of one classroom window. Layers follow registration and these moves, never `zIndex`. */
 export class BrowserViewPool {
-  private readonly stack = new ViewStack<BrowserViewNode>();
+  private readonly nodes = new Map<number, BrowserViewNode>();
+  /** The same nodes, from the bottom up. */
+  private layers: BrowserViewNode[] = [];
 
   add(node: BrowserViewNode): void {
-    if (this.stack.byName(node.name)) {
+    if (this.getAll().some(({ name }) => name === node.name)) {
       throw new BrowserViewError(
         `BrowserView name '${node.name}' already exists`,
         BrowserViewErrorCode.DUPLICATE_NAME,
       );
     }
-    this.stack.add(node);
+    this.nodes.set(node.id, node);
+    this.layers.push(node);
     this.logLayers('添加节点', node);
   }
 
   remove(identifier: ViewIdentifier): boolean {
     const node = this.get(identifier);
     if (!node) return false;
-    this.stack.remove(node.id);
+    this.nodes.delete(node.id);
+    this.layers = this.othersThan(node);
     this.logLayers('移除节点', node);
     return true;
   }
 
   get({ name, id }: ViewIdentifier): BrowserViewNode | undefined {
-    if (name) return this.stack.byName(name);
-    return id ? this.stack.byId(id) : undefined;
+    if (name) return this.getAll().find(node => node.name === name);
+    return id ? this.nodes.get(id) : undefined;
   }
 
   has(identifier: ViewIdentifier): boolean {
@@ -78,24 +81,30 @@ export class BrowserViewPool {
   }
 
   moveToTop(id: number): boolean {
-    return this.stack.raise(id) && this.logLayers('置顶节点', this.stack.byId(id));
+    const node = this.nodes.get(id);
+    if (!node) return false;
+    this.layers = [...this.othersThan(node), node];
+    return this.logLayers('置顶节点', node);
   }
 
   moveToBottom(id: number): boolean {
-    return this.stack.lower(id) && this.logLayers('置底节点', this.stack.byId(id));
+    const node = this.nodes.get(id);
+    if (!node) return false;
+    this.layers = [node, ...this.othersThan(node)];
+    return this.logLayers('置底节点', node);
   }
 
   getTop(): BrowserViewNode | undefined {
-    return this.get({ id: this.stack.order().at(-1) });
+    return this.layers.at(-1);
   }
 
   getBottom(): BrowserViewNode | undefined {
-    return this.get({ id: this.stack.order()[0] });
+    return this.layers[0];
   }
 
   /** In the order of registration. */
   getAll(): BrowserViewNode[] {
-    return this.stack.all();
+    return [...this.nodes.values()];
   }
 
   /** The views that stay above all others, oldest first. */
@@ -105,19 +114,21 @@ export class BrowserViewPool {
 
   /** Ids from the bottom up. */
   getLayerOrder(): number[] {
-    return this.stack.order();
+    return this.layers.map(({ id }) => id);
   }
 
   layerPosition(id: number): number {
-    return this.stack.layerOf(id);
+    return this.getLayerOrder().indexOf(id);
   }
 
   getLayerInfo(): LayerInfo[] {
-    return this.stack.order().map((id, position) => {
-      const node = this.stack.byId(id);
-      const { name = 'unknown', zIndex = 0, type = BrowserViewType.OTHER } = node ?? {};
-      return { id, name, position, zIndex, type };
-    });
+    return this.layers.map(({ id, name, zIndex = 0, type }, position) => ({
+      id,
+      name,
+      position,
+      zIndex,
+      type,
+    }));
   }
 
   isTop(id: number): boolean {
@@ -129,24 +140,25 @@ export class BrowserViewPool {
   }
 
   size(): number {
-    return this.stack.size;
+    return this.nodes.size;
   }
 
   isEmpty(): boolean {
-    return this.stack.size === 0;
+    return this.nodes.size === 0;
   }
 
   clear(): void {
-    BvmLog.info(`BrowserViewPool: 清空所有节点，共清理 ${this.stack.size} 个节点`);
-    this.stack.clear();
+    BvmLog.info(`BrowserViewPool: 清空所有节点，共清理 ${this.nodes.size} 个节点`);
+    this.nodes.clear();
+    this.layers = [];
   }
 
   getBrowserViewNameById(id: number): string | undefined {
-    return this.stack.byId(id)?.name;
+    return this.nodes.get(id)?.name;
   }
 
   hasBrowserViewId(id: number): boolean {
-    return this.stack.byId(id) !== undefined;
+    return this.nodes.has(id);
   }
 
   getIdNameMap(): Map<number, string> {
@@ -155,8 +167,7 @@ export class BrowserViewPool {
 
   /** The views to raise, one after the other, that leave this one at the bottom and the others as they were. */
   getBottomOperationSteps(id: number): number[] {
-    const order = this.stack.order();
-    return order.includes(id) ? order.filter(one => one !== id) : [];
+    return this.nodes.has(id) ? this.getLayerOrder().filter(one => one !== id) : [];
   }
 
   getStats() {
@@ -186,8 +197,12 @@ export class BrowserViewPool {
     };
   }
 
-  private logLayers(step: string, node?: BrowserViewNode): true {
-    BvmLog.debug(`BrowserViewPool: ${step} ${node?.name}(${node?.id}), 当前层级: ${this.stack.order()}`);
+  private othersThan(node: BrowserViewNode): BrowserViewNode[] {
+    return this.layers.filter(one => one !== node);
+  }
+
+  private logLayers(step: string, { name, id }: BrowserViewNode): true {
+    BvmLog.debug(`BrowserViewPool: ${step} ${name}(${id}), 当前层级: ${this.getLayerOrder()}`);
     return true;
   }
 }

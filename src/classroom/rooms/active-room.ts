@@ -40,7 +40,7 @@ interface RoomNews {
  * The one room that the student is in: a class, an older class or a downloaded lesson. Each kind of room passes its
  * window to `enter`. A room is left by closing its window, and then ends whatever it has started.
  */
-class OpenRoom extends Events<RoomNews> {
+class ActiveRoom extends Events<RoomNews> {
   current: Room | undefined;
 
   get isOpen(): boolean {
@@ -72,4 +72,4 @@ class OpenRoom extends Events<RoomNews> {
   }
 }
 
-export const openRoom = new OpenRoom();
+export const activeRoom = new ActiveRoom();

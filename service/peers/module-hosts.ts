@@ -15,7 +15,7 @@ export interface FrontModule {
 const PREFIX_PATH = '/static/fe';
 const BACKUP = 'packages-backup';
 
-export const packages = {
+export const moduleHosts = {
   modules: {
     lesson: {
       hash: 'first',
@@ -32,7 +32,7 @@ let service: Service | undefined;
 const hostOf = (name: string) => new URL(service!.originOf(name)).host;
 
 export const peer: Peer = {
-  name: 'packages',
+  name: 'module-hosts',
   routes: [
     {
       method: 'GET',
@@ -44,7 +44,7 @@ export const peer: Peer = {
       path: /^\/lorq\/package\/([^/]+)\/[^/]+\.tar$/,
       answer(_, match) {
         const name = match![1]!;
-        const module = packages.modules[name];
+        const module = moduleHosts.modules[name];
         return module ? { body: tarOf(name, module.files) } : { status: 404 };
       },
     },
@@ -54,7 +54,7 @@ export const peer: Peer = {
       path: new RegExp(`^${PREFIX_PATH}/([^/]+)/(.+)$`),
       answer(_, match) {
         const [, name = '', file = ''] = match!;
-        const body = packages.modules[name]?.files[file];
+        const body = moduleHosts.modules[name]?.files[file];
         return body === undefined ? { status: 404 } : { body, headers: { 'content-type': typeOf(file) } };
       },
     },
@@ -67,11 +67,11 @@ export const peer: Peer = {
       method: 'GET',
       path: /^\/packages\/(.+)$/,
       answer: ({ host }, match) =>
-        packages.failing.includes(host) ? { status: 503 } : { body: `${match![1]} from ${host}` },
+        moduleHosts.failing.includes(host) ? { status: 503 } : { body: `${match![1]} from ${host}` },
     },
   ],
   control(change) {
-    Object.assign(packages, change);
+    Object.assign(moduleHosts, change);
   },
   async start(started) {
     service = started;
@@ -83,7 +83,7 @@ export const peer: Peer = {
 };
 
 function listOf(origin: string) {
-  const modules = Object.entries(packages.modules).map(([name, { hash, priority, files }]) => [
+  const modules = Object.entries(moduleHosts.modules).map(([name, { hash, priority, files }]) => [
     name,
     {
       name,

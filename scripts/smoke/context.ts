@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import type { RecordedRequest, Service } from '../../service/server';
 
-export interface Road {
+export interface Context {
   readonly client: DrivenClient;
   /** Starts the client again after it has ended. */
   restart(): void;
@@ -12,15 +12,15 @@ export interface Road {
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;
-  /** Photographs the windows of a client, by default of the road's own. */
+  /** Photographs the windows of a client, by default of `client`. */
   photograph(stage: string, of?: DrivenClient): Promise<string[]>;
 }
 
 /** True in the home page once it fills its window. */
 export const FILLS_WINDOW = 'innerWidth > 1000';
 
-/** A step of the road. What `go` resolves to is printed behind the step's name. */
-export type Step = [name: string, go: (road: Road) => Promise<unknown>];
+/** A step of the smoke test. What `go` resolves to is printed behind the step's name. */
+export type Step = [name: string, go: (context: Context) => Promise<unknown>];
 
 export const HOME_PAGE = '/student/home';
 /** Takes the place of the home page when there is no network. */
@@ -39,11 +39,11 @@ export function requested(
 }
 
 /** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
-export const settingsFolder = ({ home }: Road): string =>
+export const settingsFolder = ({ home }: Context): string =>
   join(home, process.platform === 'win32' ? 'Roaming' : '.config', 'Orvane');
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
-export async function storedFiles({ home }: Road): Promise<string[]> {
+export async function storedFiles({ home }: Context): Promise<string[]> {
   const data = join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
   return (await readdir(data, { recursive: true })).map(path => join(data, path));
 }

@@ -1,0 +1,22 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { removeFolder } from '../../../test/support/remove-folder';
+import { startEngine } from './launcher';
+
+test.skipIf(process.platform === 'win32')(
+  'a browser that exits during its start is started once more',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'velmora-launcher-'));
+    onTestFinished(() => removeFolder(folder));
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const program = join(folder, 'browser');
+    writeFileSync(program, '#!/bin/sh\necho started >> "$0.log"\n', { mode: 0o755 });
+    vi.stubEnv('VELMORA_BROWSER', program);
+    const profile = join(folder, 'profile');
+    const start = startEngine({ profile, switches: new Map(), preferences: {}, localState: {} }, '');
+    await expect(start).rejects.toThrow('did not start');
+    expect(readFileSync(`${program}.log`, 'utf8')).toBe('started\nstarted\n');
+  },
+);

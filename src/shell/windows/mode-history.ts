@@ -1,0 +1,52 @@
+import type { WindowMode } from './host';
+
+type ModeEvent =
+  'minimize' | 'restore' | 'maximize' | 'unmaximize' | 'enter-full-screen' | 'leave-full-screen';
+
+/** A window's mode, and the mode to which it returns from there. */
+export class ModeHistory {
+  private beforeMinimized: WindowMode = 'normal';
+  private wasMaximized = false;
+  /** Full screen because a page has asked for it. */
+  isFilledByPage = false;
+
+  constructor(public now: WindowMode) {}
+
+  /** The mode that the window has, or will have when it is no longer minimised. */
+  get unminimized(): WindowMode {
+    return this.now === 'minimized' ? this.beforeMinimized : this.now;
+  }
+
+  /** The mode to which `restore` leads. */
+  get previous(): WindowMode {
+    if (this.now === 'minimized') return this.beforeMinimized;
+    return this.now === 'fullscreen' && this.wasMaximized ? 'maximized' : 'normal';
+  }
+
+  /**
+   * Takes up a new mode and answers the events to announce. Full screen that the client hasn't asked for comes from a
+   * page, unless the window returns to it from being minimised.
+   */
+  enter(mode: WindowMode, isAsked: boolean): ModeEvent[] {
+    const before = this.now;
+    if (mode === before) return [];
+    this.now = mode;
+    if (mode === 'minimized') this.beforeMinimized = before;
+    else if (before !== 'minimized') {
+      this.isFilledByPage = mode === 'fullscreen' && !isAsked;
+      if (mode === 'fullscreen') this.wasMaximized = before === 'maximized';
+    }
+    return eventsBetween(before, mode);
+  }
+}
+
+function eventsBetween(before: WindowMode, after: WindowMode): ModeEvent[] {
+  const events: ModeEvent[] = [];
+  if (before === 'minimized') events.push('restore');
+  if (before === 'fullscreen') events.push('leave-full-screen');
+  if (before === 'maximized' && after !== 'minimized') events.push('unmaximize');
+  if (after === 'minimized') events.push('minimize');
+  if (after === 'maximized' && before !== 'minimized') events.push('maximize');
+  if (after === 'fullscreen') events.push('enter-full-screen');
+  return events;
+}
