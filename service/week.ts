@@ -19,7 +19,12 @@ export interface Lesson {
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** [days from today, start as minutes of the day, subject, title, teacher, kind, theme] */
+/**
+ * [days from today, start as minutes of the day, subject, title, teacher, kind, theme]
+ *
+ * Add new lessons at the end of `today`, also those of other days: a lesson's id is its place in the two lists, and the
+ * smoke test enters lesson 8106.
+ */
 const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['theme']?][] = [
   // Past lessons can be downloaded. All of them play the same film, a mathematics lesson with this teacher.
   [-2, 18 * 60 + 30, '数学', '认识周长', '林老师', 'live'],

@@ -7,7 +7,10 @@ const FIRST_SIGNALS = { pages: 31_000, choice: 31_100, drag: 31_200 } as const;
 export type CoursewareName = keyof typeof FIRST_SIGNALS;
 export const coursewareNames = Object.keys(FIRST_SIGNALS) as CoursewareName[];
 
-/** The service's type number of each package. `pages` stays open for the whole lesson; questions come and go. */
+/**
+ * The service's type number of each package. `pages` stays open for the whole lesson; questions come and go, and have
+ * numbers from 110 to 129.
+ */
 export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 114, drag: 115 };
 /** The same for the AI classroom, which has another type for a package that stays open. */
 export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };

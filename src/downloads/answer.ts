@@ -95,6 +95,14 @@ function send(
 }
 
 async function refusal(status: number, body: Dispatcher.ResponseData['body']): Promise<TransferError> {
-  const text = await body.text().catch(() => '');
+  let text = '';
+  try {
+    for await (const piece of body.setEncoding('utf8')) {
+      text += piece;
+      if (text.length > LONGEST_REFUSAL) break;
+    }
+  } catch {
+    // What has come until then is enough.
+  }
   return new TransferError('refused', `Response status was ${status}`, text.slice(0, LONGEST_REFUSAL));
 }

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdtempSync,
@@ -9,6 +10,8 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -84,6 +87,18 @@ test.each<[string, FileFaults, string]>([
   await expect(job.start()).rejects.toMatchObject({ kind });
   expect(heard).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind }));
   expect(existsSync(join(folder, 'big.zip'))).toBe(false);
+});
+
+test('a refusal whose text never ends is not read to its end', async () => {
+  const server = createServer((_, response) => {
+    const talk = setInterval(() => response.write('x'.repeat(1000)), 1);
+    response.writeHead(404).once('close', () => clearInterval(talk));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const job = new Downloader(`http://127.0.0.1:${port}/a`, folder);
+  await expect(job.start()).rejects.toMatchObject({ kind: 'refused' });
+  server.close();
 });
 
 test.skipIf(process.platform === 'win32')(

@@ -5,6 +5,7 @@ import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
 import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { isLessonFile, isLessonsOwn } from './lesson-files';
+import { pathBelow } from './local-files';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
@@ -54,4 +55,12 @@ test.each([
   [{ toString: () => TEMP }, false, false],
 ])('%s is a file of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
   expect([isLessonFile(name), isLessonsOwn(name)]).toEqual([isOfLesson, isOwn]);
+});
+
+test('a path of a megabyte is refused at once', () => {
+  const name = `/${'a'.repeat(1_000_000)}/${'x/../'.repeat(5000)}`;
+  const start = performance.now();
+  expect(isLessonFile(TEMP + name)).toBe(false);
+  expect(pathBelow(TEMP, name)).toBe(null);
+  expect(performance.now() - start).toBeLessThan(500);
 });

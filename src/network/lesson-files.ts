@@ -4,6 +4,7 @@
  */
 import { statSync } from 'node:fs';
 import { relative, resolve, sep } from 'node:path';
+import { LONGEST_PATH } from '../base/files/plain-names';
 import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
 import { pathStrFormat } from '../base/tools/path-format';
@@ -28,7 +29,7 @@ const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 
 /** Takes a path or an address, as pages write them. */
 export function isLessonFile(name: unknown): boolean {
-  if (typeof name !== 'string' || leadsOutAsPath(name)) return false;
+  if (typeof name !== 'string' || name.length > LONGEST_PATH || leadsOutAsPath(name)) return false;
   const path = pathOf(name);
   return (
     isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))

@@ -90,7 +90,7 @@ export interface ConnectionParameters {
   needSave2Reg?: boolean;
 }
 
-type Request = (url: string, options: NetRequestOptions) => Promise<Pick<NetResponse, 'json'>>;
+type Request = (url: string, options: NetRequestOptions) => Promise<Pick<NetResponse, 'json' | 'headers'>>;
 
 /** What a connection is given to work with. */
 export interface ConnectionServices {

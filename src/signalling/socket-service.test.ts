@@ -175,6 +175,15 @@ test('a signature that has expired ends the connection; a clock that was set for
   expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
 });
 
+test("a host that tells another time doesn't end the connection", async () => {
+  room.teacher.server.signLifetime = 60_000;
+  student = await room.student();
+  // The client follows the host that has answered last, and looks for a better time only once a minute.
+  vi.spyOn(room.clock, 'serverNow').mockReturnValue(room.clock.trueTime + 3_600_000);
+  await room.seconds(30, student);
+  expect(room.teacher.server.students).toBe(1);
+});
+
 test.each<[string, TeacherAction]>([
   ['frozen', { freeze: true }],
   ['on a server in trouble', { trouble: true }],

@@ -89,6 +89,8 @@ export class SocketService implements Line {
   private receiveTime = 0;
   private pullTime = 0;
   private signCheckTime = 0;
+  /** The latest time that the class's servers have told, by their own clock. */
+  private toldTime = 0;
 
   private readonly frames = new Map<unknown, (frame: ServerFrame) => void>([
     [FRAME.PUSHMESSAGE, () => this.socketPull()],
@@ -219,7 +221,9 @@ export class SocketService implements Line {
 
   async post(url: string, body: string, headers?: Record<string, string>): Promise<unknown> {
     const options = { method: 'POST', body, headers, timeout: ANSWER_LIMIT_MS };
-    const answer = await (await this.services.request(url, options)).json();
+    const response = await this.services.request(url, options);
+    this.toldTime = Date.parse(response.headers.date ?? '') || this.services.clock.serverNow();
+    const answer = await response.json();
     this.listeners.onAlive();
     return answer;
   }
@@ -333,12 +337,12 @@ export class SocketService implements Line {
 
   /**
    * Ends the connection if its signature has really expired. The service's time is derived from the computer's clock,
-   * which may have been changed. Any answer of the service corrects it, so one is fetched before the signature is
-   * checked again.
+   * which may have been changed, and from the last host that has answered, which may be any. So the class's servers are
+   * asked for the time first.
    */
   private async checkSign(): Promise<void> {
     const hasAnswered = await this.normal.startAjaxPull();
-    if (!hasAnswered || !this.isSignExpired || this.isEnded) return;
+    if (!hasAnswered || this.toldTime <= this.settings.signAvailableTime || this.isEnded) return;
     SocketServiceLog.info('checkSign 签名过期');
     this.listeners.onConnectFail(FAILSTATE.SIGN);
     this.disconnect(DisConnectType.SIGN);

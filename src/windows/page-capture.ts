@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
+import { LONGEST_PATH } from '../base/files/plain-names';
 import { defaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
@@ -63,7 +64,8 @@ const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH
  */
 export function sanitizeFileName(name: unknown): string {
   if (typeof name !== 'string' || name === '') return '';
-  const clean = name.replace(/(\d+):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
+  if (name.length > LONGEST_PATH) return 'unnamed';
+  const clean = name.replace(/(\d):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     const kept = part.replace(/[<>:"|?*\u0000-\u001F]/g, '').trim();
     return kept !== part && /^[. ]*$/.test(kept) ? 'unnamed' : kept;
@@ -96,7 +98,7 @@ function captureFolder({ useSetting = true, lessonName = '', saveTo = '' }: Capt
     const name = lessonName.trim() || (['.', '..'].includes(last) ? '' : last.trim());
     if (name) {
       // Windows opens no folder whose name ends with a dot.
-      const folder = within(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^.])[. ]+$/, ''));
+      const folder = within(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^. ])[. ]+$/, ''));
       IpcLog.info(`[getScreenShotPath] 使用用户设置路径: ${folder}`);
       return folder;
     }

@@ -27,6 +27,15 @@ test.each([
   expect(sanitizeFileName(name)).toBe(expected);
 });
 
+test('no name of a picture keeps the client busy', async () => {
+  const start = performance.now();
+  for (const name of ['1'.repeat(30_000), `a${' .'.repeat(15_000)}b`, '1'.repeat(60_000)])
+    await getScreenShot({ page: new FakePage('view', {}) }, { lessonName: name, fileName: name }).catch(
+      () => {},
+    );
+  expect(performance.now() - start).toBeLessThan(500);
+});
+
 test.each([
   [{ fileName: 'shot', fileType: 'PNG', lessonName: '第3课' }, '第3课/shot.png', 'png'],
   [{ fileName: 'shot', saveTo: '/x/Lesson1' }, 'Lesson1/shot.jpeg', 'jpeg'],

@@ -160,8 +160,8 @@ test("the service's and the client's pages can read files of containers, and no 
   const mapped = file.replace(/^qelliveprotocol:\/\/([^/]+)/, 'https://$1.qelliveprotocol');
   const read = (url: string) => `fetch('${url}').then(r => r.text(), () => 'refused')`;
   const inWorker = `new Promise(done => {
-    const text = \`onconnect = e => ${read(mapped)}.then(text => e.ports[0].postMessage(text))\`;
-    new SharedWorker(URL.createObjectURL(new Blob([text]))).port.onmessage = e => done(e.data);
+    const text = \`${read(mapped)}.then(postMessage)\`;
+    new Worker(URL.createObjectURL(new Blob([text]))).onmessage = e => done(e.data);
   })`;
   const ask = (...reads: string[]) => page.executeJavaScript(`Promise.all([${reads}])`);
 

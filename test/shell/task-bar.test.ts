@@ -1,7 +1,13 @@
-/** What only a real display shows: the client's windows in the task bar, and how pages leave full screen. */
+/**
+ * What only a real display shows: the client's windows in the task bar, how pages leave full screen, and the browser's
+ * own questions.
+ */
 import { execFileSync } from 'node:child_process';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { click } from '../../driver/input';
 import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
@@ -71,3 +77,39 @@ test.each(['by its own script', 'at Esc'])(
     window.destroy();
   },
 );
+
+test("F5 in a frame without scripts doesn't close the window", async () => {
+  const window = real.shell.windows.create({ title: 'Typing', width: 500, height: 300 });
+  const closing = vi.fn();
+  window.on('close-wanted', closing);
+  await window.page.loadURL(real.page('<iframe sandbox srcdoc="<input>"></iframe>'));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Typing');
+  await click(window.page, { x: 40, y: 30 });
+  execFileSync('xdotool', ['key', 'F5']);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(closing).not.toHaveBeenCalled();
+  window.destroy();
+});
+
+test("a stranger's server cannot cover the window with a question for a password", async () => {
+  let isAsked = false;
+  const stranger = createServer((_, response) => {
+    isAsked = true;
+    response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
+  });
+  await new Promise<void>(resolve => stranger.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`;
+  real.shell.network.setOwnPages({ includes: url => !url.startsWith(address), domains: () => [] });
+  const window = real.shell.windows.create({ title: 'Asked', width: 500, height: 300 });
+  await window.page.loadURL(real.page('x'));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Asked');
+  await window.page.executeJavaScript(`addEventListener('keydown', ({ key }) => (document.title = key));
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' })); 1`);
+  await expect.poll(() => isAsked).toBe(true);
+  // The question would be there by then, and take the key.
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  execFileSync('xdotool', ['key', 'a']);
+  await expect.poll(() => window.page.title).toBe('a');
+  window.destroy();
+  stranger.close();
+});

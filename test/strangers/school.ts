@@ -4,12 +4,15 @@
  */
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { gzipSync } from 'node:zlib';
 import { certificate } from '../support/certificate';
 
 export const HOME = 'https://www.school.test';
 /** Another host of the same site. */
 export const COURSE = 'https://course.school.test';
 export const STRANGER = 'https://stranger.test';
+/** Another stranger, where the student is signed in. */
+export const PARTNER = 'https://partner.test';
 
 /** The student's session, which nobody else must see. */
 export const SECRET = 'his-session';
@@ -25,6 +28,9 @@ const tellFrame = code => new Promise(done => {
 });
 </script>`;
 
+/** A page of a few kilobytes that unpacks to 100 MB. */
+const packed = () => gzipSync(Buffer.alloc(100 * 1024 * 1024, ' '));
+
 export interface School {
   /** For the engine's switch "host-resolver-rules". */
   readonly resolverRule: string;
@@ -38,16 +44,26 @@ export async function openSchool(): Promise<School> {
   const server = createServer(certificate, (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, HOME);
     const cookie = request.headers.cookie ?? '';
-    const html = (body: string, headers = {}) =>
+    const html = (body: string | Buffer, headers = {}) =>
       response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(body);
     if (pathname === '/broken') return void request.socket.destroy();
     if (pathname === '/page') return html(OBEDIENT);
+    // With the headers that the query names.
+    if (pathname === '/with') return html(OBEDIENT, Object.fromEntries(searchParams));
+    if (pathname === '/packed')
+      return html(packed(), { 'content-encoding': 'gzip', 'x-frame-options': 'DENY' });
     if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
     if (pathname === '/enter')
       return html(OBEDIENT, { 'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly` });
+    if (pathname === '/partner') return html(OBEDIENT, { 'set-cookie': `partner=${SECRET}; Path=/` });
     if (pathname === '/sign-in')
       return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
     if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
+    if (pathname === '/packed') {
+      const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });
+      const headers = { 'content-type': 'text/html', 'content-encoding': 'gzip', 'x-frame-options': 'deny' };
+      return response.writeHead(200, headers).end(body);
+    }
     if (pathname === '/worker.js')
       return response.writeHead(200, { 'content-type': 'text/javascript' }).end();
     if (pathname === '/act') seen.push(cookie);

@@ -7,10 +7,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { click, pressKey } from '../../driver/input';
 import type { MessageRegistry } from '../../src/shell/messages/messages';
+import type { CookieStore } from '../../src/shell/network/cookie-store';
 import type { Page } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
-import { COURSE, HOME, openSchool, type School, SECRET, STRANGER } from './school';
+import { COURSE, HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './school';
 
 let school: School;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
@@ -59,6 +60,7 @@ beforeAll(async () => {
   shell.network.allowFiles(STATIC_PATH);
   mark = join(shell.folder, 'mark');
   openWindow('home');
+  await page.loadURL(`${PARTNER}/partner`);
   await page.loadURL(`${HOME}/enter`);
 });
 afterAll(async () => {
@@ -134,6 +136,13 @@ const READING: Ways = [
   [
     "the student's record through a server's redirect",
     () => record.replace(HOME, `${STRANGER}/to?url=${HOME}`),
+    true,
+    true,
+    false,
+  ],
+  [
+    "a partner's record of the student",
+    () => `fetch('${PARTNER}/record', { credentials: 'include' }).then(answer => answer.text())`,
     true,
     true,
     false,
@@ -264,13 +273,14 @@ describe('requests', () => {
     expect(acted).toEqual(allowed(way));
   });
 
-  test('a page can register service workers only for its own origin', async () => {
+  test('only pages of the service can register service workers, and only for their own origin', async () => {
     const register = (script: string, scope: string) =>
       `navigator.serviceWorker.register('${script}/worker.js', { scope: '${scope}/' })
         .then(worker => worker.unregister())`;
     expect(await tellAt('home page', register(HOME, HOME))).toBe('true');
     const stranger = "stranger in the page's place";
-    expect(await tellAt(stranger, register(HOME, HOME))).toContain('SecurityError');
+    for (const host of [HOME, STRANGER])
+      expect(await tellAt(stranger, register(host, host))).toContain('SecurityError');
     // This call would crash the engine if it got there.
     expect(await tellAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
   });
@@ -279,6 +289,9 @@ describe('requests', () => {
     const ask = `['camera', 'microphone', 'clipboard-read'].map(name => document.featurePolicy.allowsFeature(name))`;
     expect(await tellAt('home page', ask)).toBe('true,true,true');
     expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false');
+    // The engine ignores all lines of this header if one of them is invalid.
+    await page.loadURL(`${STRANGER}/with?permissions-policy=(`);
+    expect(await page.executeJavaScript(ask)).toEqual([false, false, false]);
     // The engine gives them back to a document that the page has made itself.
     await page.executeJavaScript(`setTimeout(() => {
       location.href = URL.createObjectURL(new Blob(['<title>made</title>'], { type: 'text/html' }));
@@ -289,11 +302,29 @@ describe('requests', () => {
     expect(await page.executeJavaScript('typeof navigator.getUserMedia')).toBe('undefined');
   });
 
+  test("a stranger's page has no shared workers, whose requests can pass unseen", async () => {
+    const ask = `[window, document.body.appendChild(document.createElement('iframe')).contentWindow]
+      .map(({ SharedWorker }) => typeof SharedWorker)`;
+    expect(await tellAt('home page', ask)).toBe('function,function');
+    expect(await tellAt("stranger's frame", ask)).toBe('undefined,undefined');
+  });
+
   test("a stranger's page cannot replace the student's session", async () => {
     await page.loadURL(`${STRANGER}/page`);
     await page.executeJavaScript(`fetch('${STRANGER}/sign-in').then(({ status }) => status)`);
     expect(await tellAt('home page', record)).toContain(SECRET);
     expect(await tellAt('home page', record)).not.toContain('stranger');
+  });
+
+  test("the service's requests don't wait for a stranger's cookies", async () => {
+    const stored = new Promise<void>(resolve => setTimeout(resolve, 5000));
+    const { cookies } = shell.network as unknown as { cookies: CookieStore };
+    const storing = vi.spyOn(cookies, 'storeLines').mockReturnValue(stored);
+    await page.loadURL(PLACES["stranger's frame"]);
+    await page.executeJavaScript(`tellFrame("void fetch('${STRANGER}/sign-in')")`);
+    await expect.poll(() => storing.mock.calls.length).toBe(1);
+    expect(await Promise.race([page.executeJavaScript(record), stored])).toContain(SECRET);
+    storing.mockRestore();
   });
 });
 
@@ -354,6 +385,71 @@ test("a stranger's frame doesn't lead the home page away without a click", async
   await expect.poll(() => page.url).toContain(`${HOME}/page`);
 });
 
+test("a stranger's frame can't load the home page again and again", async () => {
+  openWindow('home');
+  const isLed: boolean[] = [];
+  for (let time = 0; time < 2; time += 1) {
+    await page.loadURL(PLACES["stranger's frame"]);
+    await page.executeJavaScript(`tellFrame("setTimeout(() => { top.location = '${HOME}/page'; })")`);
+    await new Promise(resolve => setTimeout(resolve, 1000));
+    isLed.push(page.url.startsWith(`${HOME}/page`));
+  }
+  expect(isLed).toEqual([true, false]);
+});
+
+test("a stranger's frame can't keep the home page from being left", async () => {
+  await page.loadURL(PLACES["stranger's frame"]);
+  await page.executeJavaScript(`tellFrame("onbeforeunload = () => { for (;;); }")`);
+  await page.executeJavaScript(`setTimeout(() => { location.href = '${HOME}/page?next'; }); 1`);
+  await expect.poll(() => page.url).toContain('/page?next');
+});
+
+test("a stranger's frame that takes its time to be left doesn't close the window", async () => {
+  openWindow('home');
+  const closing = vi.fn();
+  page.window!.on('close-wanted', closing);
+  await page.loadURL(PLACES["stranger's frame"]);
+  await click(page, { x: 50, y: 50 });
+  const slow = `onbeforeunload = event => {
+    for (const end = performance.now() + 1200; performance.now() < end; );
+    event.preventDefault();
+  };
+  globalThis.isOld = true; setTimeout(() => location.reload()); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(slow)})`);
+  await expect.poll(() => page.executeJavaScript(`tellFrame('globalThis.isOld')`)).toBe('undefined');
+  expect(closing).not.toHaveBeenCalled();
+});
+
+test("a stranger's page can't move the window by events that it makes up", async () => {
+  openWindow('home');
+  const window = page.window!;
+  const stranger = await openStranger('home', '/page');
+  await stranger.executeJavaScript(`const all = document.documentElement;
+    all.style.setProperty('app-region', 'drag');
+    const send = (type, place) => all.dispatchEvent(
+      new PointerEvent(type, { pointerId: 1, screenX: place, screenY: place, bubbles: true }));
+    send('pointerdown', 10); send('pointermove', 5000); send('dblclick', 5000);`);
+  // Messages arrive in order: the news of the events would be there before this answer.
+  await stranger.executeJavaScript('new Promise(done => setTimeout(done, 300, 1))');
+  expect(window.getBounds().x).toBeLessThan(2000);
+  expect(window.isMaximized()).toBe(false);
+});
+
+test('a page that forbids frames is shown in those of the service, but not in those of strangers', async () => {
+  const shown = `Promise.race([tellFrame('"shown"'), new Promise(done => setTimeout(done, 1500, 'refused'))])`;
+  const told: unknown[] = [];
+  for (const around of [HOME, STRANGER]) {
+    await page.loadURL(`${around}/around?url=${PARTNER}/with?x-frame-options=SAMEORIGIN`);
+    told.push(await page.executeJavaScript(shown));
+  }
+  expect(told).toEqual(['shown', 'refused']);
+});
+
+test("a stranger's frame can't end the browser by a page that unpacks to 100 MB", async () => {
+  await page.loadURL(`${HOME}/around?url=${STRANGER}/packed`);
+  expect(await tellAt('home page', '1')).toBe('1');
+});
+
 test("a stranger's frame can't block the home page with dialogs or full screen", async () => {
   expect(await tellAt('home page', 'alert')).toContain('native code');
   expect(await tellAt("stranger's frame", 'alert')).not.toContain('native code');
@@ -367,6 +463,34 @@ test("a stranger's frame can't block the home page with dialogs or full screen",
   await expect.poll(isFull).toBe(true);
   await pressKey(page, 'Escape');
   await expect.poll(isFull).toBe(false);
+});
+
+test.each([
+  ['an address with a long folder', `https://disk-of-this-computer.file/${'a'.repeat(60_000)}/`],
+  ['a large packed page that refuses frames', `${STRANGER}/packed?size=60000000`],
+])("a stranger's frame can't hold up the other pages by %s", async (_, address) => {
+  await page.loadURL(PLACES["stranger's frame"]);
+  const open = `document.body.appendChild(document.createElement('iframe')).src = '${address}'; 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(open)})`);
+  let longest = 0;
+  for (const end = performance.now() + 3000; performance.now() < end; ) {
+    const asked = performance.now();
+    await page.executeJavaScript('1');
+    longest = Math.max(longest, performance.now() - asked);
+  }
+  expect(longest).toBeLessThan(1000);
+});
+
+test("a stranger's long messages don't stay in memory", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const allocated = vi.spyOn(Buffer, 'allocUnsafeSlow');
+  await page.executeJavaScript(
+    `tellFrame("void DacetClient.invokeMethod('PCTryExec', 'a'.repeat(50_000_000))")`,
+  );
+  await expect.poll(() => allocated.mock.calls.length).toBeGreaterThan(0);
+  expect(Math.max(...allocated.mock.calls.map(([size]) => size))).toBeLessThan(2_000_000);
+  allocated.mockRestore();
 });
 
 test("a stranger's page can enter full screen only after a click, even where the client runs scripts", async () => {
@@ -412,6 +536,14 @@ test("a stranger's page cannot start a program while the service redirects it to
   await expect.poll(() => page.url).toBe('vedozeroz://static/own.txt');
   await new Promise(resolve => setTimeout(resolve, 300));
   expect(existsSync(mark)).toBe(false);
+});
+
+test("a stranger's server cannot crash the browser by a redirect to a page of the client", async () => {
+  await page.loadURL(`${STRANGER}/page`);
+  // Browsers ignore the tab.
+  const to = encodeURIComponent('vedo\tzeroz://static/own.txt');
+  await page.executeJavaScript(`setTimeout(() => { location.href = '${STRANGER}/to?url=${to}'; }); 1`);
+  await expect.poll(() => page.url).toBe('vedozeroz://static/own.txt');
 });
 
 test('messages that the client sends to a page reach only pages of the service', async () => {

@@ -69,13 +69,14 @@ export class WholeClass {
     return { ...student, heard };
   }
 
-  private async ask(url: string, { timeout = 0, ...options }: NetRequestOptions): Promise<Response> {
+  private async ask(url: string, { timeout = 0, ...options }: NetRequestOptions) {
     const limit = new AbortController();
     const inTime = this.clock.after(timeout, () => limit.abort());
     try {
       const response = await fetch(url, { ...(options as RequestInit), signal: limit.signal });
       this.clock.heardFromService();
-      return response;
+      const date = new Date(this.clock.trueTime).toUTCString();
+      return { headers: { date }, json: () => response.json() };
     } finally {
       inTime();
     }

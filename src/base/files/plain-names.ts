@@ -1,4 +1,10 @@
 /**
+ * Letters of the longest path that any system opens. A longer one is refused before it is resolved: that can take Node
+ * minutes for a megabyte, and no page is answered meanwhile.
+ */
+export const LONGEST_PATH = 32_767;
+
+/**
  * Whether a name is a single path element that every system accepts for a file or folder. A name that ends with a dot
  * or a blank is refused, because Windows can neither open nor delete such an entry.
  */

@@ -113,7 +113,13 @@ function installed(step: (url: string) => string | undefined) {
   interceptor.initGuard();
   const headersBefore = handlers.onBeforeSendHeaders!;
   interceptor.initIntercept();
-  return { ask: (details: RequestDetails) => handlers.onBeforeRequest!(details), headersBefore, detectURL };
+  return {
+    ask: (details: RequestDetails) => handlers.onBeforeRequest!(details),
+    fail: (details: RequestDetails) => handlers.onFailed!(details),
+    headersBefore,
+    detectURL,
+    cacheError,
+  };
 }
 
 test('a redirected request is not rewritten again, but the next one to the new address is checked', () => {
@@ -174,6 +180,25 @@ test.each([
   const frame = frames && { isMainFrame: around.length === 0, url, around };
   const asked = { page: frames && ({} as Page), frame };
   expect(ask(request(FILE, 'xhr', asked))).toEqual(refused ? { cancel: true } : {});
+});
+
+test.each<[what: string, ResourceType, url: string, frames: string[], counts: boolean]>([
+  ['the home page', 'mainFrame', HOME, [''], true],
+  ['a script of the home page from another host', 'script', 'https://cdn.test/a.js', [HOME], true],
+  [
+    "a script of a stranger's frame",
+    'script',
+    'https://cdn.test/a.js',
+    ['https://stranger.example/', HOME],
+    false,
+  ],
+  ["a stranger's new frame", 'subFrame', 'https://stranger.example/', ['', HOME], false],
+  ['a script of courseware', 'script', 'https://stranger.example/a.js', [FILE], false],
+])('an answer that fails counts as a damaged cache: %s (%s %s in %j): %s', (_, type, url, frames, counts) => {
+  const { fail, cacheError } = installed(address => address);
+  const [from = '', ...around] = frames;
+  fail(request(url, type, { frame: { isMainFrame: around.length === 0, url: from, around } }));
+  expect(cacheError).toHaveBeenCalledTimes(counts ? 1 : 0);
 });
 
 test('assets are loaded from the local package only if their page was found to be cached', () => {

@@ -19,8 +19,8 @@ const ASSETS: readonly ResourceType[] = ['stylesheet', 'script', 'image', 'other
  */
 export class LocalPackageStep {
   private readonly targets = new Map<string, string>();
-  private readonly cachedPages = new Map<string, boolean>();
-  private readonly cachedModules = new Map<string, boolean>();
+  private readonly cachedPages = new Set<string>();
+  private readonly cachedModules = new Set<string>();
 
   constructor(private readonly cache: ModuleCache) {}
 
@@ -37,24 +37,30 @@ export class LocalPackageStep {
     const { module, page, moduleCached, pageCached } = this.cache.getModuleCachedInfo(url);
     HttpLog.debug('getModuleCachedInfo', module, page, moduleCached, pageCached);
     if (module && page) {
-      this.cachedPages.set(`${module}/${page}`, pageCached);
+      note(this.cachedPages, `${module}/${page}`, pageCached);
       HttpLog.info(`[拦截Lorq资源请求] _checkHostPageCached module=${module} ${page} ${pageCached}`);
     }
-    if (module) this.cachedModules.set(module, moduleCached);
+    if (module) note(this.cachedModules, module, moduleCached);
   }
 
   private isCandidate(url: string, { resourceType, frame }: ChainRequest): boolean {
     const prefix = this.cache.getPrefixPath();
     if (!prefix || !ASSETS.includes(resourceType) || !url.includes(prefix)) return false;
     if (!frame?.url) {
-      const isModuleCached = this.cachedModules.get(segmentsAfter(prefix, url)[0] ?? '') ?? false;
+      const isModuleCached = this.cachedModules.has(segmentsAfter(prefix, url)[0] ?? '');
       HttpLog.info(`urlMatch  isModuleCached=${isModuleCached}`, url);
       return isModuleCached;
     }
     const [page = '', query] = frame.url.split('.html', 2);
     const [module, name] = query === undefined ? [] : segmentsAfter(prefix, page);
-    return Boolean(module && name && this.cachedPages.get(`${module}/${name}.html`));
+    return Boolean(module && name && this.cachedPages.has(`${module}/${name}.html`));
   }
+}
+
+/** Keeps the names of what is cached only: any page can name others without end. */
+function note(names: Set<string>, name: string, isCached: boolean): void {
+  if (isCached) names.add(name);
+  else names.delete(name);
 }
 
 function segmentsAfter(prefix: string, url: string): string[] {

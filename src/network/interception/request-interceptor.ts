@@ -12,7 +12,7 @@ import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
-import { mayFetch, needsLookUp, withoutCookies } from './strangers';
+import { isPartOfService, mayFetch, needsLookUp, withoutCookies } from './strangers';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
 export interface InterceptorNeeds {
@@ -104,7 +104,7 @@ export class RequestInterceptor {
         `[requestInterceptor - 请求发生错误] - [${url}] - 错误信息 - [${error} --- ${resourceType} --- ${fromCache}]`,
       );
     }
-    inBackground('cache recovery', this.needs.recovery.cacheError(request));
+    if (isPartOfService(request)) inBackground('cache recovery', this.needs.recovery.cacheError(request));
   }
 
   private handleCompletion({ id, url, resourceType, referrer }: RequestDetails): void {

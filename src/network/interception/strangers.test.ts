@@ -36,6 +36,20 @@ test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean
   expect(withoutCookies(asked(HOME, frames, type, method), {})).toEqual(isSent ? {} : { Cookie: '' });
 });
 
+test.each<[frames: string[], url: string, type: ResourceType, isSent: boolean]>([
+  [[STRANGER, HOME], 'https://partner.test/', 'xhr', false],
+  [['about:srcdoc', STRANGER], 'https://partner.test/', 'image', false],
+  [[`blob:${STRANGER}x`], 'https://partner.test/', 'script', false],
+  [['https://pay.partner.test/', STRANGER, HOME], 'https://api.partner.test/', 'xhr', true],
+  [[STRANGER], 'https://partner.test/', 'subFrame', true],
+  [[HOME], 'https://partner.test/', 'xhr', true],
+])(
+  "a request from the frames %j to %s as %s is sent with the partner's cookies: %s",
+  (frames, url, type, isSent) => {
+    expect(withoutCookies(asked(url, frames, type), {})).toEqual(isSent ? {} : { Cookie: '' });
+  },
+);
+
 test.each([
   ['vedozeroz://static/a.js', false],
   ['file:///home/a.png', false],

@@ -6,11 +6,13 @@
  * Two things only the service can do. It has to check `Origin`, since the engine no longer reports the requests of a
  * frame that is being removed. And it has to ignore a sign-out without a cookie.
  */
+import { siteOf } from '../../base/http/service-sites';
 import type { RequestDetails } from '../../shell/types';
 import { qelliveprotocol } from '../../vocabulary';
 import { isFarAway, isForLessons, isOpenName } from '../nearby';
+import { isFrame } from '../request-kinds';
 import { isCoursewaresView, RIGHTS, roleOfFrame } from '../rights';
-import { isClientPage, isServiceAddress, originOf } from '../service-pages';
+import { isClientPage, isServiceAddress, isServicePage, originOf } from '../service-pages';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
 
@@ -56,12 +58,33 @@ export const needsLookUp = (request: Asked): boolean =>
   (isForCoursewaresView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
 
 /**
- * Gives requests of strangers' pages to the service an empty "Cookie" header. The engine adds the student's cookies
- * only where there is no such header.
+ * Gives requests of strangers' pages to the service, and to each other's sites, an empty "Cookie" header. The engine adds
+ * the student's cookies only where there is no such header.
  */
 export function withoutCookies(request: Asked, headers: Record<string, string>): Record<string, string> {
-  const isOfStranger = isServiceAddress(request.url) && roleOfFrame(...pagesBehind(request)) === 'stranger';
+  const isOfStranger = isServiceAddress(request.url)
+    ? roleOfFrame(...pagesBehind(request)) === 'stranger'
+    : isBetweenStrangers(request);
   return isOfStranger ? { ...headers, Cookie: '' } : headers;
+}
+
+/**
+ * Whether a stranger's page asks another stranger's site, where the student may be signed in as well. Without web
+ * security it could read any answer. A page that it shows in a frame is out of its reach, and keeps its cookies.
+ */
+function isBetweenStrangers({ url, resourceType, frame }: Asked): boolean {
+  if (!frame || isFrame(resourceType)) return false;
+  const asker = [frame.url, ...frame.around].find(isShown);
+  return asker !== undefined && !isServicePage(asker) && siteOf(asker.replace(/^blob:/, '')) !== siteOf(url);
+}
+
+/**
+ * Whether a page of the service needs this part of itself. A stranger's server can make its own answers fail in any way
+ * that it likes.
+ */
+export function isPartOfService({ url, resourceType, frame }: Asked): boolean {
+  const pages = isFrame(resourceType) ? [url] : [frame?.url ?? '', ...(frame?.around ?? [])];
+  return roleOfFrame(...pages.filter(isShown)) === 'guest';
 }
 
 /**
@@ -70,6 +93,6 @@ export function withoutCookies(request: Asked, headers: Record<string, string>):
  */
 function pagesBehind({ method, resourceType, frame }: Asked): readonly string[] {
   if (!frame) return [];
-  const isLink = (resourceType === 'mainFrame' || resourceType === 'subFrame') && method === 'GET';
+  const isLink = isFrame(resourceType) && method === 'GET';
   return (isLink ? frame.around : [frame.url, ...frame.around]).filter(isShown);
 }

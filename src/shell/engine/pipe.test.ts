@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
-import { withoutUpload } from './pipe';
+import { PassThrough } from 'node:stream';
+import { expect, test, vi } from 'vitest';
+import { MessagePipe, withoutUpload } from './pipe';
 
 const paused = (postData: string) => ({
   method: 'Fetch.requestPaused',
@@ -28,6 +29,21 @@ test.each(['picture', 'ends with a backslash \\', '"quoted\\" and "more":"text"'
     });
   },
 );
+
+test("a message that can't be read doesn't take others along", async () => {
+  const heard: unknown[] = [];
+  const input = new PassThrough();
+  new MessagePipe(
+    new PassThrough(),
+    input,
+    message => heard.push(message),
+    () => {},
+  );
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  input.write('{"a":1}\0{"b"\0{"c":3}\0{"d"');
+  input.write(':4}\0');
+  await expect.poll(() => heard).toEqual([{ a: 1 }, { c: 3 }, { d: 4 }]);
+});
 
 test('other messages are not changed', () => {
   const text = JSON.stringify({ ...paused('text'), method: 'Runtime.consoleAPICalled' });

@@ -34,9 +34,21 @@ export class MessagePipe {
       const message = this.parts.length === 1 ? this.parts[0]! : Buffer.concat(this.parts);
       this.parts = [];
       start = end + 1;
-      this.onMessage(JSON.parse(withoutUpload(message)));
+      this.read(message);
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
+  }
+
+  /**
+   * Those after a message that can't be read still count. A page can cause one, by printing a text that is longer as JSON
+   * than any text may be.
+   */
+  private read(message: Buffer): void {
+    try {
+      this.onMessage(JSON.parse(withoutUpload(message)));
+    } catch (error) {
+      console.error('a message of the browser is lost:', error);
+    }
   }
 }
 

@@ -17,13 +17,24 @@ export class LongText implements GrowingText {
   private bytes = Buffer.alloc(0);
   private end = 0;
 
+  private longest = 0;
+
+  /** `limit` answers how many letters the next text may have. What has come of a longer one is dropped. */
+  constructor(private readonly limit = () => Number.POSITIVE_INFINITY) {}
+
   begin(length: number): void {
     this.text = '';
     this.end = 0;
-    this.bytes = Buffer.allocUnsafeSlow(length > 0 && length <= LONGEST ? length : 0);
+    this.longest = this.limit();
+    const fits = length > 0 && length <= Math.min(LONGEST, this.longest);
+    this.bytes = Buffer.allocUnsafeSlow(fits ? length : 0);
   }
 
   add(text: string): void {
+    if (this.text.length + this.end + text.length > this.longest) {
+      this.begin(0);
+      return;
+    }
     const fits = text.length <= this.bytes.length - this.end;
     if (fits && !BEYOND_LATIN.test(text)) {
       this.end += this.bytes.write(text, this.end, 'latin1');

@@ -11,6 +11,17 @@ test('texts that are sent in pieces arrive complete, even after another one has 
   }
 });
 
+test('nothing is kept of a text that is longer than its sender may send', () => {
+  const join = textPieces.joiner(new LongText(() => 100_000));
+  const arrived = (length: number) =>
+    textPieces
+      .cut(['x'.repeat(length)])
+      .map(join)
+      .at(-1)!.length;
+  expect(arrived(500_000)).toBeLessThan(100_000);
+  expect(arrived(90_000)).toBe(90_000);
+});
+
 test.each(['', '-1', '9e15', 'x', '5'])('a text with the wrong length "%s" arrives complete', length => {
   const join = textPieces.joiner(new LongText());
   expect([`(${length}`, '+some text', ')'].map(join).at(-1)).toBe('some text');

@@ -48,6 +48,13 @@ test.each([
   expect(map.isOwn(address)).toBe(false);
 });
 
+test('a very long folder name takes no longer than others', () => {
+  const start = performance.now();
+  map.toEngine(`https://disk-of-this-computer.file/${'a'.repeat(100_000)}/`);
+  map.toEngine(`file:///${'a'.repeat(100_000)}/`);
+  expect(performance.now() - start).toBeLessThan(500);
+});
+
 test('addresses are normalised before they are mapped', () => {
   expect(map.toEngine('VEDOZEROZ://Static/a/../b.html')).toBe('https://static/b.html');
   expect(map.toEngine('vedozeroz://static/%2e%2e/%2E./etc/passwd')).toBe('https://static/etc/passwd');

@@ -32,7 +32,8 @@ export class AddressMap {
     const mapped = engineAddress(address, this.schemes);
     if (mapped === address || !this.ofDisk.includes(schemeOf(address))) return mapped;
     const url = new URL(mapped);
-    const folder = url.pathname.replace(/[^/]*$/, '').toLowerCase();
+    // Not by a regular expression, which would take hours for the longest address that a page can name.
+    const folder = url.pathname.slice(0, url.pathname.lastIndexOf('/') + 1).toLowerCase();
     url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${nameOf(folder)}${scheme}`);
     return url.href;
   }

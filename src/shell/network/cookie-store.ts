@@ -13,6 +13,8 @@ import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from 
 const CHANGES = 300;
 const ANSWER_LIMIT_MS = 3000;
 const ATTEMPTS = 3;
+/** The engine keeps no more for one site. */
+const MOST_COOKIES = 180;
 /** Milliseconds. Responses with cookies come in bursts, and one write is enough for all of them. */
 const FLUSH_DELAY = 200;
 
@@ -87,7 +89,9 @@ export class CookieStore implements Cookies {
    * others.
    */
   async storeLines(lines: readonly string[], url: string): Promise<void> {
-    const cookies = lines.flatMap(line => cookieToStore(line, url, this.isOwnPage(url)) ?? []);
+    const cookies = lines
+      .slice(-MOST_COOKIES)
+      .flatMap(line => cookieToStore(line, url, this.isOwnPage(url)) ?? []);
     const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
     for (const result of await Promise.allSettled(stored)) {
       if (result.status === 'rejected')

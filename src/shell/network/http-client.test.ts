@@ -34,6 +34,10 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     response.writeHead(307, { location: `http://localhost:${request.socket.localPort}/echo` }).end(),
   '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
   '/slow': () => {},
+  '/endless': async (_, response) => {
+    while (!response.destroyed)
+      if (!response.write(Buffer.alloc(1024 * 1024))) await new Promise(resolve => setImmediate(resolve));
+  },
   // Ends a connection that has carried an answer before.
   '/tired': (request, response) => {
     const isFresh = request.socket.bytesWritten === 0;
@@ -160,6 +164,11 @@ test('a host name that is not found is reported as a missing network if there is
   const request = client.request({ url: 'http://velmora.test/' });
   await expect(request).rejects.toThrow('net::ERR_INTERNET_DISCONNECTED');
   for (const mock of mocks) mock.mockRestore();
+});
+
+test('an answer without end is given up', async () => {
+  const response = await client.request({ url: `${base()}/endless` });
+  await expect(response.text()).rejects.toThrow('too long');
 });
 
 test('of two cookies with the same name the newer one is sent', () => {

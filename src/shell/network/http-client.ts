@@ -16,6 +16,8 @@ export interface HttpClientParts {
 }
 
 const MOST_REDIRECTS = 20;
+/** Bytes of the longest answer that is read whole. A packed one of a megabyte could fill the memory. */
+const LONGEST_ANSWER = 128 * 1024 * 1024;
 /** How often a request is repeated: so many idle connections to one service may have been closed at the same time. */
 const MAX_REPEATS = 5;
 
@@ -183,16 +185,29 @@ async function comesNear(from: string, to: string): Promise<boolean> {
   return isName ? (await leadsNearby(to)) && !(await leadsNearby(from)) : isNearby(to);
 }
 
+async function readWhole(response: Response): Promise<Uint8Array> {
+  const body = response.body as AsyncIterable<Uint8Array> | null;
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of body ?? []) {
+    length += piece.length;
+    if (length > LONGEST_ANSWER) throw new ShellError('refused', 'the answer is too long');
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces);
+}
+
 function answer(response: Response, url: string): HttpResponse {
+  const text = async () => new TextDecoder().decode(await readWhole(response));
   return {
     status: response.status,
     ok: response.ok,
     headers: Object.fromEntries(response.headers),
     url,
     body: response.body,
-    text: () => response.text(),
-    json: () => response.json(),
-    bytes: async () => new Uint8Array(await response.arrayBuffer()),
+    text,
+    json: async () => JSON.parse(await text()),
+    bytes: () => readWhole(response),
   };
 }
 

@@ -5,6 +5,7 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
+import { letsFrame } from './framing';
 import { joinCookies } from './http-client';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
 import type { HookChain } from './request-hooks';
@@ -96,6 +97,15 @@ const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
  */
 const HEADERS_LIMIT = 500;
 
+/**
+ * Bytes of a document that passes through the shell, while all pages wait. A few packed kilobytes could become any number
+ * of megabytes, and the browser ends when a message of 100 MB comes back to it.
+ */
+const LONGEST_DOCUMENT = 32 * 1024 * 1024;
+/** The same for a stranger's document in a nested frame. */
+const LONGEST_IN_FRAME = 8 * 1024 * 1024;
+const PIECE = 256 * 1024;
+
 /** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
 
@@ -105,8 +115,11 @@ export class Interception {
   private readonly moves = new Map<string, Move>();
   /** When the latest worker of a page was started. */
   private readonly workers = new WeakMap<EngineSession, number>();
-  /** Cookies on their way into the store: requests that leave now may need them. */
-  private storing: Promise<void> = Promise.resolve();
+  /**
+   * Cookies on their way into the store: requests that leave now may need them. The service's requests wait for its own
+   * only, since a stranger could send cookies without end.
+   */
+  private readonly storing = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
 
   constructor(private readonly parts: InterceptionParts) {}
 
@@ -119,6 +132,7 @@ export class Interception {
     if (!WITH_REQUESTS.has(session.target.type)) return;
     session.onClosed(() => this.forgetLost());
     session.on('Fetch.requestPaused', event => this.paused(session, event));
+    session.on('Fetch.authRequired', event => this.passwordWanted(session, event));
     session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
     session.on('Network.responseReceived', event => this.responseReceived(event));
     session.on('Network.loadingFinished', event => this.completed(event));
@@ -131,7 +145,7 @@ export class Interception {
         // 0 would mean no limit.
         maxPostDataSize: 1,
       }),
-      session.send('Fetch.enable', { patterns: PATTERNS }),
+      session.send('Fetch.enable', { patterns: PATTERNS, handleAuthRequests: true }),
     ]);
   }
 
@@ -146,6 +160,21 @@ export class Interception {
         .send('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' })
         .catch(() => {});
     });
+  }
+
+  /**
+   * Lets only the service, and a proxy, have the browser ask for a password. Its question covers the whole window, and
+   * any picture of a stranger's page could have it asked again and again.
+   */
+  private passwordWanted(session: EngineSession, event: EngineRecord): void {
+    const { url, frame } = this.describe(event, session, this.parts.finder.findAsker(event.frameId, session));
+    const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
+    const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
+    const authChallengeResponse = { response: isAllowed ? 'Default' : 'CancelAuth' };
+    // The page may have given the request up meanwhile.
+    session
+      .send('Fetch.continueWithAuth', { requestId: event.requestId, authChallengeResponse })
+      .catch(() => {});
   }
 
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
@@ -196,7 +225,7 @@ export class Interception {
         open.tellNearby = tell;
       });
     }
-    await this.storing;
+    await this.storing[this.cookiesFor(details.url)];
     const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
     const sent = requestHeaders ?? (movedWith && headers);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
@@ -326,8 +355,15 @@ export class Interception {
     const isStored = lines === headers['set-cookie'] && !event.blockedCookies?.length;
     if (lines.length === 0 || isStored) return;
     // One after the other: of two answers the later one wins.
-    this.storing = this.storing.then(() => this.parts.cookies.storeLines(lines, details.url)).catch(() => {});
-    await this.storing;
+    const kind = this.cookiesFor(details.url);
+    this.storing[kind] = this.storing[kind]
+      .then(() => this.parts.cookies.storeLines(lines, details.url))
+      .catch(() => {});
+    await this.storing[kind];
+  }
+
+  private cookiesFor(url: string): 'ofService' | 'ofOthers' {
+    return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
   }
 
   private async answerPaused(session: EngineSession, event: EngineRecord): Promise<void> {
@@ -339,7 +375,7 @@ export class Interception {
     const header = (name: string): string =>
       responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
     if (event.resourceType === 'Document') {
-      const target = status >= 300 && status < 400 ? header('location') : '';
+      const target = status >= 300 && status < 400 ? asRead(header('location')) : '';
       // The engine crashes when a document is redirected to a scheme that it blocks.
       if (this.parts.map.declared.includes(schemeOf(target))) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -349,7 +385,13 @@ export class Interception {
       }
       const forbidsFrames =
         header('x-frame-options') || /frame-ancestors/i.test(header('content-security-policy'));
-      if (forbidsFrames && !target && status >= 200) return this.answerFrameable(session, event);
+      // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
+      const strangers = (open?.details.frame?.around ?? []).filter(
+        url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
+      );
+      const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
+      if (forbidsFrames && mayBeFramed && !target && status >= 200)
+        return this.answerFrameable(session, event);
       const withLimits = this.withLimits(event);
       if (withLimits !== responseHeaders && status >= 200) {
         const answer = { requestId, responseCode: status, responseHeaders: withLimits };
@@ -368,18 +410,24 @@ export class Interception {
     if (isNested || isHostPage || this.parts.isOwnPage(this.parts.map.fromEngine(request.url))) {
       return responseHeaders;
     }
-    return [...responseHeaders, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
+    // The engine reads all lines as one, and ignores it if any of them is invalid.
+    const others = responseHeaders.filter((h: EngineRecord) => h.name.toLowerCase() !== 'permissions-policy');
+    return [...others, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
   }
 
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
   private async answerFrameable(session: EngineSession, event: EngineRecord): Promise<void> {
     const { requestId, responseStatusCode } = event;
-    const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
+    const details = this.open.get(event.networkId)?.details;
+    const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
+    const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
+    if (!body)
+      return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
     await session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: responseStatusCode,
       responseHeaders: frameableHeaders(this.withLimits(event)),
-      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+      body: body.toString('base64'),
     });
   }
 
@@ -407,6 +455,22 @@ export class Interception {
     this.parts.hooks.failed(request.details, error, request.fromCache);
     if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
   }
+}
+
+/** The unpacked body of a paused response; null when it is longer than the limit. */
+async function readBody(session: EngineSession, requestId: string, limit: number): Promise<Buffer | null> {
+  const { stream: handle } = await session.send('Fetch.takeResponseBodyAsStream', { requestId });
+  const pieces: Buffer[] = [];
+  let length = 0;
+  for (let isOver = false; !isOver && length <= limit; ) {
+    const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE });
+    const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
+    pieces.push(piece);
+    length += piece.length;
+    isOver = eof;
+  }
+  session.send('IO.close', { handle }).catch(() => {});
+  return length <= limit ? Buffer.concat(pieces) : null;
 }
 
 /**
@@ -448,6 +512,9 @@ function readHeaders(headers: Record<string, string>): Record<string, string[]> 
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value.split('\n')]),
   );
 }
+
+/** Browsers ignore tabs and line breaks in an address, and whatever can't be printed before it. */
+const asRead = (address: string): string => address.replace(/^[^!-~]+|[\t\r\n]/g, '');
 
 type HeaderList = { name: string; value: string }[];
 

@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { HookChain } from './request-hooks';
 
-const addresses = vi.hoisted(() => ({ list: [] as string[] }));
+const addresses = vi.hoisted(() => ({ list: [] as string[], asked: [] as string[] }));
 vi.mock('node:dns/promises', () => ({
-  lookup: async () => addresses.list.map(address => ({ address, family: address.includes(':') ? 6 : 4 })),
+  lookup: async (host: string) => {
+    addresses.asked.push(host);
+    if (host.includes('silent')) await new Promise(() => {});
+    return addresses.list.map(address => ({ address, family: address.includes(':') ? 6 : 4 }));
+  },
 }));
 
 test.each([
@@ -23,4 +27,14 @@ test.each([
   expect((await depart()).cancel).toBeUndefined();
   hooks.onBeforeRequest(() => ({ onlyAfar: true }));
   expect(Boolean((await depart()).cancel)).toBe(isRefused);
+});
+
+test("names of pages take only one of the client's two places for lookups", async () => {
+  addresses.asked = [];
+  const hooks = new HookChain();
+  hooks.onBeforeRequest(() => ({ onlyAfar: true }));
+  for (const host of ['silent.example', 'silent.example', 'silent2.example', 'any.example'])
+    void hooks.depart({ url: `http://${host}/` } as never, {});
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(addresses.asked).toEqual(['silent.example']);
 });

@@ -1,3 +1,4 @@
+import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 
 /**
@@ -17,8 +18,27 @@ export const isNearby = (address: string | URL): boolean => NEARBY_HOST.test(new
  * resolve to any address.
  */
 export async function leadsNearby(address: string | URL): Promise<boolean> {
-  const found = await lookup(new URL(address).hostname, { all: true }).catch(() => []);
+  const found = await lookUpInTurn(new URL(address).hostname);
   return found.some(({ address: ip, family }) =>
     family === 6 ? /^(::|f)/i.test(ip) : isNearby(`http://${ip}`),
   );
+}
+
+const underWay = new Map<string, Promise<LookupAddress[]>>();
+let last: Promise<unknown> = Promise.resolve();
+
+/**
+ * Looks up one name after the other. Node looks up two at a time, also for the client's own requests: these must not
+ * wait for the names of a page, whose servers may never answer.
+ */
+function lookUpInTurn(host: string): Promise<LookupAddress[]> {
+  const known = underWay.get(host);
+  if (known) return known;
+  const found = last
+    .then(() => lookup(host, { all: true }))
+    .catch(() => [])
+    .finally(() => underWay.delete(host));
+  underWay.set(host, found);
+  last = found;
+  return found;
 }

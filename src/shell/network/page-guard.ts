@@ -1,12 +1,15 @@
 import { NEARBY_HOST } from './nearby-hosts';
 
 /**
- * Limits WebSockets, service workers, media devices and dialogs within the pages themselves, because none of them passes
- * a request hook.
+ * Limits WebSockets, service workers, shared workers, media devices and dialogs within the pages themselves, because none
+ * of them passes a request hook.
  * Sockets send the cookies of their host, so strangers' pages can't open one to the service. Neither they nor pages
  * from the disk can open one to programs on this computer or in its private network, which trust every connection.
+ * The engine doesn't report all requests of shared workers, so neither of these pages can start one. Browsers of phones
+ * have none either.
  * A service worker answers for all pages in its scope. Without web security the engine would accept one for any
- * origin, or crash, so each page can only use those of its own origin.
+ * origin, or crash, so each page can only use those of its own origin. Strangers' pages get none: the engine also crashes
+ * when such a worker sends a page on to an address of the client's schemes.
  * Camera, microphone, screen and clipboard are refused to strangers' pages by a header of their documents. A document
  * that a page has made itself ("blob:") has no such header, and the engine would grant them without a question.
  */
@@ -45,7 +48,10 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   guardServiceWorkers();
   const isStranger = isOfStranger(own);
   // The address map gives each folder of the disk a host with such a name.
-  if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(own)) guardSockets();
+  if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(own)) {
+    guardSockets();
+    Reflect.deleteProperty(globalThis, 'SharedWorker');
+  }
   if (typeof document === 'undefined') return;
   // The last ancestor is the host page, the one before it the page of the window or view. Frames nested in a page of
   // the service keep the permissions that this page passes on to them.
@@ -158,6 +164,7 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
     Object.assign(prototype, {
       async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {
         const script = ownAddress(address);
+        if (isStranger) throw refusal(`No service worker for ${script}`);
         const { scope, type, updateViaCache } = options ?? {};
         const settings = {
           scope: scope === undefined ? ownAddress('./', script) : ownAddress(scope),

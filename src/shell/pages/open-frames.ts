@@ -86,6 +86,12 @@ export class OpenFrames {
     return this.frames.get(id)?.url ?? '';
   }
 
+  /** Whether a frame is this other one, or lies in it. */
+  isWithin(id: string, other: string): boolean {
+    const parent = this.frames.get(id)?.parent;
+    return id === other || (parent ? this.isWithin(parent, other) : false);
+  }
+
   /** The addresses of the frames around it, the nearest first, up to and with the page's own frame. */
   around(id: string, isPageRoot: (id: string) => boolean): string[] {
     const urls: string[] = [];

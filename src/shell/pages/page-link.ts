@@ -23,6 +23,8 @@ export interface LinkOwner {
   readonly binding: string;
   readonly secret: string;
   urlOfFrame(frameId: string): string;
+  /** How many letters a message from this frame may have. */
+  longestMessage(frameId: string): number;
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
   /** Sends a message through the window's page, while the engine holds back those to the page itself. */
@@ -183,8 +185,13 @@ export class PageLink {
     this.owner.sendThroughHostPage({ secret: this.owner.secret, text: texts.join('') });
   }
 
+  private joinerFor(context: number) {
+    const limit = () => this.owner.longestMessage(this.frameOf.get(context) ?? '');
+    return textPieces.joiner(new LongText(limit));
+  }
+
   private takePiece(piece: string, context: number): void {
-    const join = this.joiners.get(context) ?? textPieces.joiner(new LongText());
+    const join = this.joiners.get(context) ?? this.joinerFor(context);
     this.joiners.set(context, join);
     const text = join(piece);
     const receiver = this.receivers.get(context);

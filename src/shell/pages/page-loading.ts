@@ -22,6 +22,8 @@ const BLANK = 'about:blank';
 const PICTURES_LIMIT_MS = 3000;
 /** A page that is busy for longer is given up when another one is to take its place. */
 const BUSY_LIMIT_MS = 3000;
+/** Milliseconds. A nested frame that is busy for twice as long no longer holds up the next page. */
+const FRAME_LIMIT_MS = 1500;
 
 /** What a page shows and what it is about to show. */
 export class PageLoading implements LoadListener {
@@ -158,7 +160,6 @@ export class PageLoading implements LoadListener {
     this.page.checkAlive();
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
-    host.pageLeaves();
     const { loaderId, errorText } = await startNavigation(session, { url, frameId });
     if (errorText) this.tracker.fail(loaderId, errorText, url);
     return loaderId;
@@ -268,6 +269,18 @@ export class PageLoading implements LoadListener {
     });
   }
 
+  /**
+   * Stops scripts of nested frames that keep the page from being left. The engine first asks each frame
+   * ("beforeunload"), and waits for the answer without end.
+   */
+  private async freeTheWay(load: string): Promise<void> {
+    for (;;) {
+      await delay(FRAME_LIMIT_MS, undefined, { ref: false });
+      if (!this.isWaitingForDocument || this.openLoad !== load) return;
+      await this.page.stopHangingFrames(FRAME_LIMIT_MS);
+    }
+  }
+
   private nestedFailed({ loaderId, unreachableUrl }: EngineRecord): void {
     const text = this.tracker.reasonOf(loaderId);
     this.onFailed({ ...describeError(text), url: unreachableUrl, isMainFrame: false });
@@ -278,6 +291,7 @@ export class PageLoading implements LoadListener {
     this.isTakenBack = navigationType === 'historyDifferentDocument';
     if (/sameDocument$/i.test(navigationType) || this.isTakenBack || isReserved) return;
     this.tracker.started(loaderId, url);
+    inBackground(this.freeTheWay(loaderId));
     this.tellHeldUp();
   }
 

@@ -10,6 +10,7 @@ import { type LinkOwner, PageLink, type Question, readMessage } from './page-lin
 import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from './port-script';
 
 const BINDING = 'velmoraCarry';
+const STRANGERS_LONGEST = 1024 * 1024;
 
 /** The shell's end of the port that a page's scripts talk through. */
 export class PagePort implements LinkOwner {
@@ -62,6 +63,13 @@ export class PagePort implements LinkOwner {
 
   urlOfFrame(frameId: string): string {
     return addressMap.fromEngine(this.surroundings.frames.urlOf(frameId));
+  }
+
+  /** A stranger's page may call nothing. So it needs no long messages, which could fill the shell's memory. */
+  longestMessage(frameId: string): number {
+    return this.surroundings.isOwnPage(this.urlOfFrame(frameId))
+      ? Number.POSITIVE_INFINITY
+      : STRANGERS_LONGEST;
   }
 
   /**

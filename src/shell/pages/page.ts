@@ -42,10 +42,6 @@ export interface FrameCalls {
 export interface FrameHost {
   readonly session: EngineSession;
   call<K extends keyof FrameCalls>(name: K, ...args: Parameters<FrameCalls[K]>): Promise<void>;
-  /**
-   * Notes that a page is about to be replaced, so that a "beforeunload" question of the old document doesn't keep it.
-   */
-  pageLeaves(): void;
 }
 
 /** Where a page lives: a frame in some window's host page. */
@@ -95,6 +91,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
   });
   /** The conversation with the page's own process; none before its first document. */
   session: EngineSession | null = null;
+  /** The conversations with nested frames that have processes of their own. */
+  private readonly nested = new Set<EngineSession>();
   readonly scripts: PageScripts;
   readonly port: PagePort;
   readonly pulse = new Pulse(this);
@@ -341,12 +339,23 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** A frame nested in the page has a process of its own. */
   async takeNested(session: EngineSession): Promise<void> {
+    this.nested.add(session);
+    session.onClosed(() => this.nested.delete(session));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       this.port.openNested(session),
       this.callAs(session),
     ]);
+  }
+
+  /** Stops the running scripts of nested frames that don't answer within `limit` milliseconds. */
+  async stopHangingFrames(limit: number): Promise<void> {
+    const stopped = [...this.nested].map(async frame => {
+      const answer = frame.send('Runtime.evaluate', { expression: '0' }).catch(() => ({}));
+      if (!(await within(answer, limit))) await frame.send('Runtime.terminateExecution').catch(() => {});
+    });
+    await Promise.all(stopped);
   }
 
   /** The ids of a document's requests begin with the id of its process: "9152.7". */

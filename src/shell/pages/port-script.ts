@@ -305,7 +305,9 @@ function runInPage(
 
   /** The engine knows drag regions in a window's own page only, so they are followed by hand. */
   function watchDragging(): void {
+    // Only the user drags the window: a stranger's page in a view could move it out of sight.
     const isDragRegion = (event: Event): boolean => {
+      if (!event.isTrusted) return false;
       for (const node of event.composedPath()) {
         const region = node instanceof Element ? getComputedStyle(node).getPropertyValue('app-region') : '';
         if (region === 'drag' || region === 'no-drag') return region === 'drag';

@@ -21,6 +21,8 @@ export interface Placement {
 export type HostNews =
   | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle; screen: Size }
   | { is: 'focus'; on: boolean }
+  /** The engine asks whether the window's own page may be left ("beforeunload"). */
+  | { is: 'asked' }
   /** `origin` is the sender's origin as the engine states it. */
   | { is: 'last-word'; word: LastWord; origin: string };
 
@@ -171,7 +173,10 @@ function runInHost(binding: string, allow: string, sandbox: string, visibilityKe
     addEventListener('blur', () => (hasKeys = false));
     addEventListener('keydown', handKeysOn);
     // The engine then asks the shell before it closes the window for the user.
-    addEventListener('beforeunload', event => event.preventDefault());
+    addEventListener('beforeunload', event => {
+      tell({ is: 'asked' });
+      event.preventDefault();
+    });
   };
 
   /** Moves a frame by `moveBefore`, which keeps its page. Every other way to move a frame loads the page again. */

@@ -30,8 +30,8 @@ const FIRST_LOAD_LIMIT = 10_000;
  * sees an empty window meanwhile.
  */
 const LOAD_LIMIT_AFTER_CRASH = 3000;
-/** Milliseconds after the start of a navigation in which a "beforeunload" question belongs to that navigation. */
-const NAVIGATION_TIME = 1000;
+/** Milliseconds for which a "beforeunload" question belongs to what has happened before it. */
+const QUESTION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
@@ -58,7 +58,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** The id of the frame whose dialog is open; "" while there is none. */
   private askingFrame = '';
   private refusedAt = Number.NEGATIVE_INFINITY;
-  private pageLeftAt = Number.NEGATIVE_INFINITY;
+  private askedAt = Number.NEGATIVE_INFINITY;
 
   /** Settled when `putAway` has hidden the window. Only then can the client's next window use it. */
   puttingAway: Promise<void> = Promise.resolve();
@@ -91,9 +91,16 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (this.emptyFrames.delete(frame.id)) this.newFrames.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === HOST_BINDING) this.emit('news', JSON.parse(payload));
+      if (name !== HOST_BINDING) return;
+      const news: HostNews = JSON.parse(payload);
+      if (news.is === 'asked') this.askedAt = performance.now();
+      this.emit('news', news);
     });
-    session.on('Page.javascriptDialogOpening', event => this.answerDialog(event));
+    // The host page is never left. This is F5 in a frame without scripts, which can't refuse the key.
+    session.on('Page.frameStartedNavigating', ({ frameId }) => {
+      if (frameId === session.target.id) this.refuseNavigation();
+    });
+    session.on('Page.javascriptDialogOpening', event => inBackground(this.answerDialog(event)));
     session.on('Page.javascriptDialogClosed', () => {
       this.askingFrame = '';
     });
@@ -226,11 +233,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.refusedAt = performance.now();
   }
 
-  pageLeaves(): void {
-    this.pageLeftAt = performance.now();
-  }
-
-  private answerDialog({ type, hasBrowserHandler, frameId }: EngineRecord): void {
+  private async answerDialog({ type, hasBrowserHandler, frameId }: EngineRecord): Promise<void> {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (this.engine.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
@@ -240,15 +243,30 @@ export class Host extends Events<HostEvents> implements FrameHost {
     // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
     // host page, or for a page in it that has a "beforeunload" listener of its own.
     const isOwn = frameId === this.session.target.id;
-    const isNavigation = performance.now() - (isOwn ? this.refusedAt : this.pageLeftAt) < NAVIGATION_TIME;
+    const isNavigation = isOwn ? isRecent(this.refusedAt) : !(await this.isClosing());
     this.answer({ accept: isNavigation && !isOwn });
     if (!isNavigation) this.emit('close-wanted');
     this.refusedAt = Number.NEGATIVE_INFINITY;
+    this.askedAt = Number.NEGATIVE_INFINITY;
   }
 
-  /** A page that is closed waits for no answer: until then it would hold up all that share its process. */
-  endDialogOf(frameId: string): void {
-    if (frameId === this.askingFrame) this.answer({ accept: false });
+  /**
+   * Whether the engine has asked the host page, too. A page's own navigation doesn't concern it, however long the page
+   * takes to answer.
+   */
+  private async isClosing(): Promise<boolean> {
+    // The host page has heard the question before it answers this.
+    const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    await within(answer, QUESTION_TIME);
+    return isRecent(this.askedAt) && !isRecent(this.refusedAt);
+  }
+
+  /**
+   * A page that is closed waits for no answer: until then it would hold up all that share its process. If its frame
+   * went first, the user's answer would crash the browser.
+   */
+  endDialogIn(isClosed: (frameId: string) => boolean): void {
+    if (this.askingFrame && isClosed(this.askingFrame)) this.answer({ accept: false });
   }
 
   private answer(params: EngineRecord): void {
@@ -267,6 +285,8 @@ const pixelsOf = (url: string, size: number): string => `(async () => {
   for (let at = 0; at < data.length; at += 4) [data[at], data[at + 2]] = [data[at + 2], data[at]];
   return btoa(Array.from(data, byte => String.fromCharCode(byte)).join(''));
 })()`;
+
+const isRecent = (time: number): boolean => performance.now() - time < QUESTION_TIME;
 
 let lastNumber = 0;
 

@@ -1,3 +1,4 @@
+import type { OpenFrames } from '../pages/open-frames';
 import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import type { Host } from './host';
@@ -92,9 +93,10 @@ export class Seating {
     if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
   }
 
-  endDialog(page: ShellPage): void {
+  endDialog(page: ShellPage, frames: OpenFrames): void {
     const seat = this.seats.get(page);
-    if (seat) inBackground(seat.then(({ host, frameId }) => host.endDialogOf(frameId)));
+    const end = ({ host, frameId }: Seat) => host.endDialogIn(asking => frames.isWithin(asking, frameId));
+    if (seat) inBackground(seat.then(end));
   }
 
   remove(page: ShellPage): void {

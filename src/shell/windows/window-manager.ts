@@ -37,6 +37,7 @@ import { ShellWindow, type WindowOwner } from './window';
 const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
+const LED_BACK_PAUSE_MS = 30_000;
 /** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
 
@@ -67,6 +68,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
+  /** When a stranger's frame last led a page back to the service without a click. */
+  private ledBackAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     readonly messages: MessageRegistry,
@@ -102,7 +105,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const page = this.seating.pageIn(session.target.id);
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
       const host = this.pool?.hostOf(frameId);
-      if (!host) return this.hostAround(session)?.pageLeaves();
+      if (!host) return;
       host.refuseNavigation();
       // To its own scripts a view is the top window, so a page that navigates the top window means its own frame.
       const mayLead = page ? Promise.resolve(true) : this.mayLead(session, url);
@@ -123,7 +126,12 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private async mayLead(session: EngineSession, url: string): Promise<boolean> {
     const [from, to] = [this.frames.urlOf(session.target.id), url].map(one => addressMap.fromEngine(one));
     if (this.isOwnPage(from!)) return true;
-    return /^https?:/.test(to!) && (this.isOwnPage(to!) || wasJustClicked(session));
+    if (!/^https?:/.test(to!)) return false;
+    if (await wasJustClicked(session)) return true;
+    // Otherwise the frame could load the home page again and again.
+    if (!this.isOwnPage(to!) || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
+    this.ledBackAt = performance.now();
+    return true;
   }
 
   isOwnPage(url: string): boolean {
@@ -150,10 +158,6 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     for (const page of await this.seating.clear(host)) this.pageCrashed(page, details);
     // All windows do this, because some of their pages may have been about to get a frame in the crashed one.
     for (const window of this.windows) window.stack.placeAnew();
-  }
-
-  private hostAround({ target, parent }: EngineSession): Host | undefined {
-    return this.pool?.hostOf(target.id) ?? (parent ? this.hostAround(parent) : undefined);
   }
 
   private pageOfSession(session: EngineSession | null): ShellPage | undefined {
@@ -280,7 +284,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   private endPage(page: ShellPage): void {
     const left = page.whenLeft();
-    this.seating.endDialog(page);
+    this.seating.endDialog(page, this.frames);
     const removed = this.removeAnswering(page);
     this.unanswered.set(page, removed);
     const ended = removed.then(() => within(left, LEAVING_LIMIT_MS)).finally(() => this.ending.delete(ended));

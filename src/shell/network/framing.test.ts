@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { letsFrame } from './framing';
+
+const SHOP = 'https://shop.test/';
+const BANK = 'https://pay.bank.test/';
+
+test.each<[name: string, value: string, around: string[], may: boolean]>([
+  ['X-Frame-Options', 'DENY', [BANK], false],
+  ['X-Frame-Options', 'SAMEORIGIN', [BANK, SHOP], false],
+  ['X-Frame-Options', 'sameorigin', [BANK], true],
+  ['Content-Security-Policy', "img-src *; frame-ancestors 'none'", [BANK], false],
+  ['Content-Security-Policy', "frame-ancestors 'self' https://*.shop.test", [SHOP], false],
+  ['Content-Security-Policy', "frame-ancestors 'self' https://shop.test", [BANK, SHOP], true],
+  ['Content-Security-Policy', 'frame-ancestors https:', [SHOP], true],
+  ['Content-Security-Policy', 'frame-ancestors *, frame-ancestors *.bank.test', [SHOP], false],
+])('with "%s: %s", a bank lets %j show it: %s', (name, value, around, may) => {
+  expect(letsFrame([{ name, value }], BANK, around)).toBe(may);
+});

@@ -1,0 +1,32 @@
+interface Header {
+  name: string;
+  value: string;
+}
+
+/**
+ * Whether the headers of the document at `url` let the pages at `around` show it in a frame. The engine can't tell:
+ * it also asks about the shell's own page around all others, which no site has ever heard of.
+ */
+export function letsFrame(headers: readonly Header[], url: string, around: readonly string[]): boolean {
+  const valuesOf = (name: string) =>
+    headers.flatMap(header => (header.name.toLowerCase() === name ? header.value.split(',') : []));
+  const lists = valuesOf('content-security-policy').flatMap(
+    policy => /(?:^|;)\s*frame-ancestors\b([^;]*)/i.exec(policy)?.[1] ?? [],
+  );
+  // The older header counts only without the newer one.
+  const older = valuesOf('x-frame-options').flatMap(value => OLDER[value.trim().toLowerCase()] ?? []);
+  return (lists.length > 0 ? lists : older).every(list => {
+    const sources = list.trim().toLowerCase().split(/\s+/);
+    return around.every(address => sources.some(source => names(source, new URL(address), new URL(url))));
+  });
+}
+
+const OLDER: Record<string, string> = { deny: "'none'", sameorigin: "'self'" };
+
+/** Whether a source of "frame-ancestors" names the page: "'self'", "https:", "https://*.school.test". */
+function names(source: string, page: URL, framed: URL): boolean {
+  if (source === "'self'") return page.origin === framed.origin;
+  const [, scheme, host = ''] = /^(?:([a-z]+):(?:\/\/|$))?([^:/]*)/.exec(source)!;
+  if (scheme && page.protocol !== `${scheme}:`) return false;
+  return /^(\*|$)/.test(host) ? page.hostname.endsWith(host.slice(1)) : page.hostname === host;
+}
