@@ -23,13 +23,10 @@ addEventListener('message', async ({ source, data }) => {
   if (data?.code) source.postMessage({ told: await tell(data.code) }, '*');
 });
 const tellFrame = code => new Promise(done => {
-  addEventListener('message', ({ data }) => data?.told !== undefined && done(data.told), { once: true });
+  addEventListener('message', ({ data }) => data?.told !== undefined && done(data.told));
   frames[0].postMessage({ code }, '*');
 });
 </script>`;
-
-/** A page of a few kilobytes that unpacks to 100 MB. */
-const packed = () => gzipSync(Buffer.alloc(100 * 1024 * 1024, ' '));
 
 export interface School {
   /** For the engine's switch "host-resolver-rules". */
@@ -50,8 +47,11 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/page') return html(OBEDIENT);
     // With the headers that the query names.
     if (pathname === '/with') return html(OBEDIENT, Object.fromEntries(searchParams));
-    if (pathname === '/packed')
-      return html(packed(), { 'content-encoding': 'gzip', 'x-frame-options': 'DENY' });
+    // A page of some kilobytes that unpacks to `size` bytes.
+    if (pathname === '/packed') {
+      const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });
+      return html(body, { 'content-encoding': 'gzip', 'x-frame-options': 'DENY' });
+    }
     if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
     if (pathname === '/enter')
       return html(OBEDIENT, { 'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly` });
@@ -59,11 +59,6 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/sign-in')
       return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
     if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
-    if (pathname === '/packed') {
-      const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });
-      const headers = { 'content-type': 'text/html', 'content-encoding': 'gzip', 'x-frame-options': 'deny' };
-      return response.writeHead(200, headers).end(body);
-    }
     if (pathname === '/worker.js')
       return response.writeHead(200, { 'content-type': 'text/javascript' }).end();
     if (pathname === '/act') seen.push(cookie);

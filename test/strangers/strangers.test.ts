@@ -101,6 +101,12 @@ async function tellAt(place: Place, code: string): Promise<string> {
   return page.executeJavaScript(`${teller}(${JSON.stringify(disguised)})`);
 }
 
+/** Asks the frame of the page. One that was refused, or is just being replaced, never answers. */
+const askFrame = (code: string) => `Promise.race([
+  tellFrame(${JSON.stringify(code)}),
+  new Promise(done => setTimeout(done, 1500, 'no answer')),
+])`;
+
 const record = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
 const inFrame = (attributes: string) => `new Promise(done => {
   onmessage = ({ data }) => typeof data === 'string' && done(data);
@@ -416,7 +422,7 @@ test("a stranger's frame that takes its time to be left doesn't close the window
   };
   globalThis.isOld = true; setTimeout(() => location.reload()); 1`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(slow)})`);
-  await expect.poll(() => page.executeJavaScript(`tellFrame('globalThis.isOld')`)).toBe('undefined');
+  await expect.poll(() => page.executeJavaScript(askFrame('globalThis.isOld'))).toBe('undefined');
   expect(closing).not.toHaveBeenCalled();
 });
 
@@ -436,17 +442,16 @@ test("a stranger's page can't move the window by events that it makes up", async
 });
 
 test('a page that forbids frames is shown in those of the service, but not in those of strangers', async () => {
-  const shown = `Promise.race([tellFrame('"shown"'), new Promise(done => setTimeout(done, 1500, 'refused'))])`;
   const told: unknown[] = [];
   for (const around of [HOME, STRANGER]) {
     await page.loadURL(`${around}/around?url=${PARTNER}/with?x-frame-options=SAMEORIGIN`);
-    told.push(await page.executeJavaScript(shown));
+    told.push(await page.executeJavaScript(askFrame('"shown"')));
   }
-  expect(told).toEqual(['shown', 'refused']);
+  expect(told).toEqual(['shown', 'no answer']);
 });
 
 test("a stranger's frame can't end the browser by a page that unpacks to 100 MB", async () => {
-  await page.loadURL(`${HOME}/around?url=${STRANGER}/packed`);
+  await page.loadURL(`${HOME}/around?url=${STRANGER}/packed?size=100000000`);
   expect(await tellAt('home page', '1')).toBe('1');
 });
 
