@@ -7,7 +7,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { click } from '../../driver/input';
+import { click, crash } from '../../driver/input';
 import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
@@ -112,4 +112,66 @@ test("a stranger's server cannot cover the window with a question for a password
   await expect.poll(() => window.page.title).toBe('a');
   window.destroy();
   stranger.close();
+});
+
+/** A window, and a page of another site over it that runs the code. */
+async function openAsker(code: string) {
+  const window = real.shell.windows.create({ title: 'Asked', width: 500, height: 300 });
+  await window.page.loadURL(real.page('x'));
+  const view = real.shell.windows.createView();
+  window.addView(view);
+  await view.page.loadURL(real.page('view', 'asker.localhost'));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Asked');
+  view.page.executeJavaScript(`setTimeout(() => { ${code} }); 1`).catch(() => {});
+  await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
+  return { window, view };
+}
+
+test.each([
+  ['its script never ends', 'for (;;) alert()'],
+  ['it always asks again', 'setInterval(alert)'],
+])('a page that shows dialogs without end is ended after some of them: %s', async (_, code) => {
+  const { window, view } = await openAsker(code);
+  const gone = vi.fn();
+  view.page.on('process-gone', gone);
+  for (let dialog = 0; dialog < 20 && gone.mock.calls.length === 0; dialog += 1) {
+    execFileSync('xdotool', ['key', 'Return']);
+    await new Promise(resolve => setTimeout(resolve, 300));
+  }
+  expect(gone).toHaveBeenCalledOnce();
+  expect(real.shell.windows.isDialogOpen).toBe(false);
+  window.destroy();
+  view.destroy();
+});
+
+test('a page that shows dialogs without end shows none once it is closed', async () => {
+  const { window, view } = await openAsker('setInterval(alert)');
+  view.destroy();
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(real.shell.windows.isDialogOpen).toBe(false);
+  expect(await window.page.executeJavaScript('1')).toBe(1);
+  window.destroy();
+});
+
+test('a page does not count as hanging while the student reads its dialog', async () => {
+  const limit = real.shell.windows.busyLimit;
+  real.shell.windows.busyLimit = 500;
+  const { window, view } = await openAsker(`alert('Read this'); document.title = 'read'`);
+  const hung = vi.fn();
+  view.page.on('unresponsive', hung);
+  await new Promise(resolve => setTimeout(resolve, 4000));
+  execFileSync('xdotool', ['key', 'Return']);
+  await expect.poll(() => view.page.title).toBe('read');
+  expect(hung).not.toHaveBeenCalled();
+  real.shell.windows.busyLimit = limit;
+  window.destroy();
+  view.destroy();
+});
+
+test('the dialog of a page that crashes is closed', async () => {
+  const { window, view } = await openAsker('alert()');
+  crash(view.page);
+  await expect.poll(() => real.shell.windows.isDialogOpen).toBe(false);
+  window.destroy();
+  view.destroy();
 });

@@ -55,6 +55,8 @@ export interface PageSurroundings {
   readonly blockingAnswers: BlockingAnswers;
   readonly frames: OpenFrames;
   readonly defaultUserAgent: string;
+  /** The browser shows a dialog of some page, and waits for the student. */
+  readonly isDialogOpen: boolean;
   browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
   isOwnPage(url: string): boolean;
@@ -141,6 +143,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   get isTakenBack(): boolean {
     return this.loading.isTakenBack;
+  }
+
+  /** Until its dialog is answered a page doesn't respond, nor do the others of its process. */
+  get isHeldByDialog(): boolean {
+    return !this.isDestroyed && this.surroundings.isDialogOpen;
   }
 
   async loadURL(url: string): Promise<void> {

@@ -35,7 +35,9 @@ export class Pulse {
 
   async check(limit: number): Promise<void> {
     if (this.question || !this.page.session || this.isExcused) return;
-    if (await this.answersWithin(limit)) return;
+    // The time begins anew when a dialog is closed.
+    do if (await this.answersWithin(limit)) return;
+    while (this.page.isHeldByDialog);
     if (this.isExcused || !this.isResponsive) return;
     this.isResponsive = false;
     this.page.emit('unresponsive');
@@ -43,7 +45,7 @@ export class Pulse {
 
   /** The engine keeps questions back while the next document is awaited. */
   private get isExcused(): boolean {
-    return this.page.hasCrashed || this.page.isWaitingForDocument;
+    return this.page.hasCrashed || this.page.isWaitingForDocument || this.page.isHeldByDialog;
   }
 
   private ask(): Promise<void> {

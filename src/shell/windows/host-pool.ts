@@ -3,7 +3,7 @@ import type { EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
-import { Host } from './host';
+import { Host, type HostEvents } from './host';
 
 /** Developer tools and what the engine shows of itself. */
 const ENGINE_PAGE = /^(devtools|chrome):/;
@@ -29,13 +29,25 @@ export class HostPool {
   private readonly first: Promise<Host>;
   private tellFirst: (host: Host) => void = () => {};
 
-  constructor(readonly engine: RunningEngine) {
+  constructor(
+    readonly engine: RunningEngine,
+    private readonly dialogOpened: (host: Host, ...dialog: HostEvents['dialog']) => void,
+  ) {
     this.first = new Promise(resolve => {
       this.tellFirst = resolve;
     });
     engine.onSession(session => {
       if (session.target.type === 'page') inBackground(this.windowOpened(session));
     });
+  }
+
+  get hasDialog(): boolean {
+    return [...this.hosts].some(host => host.hasDialog);
+  }
+
+  /** Ends the dialogs of frames that have gone, or are about to. */
+  endDialogs(isGone: (frameId: string) => boolean): void {
+    for (const host of this.hosts) host.endDialogIn(isGone);
   }
 
   isHostFrame(frameId: string): boolean {
@@ -119,6 +131,7 @@ export class HostPool {
     const host = new Host(session, this.engine, isUnderway);
     this.hosts.add(host);
     this.openers.add(session.target.id);
+    host.on('dialog', (...dialog) => this.dialogOpened(host, ...dialog));
     host.on('closed', () => {
       this.hosts.delete(host);
       if (this.spare.includes(host)) this.spare.splice(this.spare.indexOf(host), 1);

@@ -15,6 +15,8 @@ export type HostEvents = {
   news: [HostNews];
   /** The user wants to close the window; it stays until the shell closes it. */
   'close-wanted': [];
+  /** The browser shows a dialog of this frame. `inARow` counts those that follow each other without a pause. */
+  dialog: [frameId: string, inARow: number];
   crashed: [];
   closed: [];
 };
@@ -57,6 +59,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private hasLeft = false;
   /** The id of the frame whose dialog is open; "" while there is none. */
   private askingFrame = '';
+  private dialogsInARow = 0;
+  private dialogEndedAt = Number.NEGATIVE_INFINITY;
   private refusedAt = Number.NEGATIVE_INFINITY;
   private askedAt = Number.NEGATIVE_INFINITY;
 
@@ -103,6 +107,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     session.on('Page.javascriptDialogOpening', event => inBackground(this.answerDialog(event)));
     session.on('Page.javascriptDialogClosed', () => {
       this.askingFrame = '';
+      this.dialogEndedAt = performance.now();
     });
     session.onClosed(() => this.leave());
     this.ready = this.load(isUnderway);
@@ -237,7 +242,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (this.engine.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
-      else this.askingFrame = frameId;
+      else this.dialogOpened(frameId);
       return;
     }
     // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
@@ -248,6 +253,12 @@ export class Host extends Events<HostEvents> implements FrameHost {
     if (!isNavigation) this.emit('close-wanted');
     this.refusedAt = Number.NEGATIVE_INFINITY;
     this.askedAt = Number.NEGATIVE_INFINITY;
+  }
+
+  private dialogOpened(frameId: string): void {
+    this.askingFrame = frameId;
+    this.dialogsInARow = isRecent(this.dialogEndedAt) ? this.dialogsInARow + 1 : 1;
+    this.emit('dialog', frameId, this.dialogsInARow);
   }
 
   /**
@@ -262,11 +273,20 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   /**
-   * A page that is closed waits for no answer: until then it would hold up all that share its process. If its frame
-   * went first, the user's answer would crash the browser.
+   * Ends the open dialog if its frame has gone: until then it would hold up all pages that share the frame's process, and
+   * the user's answer could crash the browser.
    */
-  endDialogIn(isClosed: (frameId: string) => boolean): void {
-    if (this.askingFrame && isClosed(this.askingFrame)) this.answer({ accept: false });
+  endDialogIn(isGone: (frameId: string) => boolean): void {
+    if (this.askingFrame && isGone(this.askingFrame)) this.endDialog();
+  }
+
+  endDialog(): void {
+    this.askingFrame = '';
+    this.answer({ accept: false });
+  }
+
+  get hasDialog(): boolean {
+    return this.askingFrame !== '';
   }
 
   private answer(params: EngineRecord): void {

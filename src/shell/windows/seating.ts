@@ -18,6 +18,12 @@ export class Seating {
     return this.pageOfFrame.get(frameId);
   }
 
+  /** The page whose frame this is, or lies in. */
+  pageAround(frameId: string, frames: OpenFrames): ShellPage | undefined {
+    for (const [own, page] of this.pageOfFrame) if (frames.isWithin(frameId, own)) return page;
+    return undefined;
+  }
+
   /** The page's seat; a page without one gets it in the window that `findHost` returns. */
   seat(page: ShellPage, findHost: () => Promise<Host>): Promise<Seat> {
     const known = this.seats.get(page);
@@ -91,12 +97,6 @@ export class Seating {
   park(page: ShellPage): void {
     const seat = this.seats.get(page);
     if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
-  }
-
-  endDialog(page: ShellPage, frames: OpenFrames): void {
-    const seat = this.seats.get(page);
-    const end = ({ host, frameId }: Seat) => host.endDialogIn(asking => frames.isWithin(asking, frameId));
-    if (seat) inBackground(seat.then(end));
   }
 
   remove(page: ShellPage): void {

@@ -38,6 +38,7 @@ const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
 const LED_BACK_PAUSE_MS = 30_000;
+const MOST_DIALOGS_IN_A_ROW = 10;
 /** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
 
@@ -81,7 +82,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     engine.onSession(session => this.prepare(session));
     engine.browser.on('Target.targetCrashed', event => this.crashed(event));
     this.isHeadless = engine.isHeadless;
-    this.pool = new HostPool(engine);
+    this.pool = new HostPool(engine, (...dialog) => this.dialogOpened(...dialog));
     const [{ userAgent }, x11] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
       engine.desktop,
@@ -134,12 +135,17 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     return true;
   }
 
+  get isDialogOpen(): boolean {
+    return this.pool?.hasDialog ?? false;
+  }
+
   isOwnPage(url: string): boolean {
     return this.listener.isOwnPage(url);
   }
 
   private crashed({ targetId, status, errorCode }: EngineRecord): void {
     const details = { reason: goneReason(status), exitCode: errorCode };
+    this.pool?.endDialogs(asking => this.frames.isWithin(asking, targetId));
     const page = this.seating.pageIn(targetId);
     if (page) this.pageCrashed(page, details);
     else inBackground(this.hostCrashed(targetId, details));
@@ -148,6 +154,16 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private pageCrashed(page: ShellPage, details: ProcessGoneDetails): void {
     page.crashed(details);
     this.listener.pageGone(page, details);
+  }
+
+  /**
+   * The browser's dialogs cover the whole window. A page that has been closed may show none, and one that shows them
+   * without end is ended as if it hung.
+   */
+  private dialogOpened(host: Host, frameId: string, inARow: number): void {
+    const page = this.seating.pageAround(frameId, this.frames);
+    if (page && inARow > MOST_DIALOGS_IN_A_ROW) inBackground(page.endProcess());
+    else if (!page || page.isDestroyed) host.endDialog();
   }
 
   /** The window starts again, empty; its pages can load again. */
@@ -284,7 +300,6 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   private endPage(page: ShellPage): void {
     const left = page.whenLeft();
-    this.seating.endDialog(page, this.frames);
     const removed = this.removeAnswering(page);
     this.unanswered.set(page, removed);
     const ended = removed.then(() => within(left, LEAVING_LIMIT_MS)).finally(() => this.ending.delete(ended));
@@ -298,6 +313,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
    * process or join it later, and without the frame that process could no longer be ended.
    */
   private async removeAnswering(page: ShellPage): Promise<void> {
+    this.pool?.endDialogs(asking => this.seating.pageAround(asking, this.frames) === page);
     if (await page.hangs(this.busyLimit)) await page.endProcess();
     this.unanswered.delete(page);
     this.seating.remove(page);
