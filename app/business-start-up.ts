@@ -37,7 +37,7 @@ export interface Step {
   run(): unknown;
   /** The next step begins when this one has ended, or has been given up. */
   isAwaited?: boolean;
-  /** When it is given up, in milliseconds. */
+  /** Time limit in milliseconds. */
   limit?: number;
   /** Label under which the console prints how long the step has taken. */
   timer?: string;
@@ -99,7 +99,7 @@ export async function InitBiz(): Promise<void> {
 /** Runs the steps in their order. A step that fails or never ends doesn't keep the later ones from running. */
 export async function runSteps(steps: readonly Step[]): Promise<void> {
   for (const { name, run, isAwaited, timer, limit } of steps) {
-    // Between the steps windows and pages have their turn.
+    // Lets windows and pages handle their events.
     if (isAwaited) await nextTurn();
     if (timer) console.time(timer);
     if (isAwaited) await withinLimit(name, run, undefined, limit);
@@ -130,8 +130,7 @@ async function checkNetwork(): Promise<void> {
 }
 
 /**
- * A version that has passed its trial at an earlier start doesn't need the older ones any more. One that runs in place
- * of a newer version deletes nothing.
+ * Deletes older versions, if this one has passed its trial at an earlier start and doesn't run in place of a newer one.
  */
 async function removeOlderPrograms(): Promise<void> {
   if (!isOnTrial() && !process.env.VELMORA_WAY_BACK) await removeOlder(PROJECT_PATH);

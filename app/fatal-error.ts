@@ -43,7 +43,7 @@ function reasonOf(error: unknown): Reason {
   return error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken';
 }
 
-/** The system's code for why nothing can be written there; "" when something can. */
+/** The system's error code if the folder can't be written; "" if it can. */
 function errorOfFolder(folder: string): string {
   const path = join(folder, 'write-test');
   try {
@@ -69,7 +69,7 @@ function deleteIfPossible(path: string): void {
   }
 }
 
-/** The browser has died, and all windows with it: the client starts again by itself, once. Answers whether it does. */
+/** The browser has died, and all windows with it: the client starts again by itself, once. Returns whether it does. */
 export function recoverFromLostBrowser(): boolean {
   tellTrial('failed');
   const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);

@@ -83,7 +83,7 @@ function run(path: string): void {
   createRequire(path)(path);
 }
 
-/** Answers the client's folder, and tells the client where it is and how it is configured. */
+/** Returns the client's folder, and tells the client where it is and how it is configured. */
 function prepareClient(): string {
   const { archive, config } = resourceFiles(join(dirname(process.execPath), 'resources'));
   let folder: string | undefined;

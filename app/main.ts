@@ -10,7 +10,7 @@ import { showFatalError } from './fatal-error';
 import { shellCore } from './shell-core';
 import { initialize, load } from './start-up';
 
-/** By then the browser's process is starting, and the client has little to do until it is ready. Milliseconds. */
+/** Milliseconds until the warm-up. By then the client only waits for the browser to start. */
 const BROWSER_STARTS = 50;
 
 // The store, the logs and the browser's profile hold the student's session: other users of the computer can't read them.

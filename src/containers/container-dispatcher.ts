@@ -320,7 +320,7 @@ export class ContainerDispatcher {
 
   // --- permanent containers
 
-  /** Starts the containers that stay for the whole lesson, all at once, and answers how each kind has fared. */
+  /** Starts the containers that stay for the whole lesson, all at once, and returns how each kind has fared. */
   async _initPermanentContainer(
     configs: ContainerConfig[],
     attempts = 3,

@@ -48,7 +48,7 @@ function packageNamed(containerName: string, rootPath: string): ContainerConfig 
 const course = (): Container => register.queryContainerByName('course')!;
 const signals = (...numbers: number[]) => numbers.map(sig_no => ({ sig_no, data: {} }));
 
-/** Dispatches and lets as much time pass as the dispatch needs; answers how long that was. */
+/** Dispatches and lets as much time pass as the dispatch needs; returns how long that was. */
 async function dispatch(...numbers: number[]): Promise<number> {
   return finished(dispatcher._handleSignalDispatch(signals(...numbers)));
 }

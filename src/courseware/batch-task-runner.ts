@@ -85,7 +85,7 @@ export class BatchTaskRunner {
   }
 
   /**
-   * Packages may be reported as ready before they are unpacked. This waits for all of them, and answers those that
+   * Packages may be reported as ready before they are unpacked. This waits for all of them, and returns those that
    * could not be unpacked.
    */
   async lostPackages(): Promise<ReadyPackage[]> {

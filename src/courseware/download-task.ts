@@ -164,7 +164,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     return undefined;
   }
 
-  /** Requests the zip from each address up to three times. Answers nothing when all of them have failed. */
+  /** Requests the zip from each address up to three times. Returns nothing when all of them have failed. */
   private async fetch(): Promise<Zip | undefined> {
     const { url: urls } = this.item;
     while (this.goesOn) {

@@ -48,7 +48,7 @@ const STOP_AFTER_ERROR_MS = 1000;
 const Stage = { started: 1, ended: 2, failed: -1, unzipFailed: -2 } as const;
 
 /**
- * Checks a list: it must not be empty, and each item needs an address and a digest. Answers the first that lacks one.
+ * Checks a list: it must not be empty, and each item needs an address and a digest. Returns the first that lacks one.
  */
 export function checkDataOK(items: readonly PlacedPackage[]): {
   isOk: boolean;

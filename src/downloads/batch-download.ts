@@ -115,7 +115,7 @@ export class BatchDownload<Entry extends BatchEntry> {
 }
 
 /**
- * Asks the CDN fallback once for each host of the list. Answers a function that puts the chosen hosts into addresses.
+ * Asks the CDN fallback once for each host of the list. Returns a function that puts the chosen hosts into addresses.
  */
 async function chooseHosts(urls: readonly string[]): Promise<(url: string) => string> {
   const hosts = new Map<string, string>();

@@ -37,7 +37,7 @@ export interface SingleDownloadOptions {
 const DEFAULT_TIMEOUT_MS = 4000;
 
 /**
- * Downloads a file for a page. Only the service's own hosts get the session cookie. Answers undefined if the download
+ * Downloads a file for a page. Only the service's own hosts get the session cookie. Returns undefined if the download
  * was stopped.
  */
 export async function download(

@@ -55,7 +55,7 @@ export async function transfer(request: TransferRequest, help: TransferHelp): Pr
   }
 }
 
-/** Answers the size of the whole file. */
+/** Returns the size of the whole file. */
 async function receive(
   { from, total, validator, body }: Answer,
   partial: string,

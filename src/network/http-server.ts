@@ -1,6 +1,6 @@
 /**
- * Serves downloaded courseware to online pages over loopback: the request chain sends their requests here. Stands on
- * the first free port from 8889 on. Whatever runs on this computer can ask too, the student's ordinary browser included.
+ * Serves downloaded courseware to online pages over loopback: the request chain sends their requests here. Uses the
+ * first free port from 8889 on. Whatever runs on this computer can ask too, the student's ordinary browser included.
  */
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';

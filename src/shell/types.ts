@@ -224,7 +224,7 @@ export interface Page extends Events<PageEvents> {
   readonly isDestroyed: boolean;
   userAgent: string;
 
-  /** Settles at finished load; rejects with kind "load-failed" and the failure, also when a redirect aborts it. */
+  /** Resolves after the load; rejects with kind "load-failed" and the failure, also when a redirect aborts it. */
   loadURL(url: string): Promise<void>;
   /** Loads the address in place of the current history entry, so that going back skips the page that is shown now. */
   replaceURL(url: string): Promise<void>;
@@ -379,9 +379,9 @@ export interface Window extends Events<WindowEvents> {
   isVisible(): boolean;
   focus(): void;
   isFocused(): boolean;
-  /** Raises `close` first. */
+  /** Emits `close` first. */
   close(): void;
-  /** Never asks; only `closed` follows. */
+  /** Asks nobody; emits only `closed`. */
   destroy(): void;
 
   minimize(): void;
@@ -730,7 +730,7 @@ export interface Desktop {
     setMuted(on: boolean): Promise<void>;
   };
   startTracing(categories: string[]): Promise<void>;
-  /** Writes the trace and answers its path. */
+  /** Writes the trace and returns its path. */
   stopTracing(file: string): Promise<string>;
 }
 

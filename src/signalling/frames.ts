@@ -1,4 +1,4 @@
-/** Reads what the class servers send. Whatever that is, nothing here throws. */
+/** Reads what the class servers send. Nothing here throws. */
 
 import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';

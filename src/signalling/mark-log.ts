@@ -63,7 +63,7 @@ export class MarkLog {
     await this.sending;
   }
 
-  /** What has been written stays in the folder, for a developer to read. */
+  /** Leaves the log in its folder, for a developer to read. */
   keepCopy(): void {
     this.close();
     if (existenceKind(this.dataFile)) renameSync(this.dataFile, join(this.folder, `data.${this.now()}.json`));

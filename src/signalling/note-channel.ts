@@ -9,7 +9,7 @@ import { AjaxCountType, type DeliveryOptions, FRAME, type NoteEntry, type Server
 import { RecentKeys } from './recent-keys';
 import type { SocketTrack } from './socket-track';
 
-/** Begins the message of a request that found no network. */
+/** How the error of a request without a network begins. */
 const OFFLINE = 'net::ERR_INTERNET_DISCONNECTED';
 
 /** After so many empty answers the missing notes are given up, and those that wait for them are handed on. */

@@ -60,7 +60,7 @@ export class SignalPlayerManager {
     signals.on(SP_EVENT.SP_ON_MESSAGE, this.route);
   }
 
-  /** The class's containers are there: notes may begin. */
+  /** Starts the notes when the containers are there. */
   _whenPermanentInitDone(): void {
     this.note?.init();
   }

@@ -85,7 +85,7 @@ export class SocketMarkPoint {
     this.uploads = new Timer(needs.clock);
   }
 
-  /** A class begins. What earlier classes have left is sent. */
+  /** Begins a class, and sends what earlier ones have left. */
   init(idctag = 'default'): void {
     SocketMarkPointLog.info('init', idctag);
     if (!this.hasInit) this.needs.onPageMark(mark => this.onFeMarkPoint(mark));

@@ -101,7 +101,7 @@ export class PkgUpdateLogicCore {
   }
 
   /**
-   * Opens an installer. Answers false when that has failed, or when the student has declined it. Otherwise the client
+   * Opens an installer. Returns false when that has failed, or when the student has declined it. Otherwise the client
    * gives up its own hot update, which would be put over the version that the installer brings.
    */
   async openPKG(path: string): Promise<boolean> {

@@ -70,7 +70,7 @@ export class UpdateFlow {
     core.setUpdateViewStatus('offer' in stage);
   }
 
-  /** Answers 1 when an update is offered; its window is open then. */
+  /** Returns 1 when an update is offered; its window is open then. */
   async checkUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
     const { stage } = this;
     if ('offer' in stage) {

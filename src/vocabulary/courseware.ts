@@ -131,7 +131,7 @@ export type DownloadErrorCode = ValueOf<typeof DownloadErrorEnum>;
 
 const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
 
-/** What the student reads. */
+/** Texts for the student. */
 export const DownloadErrorMsgEnum = {
   DownloadError: UNSTABLE,
   UNZipError: '解压失败，请重试～',

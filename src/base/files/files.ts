@@ -31,7 +31,7 @@ const toJSON = (data: unknown) => JSON.stringify(data) ?? 'null';
 
 /**
  * For callers outside this repository; nothing here calls it. Single files, with a log line for each step. Failures are
- * answers, not errors, unless a method says otherwise.
+ * returned, not thrown, unless a method says otherwise.
  */
 export class FileHelper {
   /** Whether the file is older than `expires` milliseconds. Fails when there is none. */
@@ -91,7 +91,7 @@ export class FileHelper {
     }
   }
 
-  /** One path or a list, files or whole folders. A missing path is no failure; others reach the caller. */
+  /** One path or a list, files or whole folders. A missing path is ignored; failures reach the caller. */
   _remove(path: string | readonly string[]): void {
     if (!hasPath(path, '删除文件，文件路径入参为空')) return;
     if (typeof path === 'string') FileLog.info(`删除文件, 文件路径: ${path}`);

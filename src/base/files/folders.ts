@@ -33,7 +33,7 @@ export interface Inspection {
 
 /**
  * For callers outside this repository; of all this, `_listDir` alone is called here. Folders, with a log line for each
- * step. Failures are answers, not errors, unless a method says otherwise.
+ * step. Failures are returned, not thrown, unless a method says otherwise.
  */
 export class FolderHelper {
   /** Fails when nothing is there. */
@@ -99,7 +99,7 @@ export class FolderHelper {
     return moved;
   }
 
-  /** One path or a list; a missing one is no failure, others reach the caller. */
+  /** One path or a list; a missing one is ignored, failures reach the caller. */
   _remove(paths: string | readonly string[]): void {
     if (typeof paths === 'string') FolderLog.info(`删除文件夹 ----> ${paths}`);
     else FolderLog.info(`批量删除文件夹 ---> ${JSON.stringify(paths)}`);

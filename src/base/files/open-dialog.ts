@@ -6,7 +6,7 @@ export interface OpenDialogRequest
   extends Pick<OpenDialogOptions, 'title' | 'defaultPath' | 'filters' | 'properties'> {
   /** MB; larger files are left out of the answer. */
   maxFileSize?: number;
-  /** Answers the files' contents too, as Base64 text. */
+  /** Returns the files' contents too, as Base64 text. */
   useBase64?: boolean;
 }
 

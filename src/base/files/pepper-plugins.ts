@@ -9,8 +9,8 @@ import { isWindows } from '../tools/environment';
 import { messageOf } from '../tools/failures';
 
 /**
- * No browser loads Pepper plug-ins any more. What is left of them is the description of this client that programs
- * installed beside it read, on Windows only.
+ * No browser loads Pepper plug-ins any more. What is left is a file that describes this client to programs installed
+ * beside it, on Windows only.
  */
 export class PpapiHandle {
   isEnable(): boolean {

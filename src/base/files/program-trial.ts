@@ -30,7 +30,7 @@ const NOTE = {
   closedAtHome: 'w',
   /** The version before has started to compare. */
   compared: 'o',
-  /** It had no chance to: another client was there, or no version could have started. */
+  /** Another client was running, or no version could have started. */
   notCompared: 'n',
   otherGotHome: 'h',
 };

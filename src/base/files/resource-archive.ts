@@ -49,14 +49,14 @@ export async function writeArchive(archive: string, folder: string, paths: strin
   await writeFile(archive, Buffer.concat([length, header, ...contents]));
 }
 
-/** Answers the header's text. Fails when a file is missing or damaged. */
+/** Returns the header's text. Fails when a file is missing or damaged. */
 export const checkArchive = (archive: string): string =>
   withArchive(archive, ({ header, files }) => {
     for (const _file of files());
     return header;
   });
 
-/** Answers one file of the archive. */
+/** Returns one file of the archive. */
 export const readArchived = (archive: string, wanted: string): Buffer =>
   withArchive(archive, ({ files }) => {
     for (const [path, content] of files()) if (path === wanted) return content;
@@ -64,7 +64,7 @@ export const readArchived = (archive: string, wanted: string): Buffer =>
   });
 
 /**
- * Answers the folder below `parent` that holds the archive's files. Missing files are added one by one, so that two
+ * Returns the folder below `parent` that holds the archive's files. Missing files are added one by one, so that two
  * clients can do this at the same time, and one client can do it while another runs from the folder.
  */
 export const unpackArchive = (archive: string, parent: string): string =>
@@ -99,7 +99,7 @@ export function lastUnpacked(parent: string, except?: string): string | undefine
 }
 
 /**
- * Deletes the files of a program that have changed since they were unpacked. Answers true if there were any, or if a
+ * Deletes the files of a program that have changed since they were unpacked. Returns true if there were any, or if a
  * file can't be read, because a virus scanner has removed or locked it.
  */
 export function removeDamaged(program: string): boolean {

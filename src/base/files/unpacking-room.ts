@@ -4,7 +4,7 @@ import { statfsSync } from 'node:fs';
 const RESERVE = 64 * 1024 * 1024;
 
 /**
- * Keeps an archive from filling the disk: even a small one can unpack to more than any disk holds. Answers a function
+ * Keeps an archive from filling the disk: even a small one can unpack to more than any disk holds. Returns a function
  * to be called with the size of each piece before that is written. It throws when only the reserve would be left.
  */
 export function roomIn(folder: string): (size: number) => void {

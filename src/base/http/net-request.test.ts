@@ -107,7 +107,7 @@ test.each([
   [3, 3],
   [['a', 'b'], 2],
   [undefined, undefined],
-])('a stored request count of %j is reported at start-up as %j, and then reset', (stored, reported) => {
+])('a stored request count of %j is reported at sign-in as %j, and then reset', (stored, reported) => {
   const get = vi.spyOn(localData, 'get').mockReturnValue(stored);
   const set = vi.spyOn(localData, 'set').mockImplementation(() => {});
   new NetTrack()._bootstrap();

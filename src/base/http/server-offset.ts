@@ -2,9 +2,7 @@ import { appState, STATE } from '../store/state-hub';
 
 const SYNC_LIMIT_MS = 60_000;
 
-/**
- * When an answer was sent, by its headers. One from a cache has its original date, and its age in seconds since then.
- */
+/** When an answer was sent, by its headers. A cached one has its original date, and its age in seconds since then. */
 export const dateOf = ({ date, age }: Record<string, string>): string | undefined =>
   date && age ? new Date(Date.parse(date) + Number(age) * 1000).toUTCString() : date;
 

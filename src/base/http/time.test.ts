@@ -117,7 +117,7 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-test('getNtpTime returns the time of the first server that answers, and fails after its time limit', async () => {
+test('getNtpTime returns the time of a server that answers, and fails if none does in time', async () => {
   const server = new URL(service.origin).host;
   clocks.ahead = 3_600_000;
   const time = await getNtpTime([server, '127.0.0.1:1'], 6, 500);

@@ -79,7 +79,7 @@ export class StateManager<Values extends object = Record<never, never>> {
     for (const [key, value] of entries) this.write(key, value);
   }
 
-  /** `updater` is a function that answers the new value, or a record to merge into the current one. */
+  /** `updater` is a function that returns the new value, or a record to merge into the current one. */
   updateState<K extends string>(
     key: K,
     updater: ((current: ValueAt<Values, K>) => ValueAt<Values, K>) | Partial<ValueAt<Values, K>>,

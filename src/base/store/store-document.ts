@@ -110,7 +110,7 @@ export class StoreDocument implements KeyValueStore {
     for (const listener of [...this.listeners]) listener(change);
   }
 
-  /** Calls the listener after every write. Answers a function that removes it. */
+  /** Calls the listener after every write. Returns a function that removes it. */
   onChange(listener: (change: StoreChange) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);

@@ -34,7 +34,7 @@ export class AsyncSeriesTask {
     this.queue.push({ name, work });
   }
 
-  /** Answers false at once if a run is under way already: that run also does the tasks that were added since. */
+  /** Returns false at once if a run is under way already: that run also does the tasks that were added since. */
   async run(): Promise<boolean> {
     if (this.isRunning) return false;
     this.isRunning = true;
@@ -55,7 +55,7 @@ export class AsyncSeriesTask {
 type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boolean>;
 
 /**
- * Repeats a step until it answers true, gives up or has had all its attempts. The result is true in any case: callers
+ * Repeats a step until it returns true, gives up or has had all its attempts. The result is true in any case: callers
  * learn by other means how it went.
  */
 export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): Promise<true> {

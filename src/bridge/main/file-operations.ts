@@ -1,5 +1,5 @@
 /**
- * Files and folders of the student's machine, as pages ask for them. Every operation answers a record, also when it
+ * Files and folders of the student's machine, as pages ask for them. Every operation returns a record, also when it
  * fails. Pages of the two kinds get the same work done, but some answers in another form.
  */
 

@@ -4,7 +4,7 @@ import { injectDragText } from '../../home/home-scripts';
 import type { Page, Window } from '../../shell/types';
 import { toggleWholeScreen } from '../../windows/whole-screen';
 
-/** Answers whether the window fills the screen now. */
+/** Returns whether the window fills the screen now. */
 export function toggleMaximized(window: Window): boolean {
   window.setResizable(true);
   window.setMaximumSize(0, 0);

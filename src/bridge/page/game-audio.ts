@@ -1,5 +1,5 @@
 /**
- * Sounds of a practice game. Each call answers a record; `multiCallback` hears when a sound is over. Classrooms have
+ * Sounds of a practice game. Each call returns a record; `multiCallback` hears when a sound is over. Classrooms have
  * methods of the same names (`room/audio.ts`), but these answer in another way, and pages rely on both.
  */
 import { messageOf } from '../../base/tools/failures';

@@ -16,7 +16,7 @@ interface Run {
   sources: Set<string>;
   /** Gets the rest of the transfer's messages. */
   page?: PageListener;
-  /** The transfer's last word, when all went well. */
+  /** The last message of a successful transfer. */
   result?: LectureDownloadEvent;
   finishedAt: number;
 }

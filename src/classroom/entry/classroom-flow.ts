@@ -28,7 +28,7 @@ export class ClassroomV2 {
     commonData.setEnterRoomPageConfig(pageConfig);
   }
 
-  /** Leads to the page of a step, or of the step after `from`. */
+  /** Loads the page of step `to`, or of the step after `from`. */
   async _pageSwitch(from: string, to: string, config: PageLooks, target?: PageTarget): Promise<void> {
     const { flow, pageConfig } = commonData.getEnterRoomConfig() as {
       flow: string[];
@@ -52,7 +52,7 @@ export class ClassroomV2 {
     }
   }
 
-  /** The lesson moves on to another room: it takes the place of this one. */
+  /** Enters the lesson's next room in place of this one. */
   _pcStageSwitch(stage: string, options: Record<string, unknown>): void {
     PCStageLog.info('pcStageSwitch', stage, options);
     const { url: enter, sanLive } = options;

@@ -30,7 +30,7 @@ export class ExitRoomEntry {
       return this.leaveByPage(config);
     },
     fromWindowClose: (room: Room, stages) => this.closing(room, stages),
-    // No exit, whatever its given name says: the class whose page has died is entered again.
+    // Not an exit, despite the name: enters the class again whose page has died.
     fromWindowCrash: (_, stages) => {
       HandleAiCrash.saveAiCrash();
       return stages.enterAgain();

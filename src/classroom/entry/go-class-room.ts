@@ -36,16 +36,16 @@ import {
 import { _isOpenD3D } from './native-video';
 import type { Stages } from './stage-machine';
 
-/** No service keeps a student waiting before his class for longer. Milliseconds. */
+/** Milliseconds that each request to the service may take before a class. */
 const PATIENCE = 5000;
 /** The older classroom's generation in performance reports. */
 const OLDER_GENERATION = 10;
 
-/** Every request to enter a room passes here: what is open is left, the request is checked, the room is opened. */
+/** Carries out requests to enter a room: leaves the open room, checks the request, opens the new one. */
 export class GoClassRoomEntry {
   /** The room that the student has asked for last and is on his way to. */
   private awaited: string | undefined;
-  /** Enters the class before which an update was offered. Called if the student skips it: he needs no second click. */
+  /** Enters the class before which an update was offered. Called if the student skips the update. */
   private enterWithoutUpdate: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
 

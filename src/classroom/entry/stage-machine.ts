@@ -80,7 +80,7 @@ export class AppBusinessManager implements Stages {
     roomType: null,
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
-  /** The request that came too soon, until it is time. */
+  /** Timer of a request that came too soon. */
   private early: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: StageNeeds) {}
@@ -173,7 +173,7 @@ export class AppBusinessManager implements Stages {
     globalEventHub.emit(Event.STAGE_CHANGED, this.currentStage);
   }
 
-  /** Replaced, never edited: who holds the old record keeps the old values. */
+  /** Makes a new record: code that holds the old one keeps its values. */
   updateContext(data: Partial<StageContext>): void {
     this.contextData = { ...this.contextData, ...data };
   }

@@ -30,7 +30,7 @@ export function replaceHome(room: Window): void {
   inBackground('room in place of the home page', replace());
 }
 
-/** The student is back from class: his home page is in front, and what goes on during a class ends. */
+/** Shows the home page after a class, and ends what runs only during a class. */
 export function showHome(): void {
   if (activeRoom.current) activeRoom.current.isLeft = true;
   displayAwake.stop();

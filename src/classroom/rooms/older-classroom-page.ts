@@ -1,4 +1,4 @@
-/** What the host inserts into the page of the older web classroom; none of it is part of the page. */
+/** What the client puts into the page of the older web classroom; none of it is part of the page. */
 
 /** The window has no frame: the lesson's name moves it. */
 export const DRAG_STYLE = `.lesson-name { -webkit-app-region: drag; }

@@ -125,7 +125,7 @@ export class DownloadedLessons {
     if (entry) this.pause(entry, USERPAUSE);
   }
 
-  /** Deletes lessons, and answers the ids of those that are gone. New requests wait until this is done. */
+  /** Deletes lessons, and returns the ids of those that are gone. New requests wait until this is done. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
     const removal = this.ready.then(async () => {
       for (const id of ids) await this.giveUp(keyOf({ id: String(id), extInfo: { uid } }));

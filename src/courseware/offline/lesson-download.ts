@@ -109,7 +109,7 @@ export class LectureDownloader {
     this.progress = throttle(PROGRESS_INTERVAL_MS, progress => this.isOver || listener.progress(progress));
   }
 
-  /** Downloads the lesson, and answers how that has ended. Complete files stay for the next start. */
+  /** Downloads the lesson, and returns how that has ended. Complete files stay for the next start. */
   start(): Promise<LessonResult> {
     return new Promise(resolve => {
       this.end = resolve;
@@ -189,7 +189,7 @@ export class LectureDownloader {
   }
 
   /**
-   * Downloads the playlist and answers its text, which is empty when the download was stopped. The stored playlist
+   * Downloads the playlist and returns its text, which is empty when the download was stopped. The stored playlist
    * stays, and so stays playable, until the lesson is complete again.
    */
   private async downloadPlaylist({ url, folder, playlist }: Film): Promise<string> {
@@ -209,7 +209,7 @@ export class LectureDownloader {
     throw unreadable();
   }
 
-  /** Downloads the film of each room, and the lesson's own one last. Answers the path of that one's playlist. */
+  /** Downloads the film of each room, and the lesson's own one last. Returns the path of that one's playlist. */
   private async downloadFilms(): Promise<string> {
     const { film, rooms } = this;
     for (const room of rooms) {
@@ -225,7 +225,7 @@ export class LectureDownloader {
     return path;
   }
 
-  /** Downloads a film, and answers the path of its playlist. */
+  /** Downloads a film, and returns the path of its playlist. */
   private async downloadFilm(film: Film): Promise<string> {
     const path = await this.makeFolder(film);
     const playlist = await this.downloadPlaylist(film);

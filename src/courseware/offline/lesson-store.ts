@@ -52,7 +52,7 @@ function known({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): OfflineLectureR
   return Object.hasOwn(lessons, id) ? lessons[id] : undefined;
 }
 
-/** Stores a lesson that is requested. What the store has of it already is kept, except for its status. */
+/** Stores a requested lesson. Keeps what is stored of it already, except for its status. */
 export function addLesson(request: OfflineLectureRequest, status: ILectureDownloadListStatus): void {
   const before = known(request);
   const extInfo = { ...request.extInfo, ...before?.extInfo };
@@ -175,7 +175,7 @@ export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise
   }
 }
 
-/** Deletes lessons, and answers the ids of those that are gone. */
+/** Deletes lessons, and returns the ids of those that are gone. */
 export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Promise<unknown[]> {
   OfflineLog.info('removeOffLineLectureFiles ', uid, ids);
   if (Object.keys(readLessons(uid)).length === 0) return [];

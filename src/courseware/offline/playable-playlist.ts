@@ -22,7 +22,7 @@ const LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz123456789';
 export const randomString = (): string =>
   Array.from({ length: 4 }, () => LETTERS[randomInt(LETTERS.length)]).join('');
 
-/** Writes a playlist with full paths, and answers its own path. That is empty when the lesson can't be played. */
+/** Writes a playlist with full paths, and returns its own path. That is empty when the lesson can't be played. */
 export async function createTempM3U8File(path: string): Promise<string> {
   if (!path?.includes('.m3u8')) return '';
   try {

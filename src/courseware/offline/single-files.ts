@@ -91,7 +91,7 @@ export class SingleFiles {
   }
 }
 
-/** Starts a download, and answers it so that it can be stopped. */
+/** Starts a download, and returns it so that it can be stopped. */
 function saveFile(
   { url, folder, fileName, onlyHttps }: FilePlace & { url: string },
   listener: FileListener,

@@ -30,7 +30,7 @@ export class PerfAnalysisManager {
     return this.file !== undefined;
   }
 
-  /** Starts a run. Answers false when that fails, or when one is under way. */
+  /** Starts a run. Returns false when that fails, or when one is under way. */
   start(): boolean {
     if (this.isActive()) {
       console.warn('Performance analysis is already running');
@@ -74,7 +74,7 @@ export class PerfAnalysisManager {
     void this.openLog();
   }
 
-  /** Opens the file on the desktop. Answers false when there is none, or when it can't be opened. */
+  /** Opens the file on the desktop. Returns false when there is none, or when it can't be opened. */
   async openLog(): Promise<boolean> {
     const { logFile } = this;
     if (!statSync(logFile, { throwIfNoEntry: false })) {

@@ -45,7 +45,7 @@ export class BeforeClassSourceManager {
       .map(item => formatItem(item, join(APP_USER_LOCAL_LECTURE_PATH, book), folders));
   }
 
-  /** Answers whether all packages have arrived. After a failure the others are still downloaded, for the next time. */
+  /** Returns whether all packages have arrived. After a failure the others are still downloaded, for the next time. */
   commonDownload(list: readonly PlacedPackage[]): Promise<boolean> {
     const config = { ...DEFAULTS, ...(runtimeConfig.lectureDownload as PackageRunConfig | undefined) };
     return new Promise(resolve => {

@@ -221,7 +221,7 @@ export class BeforeClassBvManager {
   }
 
   /**
-   * Sends a view to the back, so that the next one comes to the front. Answers false when there is no other view. Then
+   * Sends a view to the back, so that the next one comes to the front. Returns false when there is no other view. Then
    * a page stays where it is, but a game is parked beside the window, because it covers the home page and all its
    * buttons.
    */

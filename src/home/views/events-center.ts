@@ -57,7 +57,7 @@ export class MainEventsCenter extends EventsCenter {
     for (const name of names) this.push(name, MAIN, eventName, payload);
   }
 
-  /** Answers what the handler says; for several targets or events, a list of that. */
+  /** Returns the handler's result; for several targets or events, a list of results. */
   invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
     return this.ask(MAIN, { toName, eventName, payload });
   }

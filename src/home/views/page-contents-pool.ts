@@ -35,7 +35,7 @@ export class PageContentsPool {
     return [...this.names.values()];
   }
 
-  /** Answers whether the name was there. */
+  /** Returns whether the name was there. */
   remove(nameOrId: string | number): boolean {
     const name = typeof nameOrId === 'number' ? (this.getName(nameOrId) ?? '') : nameOrId;
     const id = typeof nameOrId === 'number' ? nameOrId : this.pages.get(name)?.id;

@@ -102,7 +102,7 @@ export class GoClassTrackingService {
 
 export const goClassTrackingInstance = new GoClassTrackingService();
 
-/** Stores the visit. Answers whether it is the student's first to this classroom. */
+/** Stores the visit. Returns whether it is the student's first to this classroom. */
 function recordVisit(courseId: Id, lessonId: Id): boolean {
   const history = readHistory();
   const key = classroomKey(courseId, lessonId);

@@ -20,7 +20,7 @@ export class ApmService {
   private timer: NodeJS.Timeout | undefined;
   private sending: Promise<void> | undefined;
 
-  /** `post` answers whether the service has taken the text. */
+  /** `post` returns whether the service has taken the text. */
   constructor(private readonly post: (body: string, timeout: number) => Promise<boolean>) {}
 
   /**

@@ -54,7 +54,7 @@ export class SystemHelper {
 
   /**
    * True when a site answers; otherwise it is what the shell says. The check after four failed ones ignores the sites,
-   * answers what the shell says, and resets the counter.
+   * returns what the shell says, and resets the counter.
    */
   async checkNetWork(): Promise<boolean> {
     const isOnline = this.isOnline();

@@ -196,7 +196,7 @@ export class LoggerHelper {
     }
   }
 
-  /** Answers the finished zip, or nothing when there is no log in it. */
+  /** Returns the finished zip, or nothing when there is no log in it. */
   private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
     const zip = `${folder}.zip`;
     const unfinished = `${folder}.part`;

@@ -35,7 +35,7 @@ export class CDNRetryService {
     return this.isOn ? this.checkCDNAvailability(url) : url;
   }
 
-  /** A download has failed: every host has to prove itself again. */
+  /** After a failed download, every host is checked again. */
   clean(): void {
     this.availableHosts.clear();
   }

@@ -1,6 +1,6 @@
 /**
  * What happens to the address of a request before it is sent. Each step sees the address as the steps before it have
- * left it, and answers another one or nothing.
+ * left it, and returns another one or nothing.
  */
 import { HttpLog } from '../../base/log/logger';
 import { removeURLIgnoreArg } from '../../base/tools/urls';

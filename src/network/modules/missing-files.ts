@@ -4,7 +4,7 @@ import { pathBelow } from '../local-files';
 /** The fetches that are running, by the file that they write: addresses of one file may differ in their query. */
 const running = new Map<string, Promise<void>>();
 
-/** Fetches a file of a module's version that is not there, and answers its path. Askers for one file share a fetch. */
+/** Fetches a file of a module's version that is not there, and returns its path. Calls for one file share a fetch. */
 export async function fetchMissing(url: string, root: string, name: string): Promise<string> {
   const file = pathBelow(root, decodeURIComponent(name));
   if (!file) throw new Error(`${name} leads out of the module`);

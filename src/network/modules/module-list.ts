@@ -50,7 +50,7 @@ export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
 
 /**
  * The new content of prefix.json. What the answer lacks keeps its old value, because without a prefix path no module
- * could be used, and a module that is no longer listed keeps its entry. `localRoutes` answers the pages of a module
+ * could be used, and a module that is no longer listed keeps its entry. `localRoutes` returns the pages of a module
  * that are on this machine.
  */
 export function prefixOf(

@@ -10,7 +10,7 @@ export interface ModuleLRUCache {
   put(moduleName: string, key: string, value: string[], capacity?: number): void;
   get(moduleName: string, key: string): string[] | undefined;
   remove(moduleName: string, key: string): void;
-  /** Takes out the least recently used entry and answers its key. */
+  /** Takes out the least recently used entry and returns its key. */
   pop(moduleName: string): string | undefined;
   getLocalKeys(moduleName: string): string[];
   size(moduleName: string): number;

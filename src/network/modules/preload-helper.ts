@@ -67,7 +67,7 @@ export class PreloadHelper {
     ).unref();
   }
 
-  /** A class needs the network and the machine for itself: downloads end too, the next refresh offers them again. */
+  /** Stops refreshes and downloads for a class. The next refresh offers the downloads again. */
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;

@@ -21,7 +21,7 @@ export const ruleStore: RuleStore = {
   },
 };
 
-/** Answers by the rules in force. Called for every request, so the text is parsed only when it has changed. */
+/** Applies the rules in force. Called for every request, so the text is parsed only when it has changed. */
 export class DoubleCloudCore {
   private parsed: { text: string; rules: CloudRule[] } | undefined;
 

@@ -47,7 +47,7 @@ export class RulesFile {
     DoubleCloudLog.info(`wirteRulesFile - ${what} rule.tmp 文件并写入${when}规则 - ${this.path}`);
   }
 
-  /** A damaged file is no loss, but a program that damages it again and again must not keep this one busy. */
+  /** Replaces a damaged file a few times only: another program may damage it again and again. */
   private async startAnew(error: unknown, group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {
     DoubleCloudLog.error('wirteRulesFile - error ', error instanceof Error ? error.message : error);
     this.failures += 1;

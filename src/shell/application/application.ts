@@ -32,7 +32,7 @@ export interface ApplicationParts {
     preferences: EngineRecord;
     localState: EngineRecord;
   }>;
-  /** Network context and windows take up the running engine; `ready` waits for them. */
+  /** Connects network context and windows to the engine; `ready` waits for that. */
   attach(engine: RunningEngine): Promise<void>;
   /** Asks every window to close; false when one of them stays open. */
   closeWindows(): Promise<boolean>;
@@ -220,7 +220,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     process.exit(exitCode);
   }
 
-  /** The engine notices that its pipe has ended and goes by itself, with cookies and storage written. */
+  /** Ends at once. The engine sees its pipe end, writes cookies and storage, and ends too. */
   exit(code = 0): void {
     this.isEnding = true;
     process.exit(code);

@@ -2,7 +2,7 @@ import { ShellError } from '../tools/errors';
 import type { Desktop } from '../types';
 import { appleScript, isInstalled, type ProgramCall, powershell, runProgram } from './programs';
 
-/** The commands of one sound system; each answers a text that `Volume` reads. */
+/** The commands of one sound system; each prints a text that `Volume` reads. */
 interface SoundSystem {
   get(): ProgramCall;
   set(percent: number): ProgramCall;

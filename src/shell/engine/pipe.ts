@@ -40,8 +40,8 @@ export class MessagePipe {
   }
 
   /**
-   * Those after a message that can't be read still count. A page can cause one, by printing a text that is longer as JSON
-   * than any text may be.
+   * Drops a message that can't be parsed. A page can cause one, by printing a text that is longer as JSON than any text
+   * may be.
    */
   private read(message: Buffer): void {
     try {

@@ -19,7 +19,7 @@ export class LongText implements GrowingText {
 
   private longest = 0;
 
-  /** `limit` answers how many letters the next text may have. What has come of a longer one is dropped. */
+  /** `limit` returns how many letters the next text may have. What has come of a longer one is dropped. */
   constructor(private readonly limit = () => Number.POSITIVE_INFINITY) {}
 
   begin(length: number): void {

@@ -6,7 +6,7 @@ export const PIECE_TAKEN = '';
 export interface TextPieces {
   /** Cuts a text, which is given in parts, into pieces. The parts are not joined first, which would copy them. */
   cut(texts: string[]): string[];
-  /** Answers the whole text with its last piece, and before that nothing. */
+  /** Returns the whole text with its last piece, and before that nothing. */
   joiner(whole?: GrowingText): (piece: string) => string | null;
 }
 

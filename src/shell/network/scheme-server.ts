@@ -14,8 +14,8 @@ const PIECE = 256 * 1024;
 const LONGEST_ADDRESS = 1024 * 1024;
 
 /**
- * Bodies of own addresses reach the engine through this loopback server: it takes them at full speed, seeks in them,
- * and none of them passes through the engine's control pipe. The secret path keeps other programs and pages out.
+ * A loopback server from which the engine reads the bodies of the client's own addresses. It can seek in them, and they
+ * don't hold up its control pipe. The secret path keeps other programs and pages out.
  */
 export class SchemeServer {
   private readonly secret = randomBytes(24).toString('base64url');

@@ -125,7 +125,7 @@ export class LoadTracker {
     if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
   }
 
-  /** Settles at finished load. */
+  /** Settles as the load does. */
   outcome(id: string): Promise<void> {
     const known = this.outcomes.get(id);
     if (known !== undefined) return known ? Promise.reject(known) : Promise.resolve();

@@ -145,7 +145,7 @@ export class PageLoading implements LoadListener {
     }
   }
 
-  /** Answers the load's id; none for a step within the document. */
+  /** Returns the load's id; none for a step within the document. */
   private async navigate({ host, frameId }: Seat, url: string, turn: number): Promise<string | undefined> {
     const mustRestart = this.page.hasCrashed || (await this.isStuck());
     // This load has waited for a busy or dying page, and must not replace a newer one.

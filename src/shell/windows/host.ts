@@ -226,7 +226,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     }
   }
 
-  /** Answers the id of the new frame. */
+  /** Returns the id of the new frame. */
   async addFrame(page: number): Promise<string> {
     const frame = this.newFrames.next();
     const given = this.call('add', page);
@@ -294,7 +294,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 }
 
-/** Runs in the host page and answers the pixels of a picture. The desktop wants blue first, a canvas has red first. */
+/** Runs in the host page and returns the pixels of a picture. The desktop wants blue first, a canvas has red first. */
 const pixelsOf = (url: string, size: number): string => `(async () => {
   const picture = new Image();
   picture.src = ${JSON.stringify(url)};

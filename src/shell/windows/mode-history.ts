@@ -24,7 +24,7 @@ export class ModeHistory {
   }
 
   /**
-   * Takes up a new mode and answers the events to announce. Full screen that the client hasn't asked for comes from a
+   * Takes up a new mode and returns the events to announce. Full screen that the client hasn't asked for comes from a
    * page, unless the window returns to it from being minimised.
    */
   enter(mode: WindowMode, isAsked: boolean): ModeEvent[] {

@@ -93,7 +93,7 @@ export class Seating {
     return this.pageOfFrame.delete(frameId);
   }
 
-  /** The page is shown no longer and lives on. */
+  /** Takes the page out of sight; it lives on. */
   park(page: ShellPage): void {
     const seat = this.seats.get(page);
     if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
@@ -110,7 +110,7 @@ export class Seating {
     await host.call('remove', page.id);
   }
 
-  /** The window's process has gone with all its frames; answers the pages that were in them. */
+  /** Forgets the seats in a window whose process has gone, and returns their pages. */
   async clear(host: Host): Promise<ShellPage[]> {
     const lost: ShellPage[] = [];
     for (const [page, seat] of [...this.seats]) {

@@ -77,7 +77,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     private readonly listener: WindowsListener,
   ) {}
 
-  /** Takes up the running engine, after everything else that has to see its pages from the start. */
+  /** Connects to the running engine. Everything that must see its first page connects before. */
   async attach(engine: RunningEngine): Promise<void> {
     engine.onSession(session => this.prepare(session));
     engine.browser.on('Target.targetCrashed', event => this.crashed(event));

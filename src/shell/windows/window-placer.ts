@@ -205,8 +205,8 @@ export class WindowPlacer {
 
   /**
    * Restores the window until its size has changed. A window that was maximised before full screen is maximised again
-   * after it. Where no panel takes room on the screen that is the same size, and the page believes that it is still
-   * in full screen until the size changes.
+   * after it. Without panels on the screen both sizes are the same, and the page believes that it is still in full
+   * screen until the size changes.
    */
   private async changeSize(host: Host, { width, height }: Size): Promise<void> {
     for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {

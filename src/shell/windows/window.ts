@@ -274,7 +274,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setBoundsTo(this.normal);
   }
 
-  /** What the client has asked for counts at once; its views are laid out for it before the engine has answered. */
+  /** Takes bounds that the client has set at once, and lays out the views before the engine has answered. */
   private follow(bounds: Rectangle): void {
     const { width, height } = this.content;
     this.setContentSize({

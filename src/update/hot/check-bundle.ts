@@ -7,7 +7,7 @@ import { type Manifest, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
- * Checks an update, and answers its manifest. The manifest has the digest of the archive's header, and the header has
+ * Checks an update, and returns its manifest. The manifest has the digest of the archive's header, and the header has
  * the digests of all files. `onManifest` is called even if the manifest belongs to another archive.
  */
 export async function diffMd5(

@@ -31,7 +31,7 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   );
 }
 
-/** Answers what a failure adds to the result. */
+/** Returns what a failure adds to the result. */
 async function putInPlace(folder: string, log: WorkerLog): Promise<Partial<HotUpdateResult>> {
   try {
     // Checked once more: a power cut may have damaged the files since they were staged.

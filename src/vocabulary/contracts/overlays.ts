@@ -38,7 +38,7 @@ export interface ToastOptions {
 const { request } = channelsFor('calling');
 
 export const overlayRequests = {
-  /** Takes the JSON text of `DialogOptions`. Answers the dialog's id, 0 for none. */
+  /** Takes the JSON text of `DialogOptions`. Returns the dialog's id, 0 for none. */
   UICallDialogCreate: request<(options: string) => number | undefined>(),
   UICallDialogDestroy: request<(id: number) => boolean>(),
   UICallToastCreate: request<(options: ToastOptions) => number | undefined>(),

@@ -11,7 +11,7 @@ export class Modal {
   private readonly views = new OverlayViews(UITYPE.DIALOG);
   private isPrepared = false;
 
-  /** Answers the dialog's id once it is shown; nothing when the asking page is in no window. */
+  /** Returns the dialog's id once it is shown; nothing when the asking page is in no window. */
   async create(
     request: OverlayRequest,
     options: DialogOptions,

@@ -104,7 +104,7 @@ export class OverlayViews {
     return watches;
   }
 
-  /** Answers whether there was one. The keyboard goes back to the page that asked for it. */
+  /** Returns whether there was one. The keyboard goes back to the page that asked for it. */
   close(id: number, error?: Error): boolean {
     const overlay = this.overlays.get(id);
     if (!overlay) return false;

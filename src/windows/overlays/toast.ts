@@ -10,7 +10,7 @@ const DURATION_MS = 2000;
 export class Toast {
   private readonly views = new OverlayViews(UITYPE.TOAST);
 
-  /** Answers the toast's id once it is shown; nothing when the asking page is in no window. */
+  /** Returns the toast's id once it is shown; nothing when the asking page is in no window. */
   async create(
     request: OverlayRequest,
     options: ToastOptions,

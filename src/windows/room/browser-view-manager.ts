@@ -71,7 +71,7 @@ export class BrowserViewManager {
     this.extension.clear();
   }
 
-  /** Changes a view's place or address; answers an empty record for an unknown view. */
+  /** Changes a view's place or address; returns an empty record for an unknown view. */
   updateBrowserView(
     update: ViewIdentifier & { bounding?: Rectangle; url?: string },
   ): BrowserViewInfo | Record<string, never> | undefined {

@@ -136,7 +136,7 @@ export class QELBrowserView {
     });
   }
 
-  /** Raises the view above all others of the window; answers whether it got there. */
+  /** Raises the view above all others of the window; returns whether it got there. */
   set2Top(): boolean {
     return this.attempt('置顶', window => window.raiseView(this.view));
   }

@@ -64,7 +64,7 @@ export class Members {
 // biome-ignore lint/suspicious/noConfusingVoidType: much work has nothing to answer
 type DataOf<Result> = Exclude<Result, Members | undefined | void>;
 
-/** Wraps what the work answers, or how it has failed, in the record that pages expect. */
+/** Wraps what the work returns, or how it has failed, in the record that pages expect. */
 export function enveloped<Args extends unknown[], Result>(
   work: (call: RoomCall, ...args: Args) => Result | Promise<Result>,
   { arg = 'request', isUnguarded = false, ...more }: Envelope = {},

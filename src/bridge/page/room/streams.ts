@@ -24,7 +24,7 @@ export function createStreams(
   const listen = (channel: NamesOf<typeof roomMessages, 'message'>, listener: Listener) => {
     streams.on(channel, data => listener(data));
   };
-  /** Answers the function that stops the download. */
+  /** Returns the function that stops the download. */
   const download =
     (channel: 'EV2Courseware2' | 'EV2CoursewareAI') => async (data: unknown, listener: Listener) => {
       const uuid = uniqueMoment();

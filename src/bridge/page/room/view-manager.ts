@@ -37,7 +37,7 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
     showBrowserView: withOptions('EV2ShowBrowserView'),
     hideBrowserView: withOptions('EV2HideBrowserView'),
     destroyAllBrowserView: withIds('EV2DestroyAllBrowserView'),
-    /** Answers the names by their ids, whatever its own name promises. */
+    /** Returns the views' names by their ids, despite its own name. */
     getBrowserViews: getBrowserViewIdNameMap,
     getBrowserViewIdNameMap,
     getTopBrowserView: asGiven('EV2GetTopBrowserView', 0),
