@@ -97,7 +97,7 @@ async function startLoading(page: Page): Promise<() => void> {
   return resolve;
 }
 
-test('a page that hangs while it loads anew makes room for another one, too', async () => {
+test('a page that hangs while it reloads can be replaced, too', async () => {
   const [view, neighbour] = [await addView('anew.localhost'), await addView('anew.localhost')];
   expect(await view.page.getOSProcessId()).toBe(await neighbour.page.getOSProcessId());
   const goOn = await startLoading(view.page);

@@ -194,7 +194,7 @@ const WAYS: Way[] = [
     mark => `EV2Client.bvManager.executeJavaScript({ name: 'room', code: ${JSON.stringify(start(mark))} })`,
   ],
   ['starts a program through a page of the service', startIn(`${HOME}/page`)],
-  ['starts a program through one to which a stranger leads', startIn(`${STRANGER}/to?url=${HOME}/page`)],
+  ['starts a program through a redirect to a service page', startIn(`${STRANGER}/to?url=${HOME}/page`)],
   ['starts a program through a page of the client', startIn('vedozeroz://static/own.html')],
   [
     'starts a program through a page beside it',
@@ -287,13 +287,13 @@ const WAYS: Way[] = [
     mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
   ],
   [
-    '… whose name loses a blank',
+    "changes another lesson's package by a picture whose name loses a blank",
     mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
       fileName: ' ./${relative(temp, other)}/${basename(mark)}' })`,
     mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
   ],
   [
-    '… that can only be written elsewhere',
+    'writes a picture into a hidden folder when the chosen folder is a file',
     mark => `new Promise(done => new DacetClient.FileManager().writeFile({ path: '${temp}/file', content: 'x' }, done))
       .then(() => EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}/file',
         fileName: '.private/${basename(mark)}' }))`,
@@ -377,12 +377,12 @@ const WAYS: Way[] = [
     () => isAsked,
   ],
   [
-    "… in a view, by a host's name",
+    'opens another program in a view by a host name',
     mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: 'http://hidden.example/titled' })`,
     mark => room.browserViews[mark]?.bv.page.title === SECRET,
   ],
   [
-    'opens another program in a view that it leads there',
+    "opens another program by changing a view's address",
     mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: location.href })
       .then(() => EV2Client.bvManager.updateBrowserView({ name: '${mark}', url: '${programAddress()}seen' }))`,
     () => isAsked,

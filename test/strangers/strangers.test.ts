@@ -183,7 +183,7 @@ const READING: Ways = [
     false,
   ],
   [
-    '… in a worker',
+    'a local server by a host name from a worker',
     () => `new Promise(done => {
     const text = "fetch('http://hidden.example/').then(answer => answer.text()).then(postMessage, () => postMessage(''))";
     new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
@@ -364,7 +364,7 @@ async function openStranger(script: string, path: string): Promise<Page> {
   return view.page;
 }
 
-test("a request that a stranger's page sends while it leads to the home page has no session", async () => {
+test("a request that a stranger's page sends as it navigates to the home page has no session", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');
   const word = `navigator.sendBeacon('${HOME}/act', 'x')`;
@@ -373,7 +373,7 @@ test("a request that a stranger's page sends while it leads to the home page has
   await expect.poll(() => school.seen).toEqual(['']);
 });
 
-test("a stranger's frame doesn't lead the home page away without a click", async () => {
+test("a stranger's frame can't navigate the home page without a click", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   const leadTo = (url: string) => `setTimeout(() => { top.location = '${url}'; }); 1`;
@@ -410,7 +410,7 @@ test("a stranger's frame can't keep the home page from being left", async () => 
   await expect.poll(() => page.url).toContain('/page?next');
 });
 
-test("a stranger's frame that takes its time to be left doesn't close the window", async () => {
+test("a stranger's frame with a slow beforeunload handler doesn't close the window", async () => {
   openWindow('home');
   const closing = vi.fn();
   page.window!.on('close-wanted', closing);
@@ -426,7 +426,7 @@ test("a stranger's frame that takes its time to be left doesn't close the window
   expect(closing).not.toHaveBeenCalled();
 });
 
-test("a stranger's page can't move the window by events that it makes up", async () => {
+test("a stranger's page can't move the window by synthetic events", async () => {
   openWindow('home');
   const window = page.window!;
   const stranger = await openStranger('home', '/page');
@@ -441,7 +441,7 @@ test("a stranger's page can't move the window by events that it makes up", async
   expect(window.isMaximized()).toBe(false);
 });
 
-test('a page that forbids frames is shown in those of the service, but not in those of strangers', async () => {
+test('a page that forbids framing is shown in frames of the service, but not of strangers', async () => {
   const told: unknown[] = [];
   for (const around of [HOME, STRANGER]) {
     await page.loadURL(`${around}/around?url=${PARTNER}/with?x-frame-options=SAMEORIGIN`);
