@@ -45,7 +45,7 @@ interface Scene {
   paper: Point;
 }
 
-/** Returns the layers of a scene, the front one first. Those in `around` lie behind the bird and in front of the beams. */
+/** Returns a scene's layers, the front one first. Those in `around` lie behind the bird and in front of the beams. */
 export function answerScene(
   { size: [width, height], loop, headline, look, acting, line, paper: sheet }: Scene,
   around: readonly Layer[],

@@ -76,7 +76,7 @@ export function hop(palette: Palette, turn: number): string {
 const square = (content: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 240 240">${content}</svg>`;
 
-/** The bird alone, the client's sign. */
+/** The client's logo: the bird alone. */
 export const sign = () => square(bird(MINT));
 
 /** The bird stands before a signpost and does not know the way home. */

@@ -32,7 +32,7 @@ export function letters(line: string, { size, at, fill, edge, family = 'zcool-ku
   return `<path transform="translate(${at[0] - width / 2} ${at[1]})" fill="${fill}"${stroke} d="${outlines.join('')}"/>`;
 }
 
-/** Loads the part of the font that has this character: a font comes in several files, each for some ranges of Unicode. */
+/** Loads the part of the font that has this character: a font comes in several files, each for some Unicode ranges. */
 function fontOf(character: string, family: string): Font {
   const folder = dirname(require.resolve(`@fontsource/${family}/package.json`));
   const parts: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));

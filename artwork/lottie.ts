@@ -1,6 +1,6 @@
 /**
  * Writes vector animations (Lottie files) from small descriptions: layers, the first on top, each moved by key frames.
- * An animation is a module `name.lottie.ts` whose default export is what `animation` answers; the build puts the
+ * An animation is a module `name.lottie.ts` whose default export is what `animation` returns; the build puts the
  * finished data in its place, so pages load no code of this folder.
  */
 

@@ -1,6 +1,6 @@
 /**
  * Draws the pictures that the pages show from `drawings.ts`. Run by hand after a change there:
- * `npx tsx artwork/render.ts [edition ...]`, all editions when none is named. Needs ImageMagick and an installed browser.
+ * `npx tsx artwork/render.ts [edition ...]`, by default all editions. Needs ImageMagick and an installed browser.
  */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';

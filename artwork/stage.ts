@@ -1,4 +1,4 @@
-/** What appears in many animations: the bird with moving wings, headlines on ribbons, stars, confetti, beams of light. */
+/** Parts of many animations: the bird with moving wings, headlines on ribbons, stars, confetti, beams of light. */
 import { BIRD_SIZE, bird, MINT, type Mood } from './bird';
 import { letters } from './letters';
 import { light } from './light';

@@ -35,7 +35,7 @@ const ECHOES = [
 ];
 const LOUDEST = 0.8;
 
-/** Plays the notes. Answers samples between -1 and 1. */
+/** Plays the notes. Returns samples between -1 and 1. */
 export function played(notes: readonly Note[], seconds: number): Float64Array {
   const dry = new Float64Array(Math.round(seconds * RATE));
   for (const note of notes) strike(dry, note);

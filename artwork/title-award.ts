@@ -1,4 +1,4 @@
-/** The awards for the four titles. A higher one has more feathers, stars and confetti, and from the third on a crown. */
+/** The awards for the four titles. A higher one has more feathers, stars and confetti; from the third on, a crown. */
 import { animation, type Key, type Layer, type Point, picture, repeated } from './lottie';
 import { crown } from './props';
 import { actor, beams, confetti, popping, sparkles, star } from './stage';

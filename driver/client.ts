@@ -117,7 +117,7 @@ export class DrivenClient {
     });
   }
 
-  /** Waits until the code gives something true in the page, and answers it. */
+  /** Waits until the code's result in the page is truthy, and returns it. */
   until<T = unknown>(page: number, code: string, limit = 15_000): Promise<T> {
     return waitFor(
       `"${code}"`,

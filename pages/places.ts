@@ -1,7 +1,7 @@
-/** Where the build puts the pages, below the application root: each folder under its own name here ... */
+/** Below the application root: the build puts each page here, in a folder of the same name. */
 export const COMMON_PLACE = 'dist-render/render/pages';
 
-/** ... but for these, which the client, the service and older pages look for at places of their own. */
+/** Exceptions: pages that the client, the service and older pages look for at other places. */
 export const PLACES: Readonly<Record<string, string>> = {
   'class-loading': 'static/loading',
   'default-dialog': 'static/clientUI',

@@ -7,7 +7,7 @@ const CHECKS = {
   imports: ['--import', 'tsx', 'scripts/check-imports.ts'],
 };
 
-/** Prints what each check says and answers whether all passed. */
+/** Prints what each check says and returns whether all passed. */
 export async function check(): Promise<boolean> {
   const results = await Promise.all(Object.entries(CHECKS).map(([name, args]) => run(name, args)));
   return results.every(Boolean);

@@ -1,7 +1,7 @@
 /**
  * `npm run package`: lays the client as an installed program into `out/package/linux` and `out/package/windows`, each
- * with a Node of its own. Such a folder starts from anywhere, without npm and this checkout. `-- windows` makes one alone.
- * `out/package/update.zip` brings the clients that are installed already to this version.
+ * with a Node of its own. Such a folder starts from anywhere, without npm and this checkout. `-- windows` makes only
+ * one. `out/package/update.zip` brings the clients that are installed already to this version.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

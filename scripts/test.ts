@@ -21,7 +21,7 @@ function run(...args: string[]): boolean {
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
 }
 
-/** In CI a failed smoke test runs once more, since a busy machine may be the cause. The output names the failed step. */
+/** In CI a failed smoke test runs once more, since the machine may be busy. The output names the failed step. */
 function smoke(...options: string[]): boolean {
   const go = () => run('--import', 'tsx', 'scripts/smoke.ts', ...options);
   return go() || (Boolean(process.env.CI) && go());

@@ -1,4 +1,4 @@
-/** The build puts this in the place of `globalThis`, which old web views don't know. Servers that render pages have no `self`. */
+/** The build replaces `globalThis` with this, because old web views lack it. Servers have no `self`. */
 const own = typeof self === 'undefined' ? global : self;
 
 export { own as globalThis };

@@ -1,6 +1,6 @@
 /**
- * Faults of the home page's host, as they happen in real life. Each key is also the name of a host of the stand-in. That
- * host serves the home page with this fault until `mendHost` is called.
+ * Faults of the home page's host, as they happen in real life. Each key is also the name of a host of the stand-in.
+ * That host serves the home page with this fault until `mendHost` is called.
  */
 import { Readable } from 'node:stream';
 import type { ServiceAnswer, ServiceRequest } from './server';

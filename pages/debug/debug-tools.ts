@@ -11,7 +11,7 @@ import { ShellPageBridge } from '../kit/shell-page-bridge';
 
 const REFRESH_MS = 3000;
 
-/** Questions are asked again and again, so their answers always come on the same channel. */
+/** Each request is repeated, so it names a fixed channel for its replies. */
 interface Answers {
   JsOnQefClientCall_getCurrentBw(now: Partial<TargetWindowInfo>): void;
   JsOnQefClientCall_getCurrentBv(now: TargetViewInfo[]): void;

@@ -25,13 +25,13 @@ export interface DownloadDone {
 export type DownloadNews = DownloadProgress | DownloadDone;
 
 export interface DownloadHost {
-  /** The student's lessons as they are stored; nothing when the host can't say. */
+  /** Returns the student's lessons; undefined if the host can't list them. */
   lessons(uid: string): Promise<PlaybackDownloadItem[] | undefined>;
-  /** Answers the ids of the lessons that are gone. */
+  /** Returns the ids of the deleted lessons. */
   remove(uid: string, ids: string[]): Promise<string[]>;
-  /** Answers how many megabytes the lesson has; nothing when its address can't be had. */
+  /** Returns the megabytes, if they are known; undefined if the download can't start. */
   start(item: PlaybackDownloadItem, listener: (news: DownloadNews) => void): Promise<number | undefined>;
-  /** Settles when nothing is fetched any more. */
+  /** Resolves when the download has ended. */
   stop(id: string): Promise<void>;
   /** Adds to the finished lessons what only the service knows: names of courses, and whether they have expired. */
   complete?(courses: CachedCourses): Promise<void>;

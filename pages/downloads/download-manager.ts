@@ -41,7 +41,7 @@ export class PlaybackDownloadManager {
 
   constructor(private readonly needs: DownloadNeeds) {}
 
-  /** Reads both lists again. Answers false if the host couldn't list the lessons; what is shown then stays. */
+  /** Reads both lists again. Returns false if the host couldn't list the lessons; what is shown then stays. */
   async getCacheFiles(): Promise<boolean> {
     const uid = this.needs.uid();
     const { deletions } = this;
@@ -65,7 +65,7 @@ export class PlaybackDownloadManager {
   }
 
   /**
-   * Answers whether the lesson is being downloaded now. A lesson that is started from a course's list waits for the
+   * Returns whether the lesson is being downloaded now. A lesson that is started from a course's list waits for the
    * running download; any other one takes its place.
    */
   async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {

@@ -1,4 +1,4 @@
-/** For callers outside this repository; nothing here calls it. The service's pages know these helpers by their names. */
+/** For callers outside this repository; nothing here calls it. The service's pages know these names. */
 import { reLoginDialog } from '../../sdk/hybrid';
 import { formatDate } from '../kit/format-date';
 import { Animation, Frame } from './animation';

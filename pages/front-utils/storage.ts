@@ -13,7 +13,7 @@ class NamedStorage {
   getItem(key: string): string | null | undefined {
     return this.storage?.getItem(this.namespace + key);
   }
-  /** Answers the removed value. */
+  /** Returns the removed value. */
   removeItem(key: string): unknown {
     const text = this.getItem(key);
     this.storage?.removeItem(this.namespace + key);

@@ -15,7 +15,7 @@ export interface DacetHost {
 }
 export type OwnDacetClient = Omit<DacetClientApi, keyof DacetHost> & DacetHost;
 
-/** Nothing in a plain browser. */
+/** Undefined in a plain browser. */
 export const client = (globalThis as { DacetClient?: OwnDacetClient }).DacetClient;
 
 /** The client or, in a plain browser, a stand-in whose methods do nothing. */

@@ -5,7 +5,7 @@ interface Settings {
   whenGone?(): void;
 }
 
-/** Mounts a notice or dialog as an app of its own, until it closes. Answers a function that removes it. */
+/** Mounts a notice or dialog as an app of its own, until it closes. Returns a function that removes it. */
 export function mountApart(
   view: (close: () => void) => VNode,
   { place = document.body, whenGone }: Settings = {},

@@ -8,7 +8,7 @@ export interface StoreModule<State extends object = object> {
   actions: Readonly<Record<string, (state: State, payload: never) => void>>;
 }
 
-/** A module of any state. The store calls each action with the state of its own module only, so `never` is safe here. */
+/** A module of any state. The store calls each action with the state of its own module, so `never` is safe here. */
 interface AnyModule {
   state: object;
   actions: Readonly<Record<string, (state: never, payload: never) => void>>;

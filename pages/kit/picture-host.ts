@@ -6,7 +6,7 @@ export interface PictureHosts {
   numbered(number: string): string;
 }
 
-/** Nothing when the id doesn't begin with the name of a host. */
+/** Undefined if the id doesn't begin with a host's name. */
 export function hostOf(id: string, hosts: PictureHosts): string | undefined {
   if (id.startsWith('qel_')) return hosts.main;
   if (id.startsWith('qa_')) return hosts.test;

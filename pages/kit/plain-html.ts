@@ -1,6 +1,6 @@
 import purify from 'dompurify';
 
-/** Without links, forms and style sheets, which could navigate the page away, or hide the button that closes the dialog. */
+/** Without links, forms and style sheets, which could navigate the page away, or hide the dialog's close button. */
 const TAGS =
   'b strong i em u s small big sub sup br p div span font center h1 h2 h3 h4 ul ol li img hr table thead tbody tr th td'.split(
     ' ',

@@ -19,7 +19,7 @@ const pageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlPa
 
 export const config = {
   DacetClient: clientOrNobody('DacetClient is missing'),
-  /** Nothing in a plain browser. */
+  /** Undefined in a plain browser. */
   client,
   VOD_URL: pageAddress('/elearning/course/videoplayer'),
   OFFLINE_VOD_URL: pageAddress('/elearning/course/local_videoplayer'),

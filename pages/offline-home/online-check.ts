@@ -5,7 +5,7 @@
 import { config } from './config';
 
 const { DacetClient } = config;
-/** Everybody who waits gets the same answer. */
+/** One reply resolves all checks under way. */
 let waiting: ((isOnline: boolean) => void)[] = [];
 
 DacetClient.addEventListener('RetIsNetWorkAlive', (reply: { isAlive?: boolean }) => {
@@ -16,7 +16,7 @@ DacetClient.addEventListener('RetIsNetWorkAlive', (reply: { isAlive?: boolean })
   for (const tell of askers) tell(isOnline);
 });
 
-/** A client that doesn't answer has the student wait no longer than this. Milliseconds. */
+/** Without a reply by then, the check says that there is no network. */
 const ANSWER_LIMIT_MS = 3000;
 
 export function checkOnline(): Promise<boolean> {

@@ -18,7 +18,7 @@ const ROUTES: Readonly<Record<string, Route>> = {
 const pathShown = () => location.hash.slice(1) || '/';
 const routeShown = (): Route | undefined => ROUTES[pathShown()];
 
-/** Nothing for an address that names no view. */
+/** Undefined if the address names no view. */
 export const route = shallowRef(routeShown());
 addEventListener('hashchange', () => {
   route.value = routeShown();

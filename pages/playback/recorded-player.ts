@@ -125,7 +125,7 @@ export class PpapiRecordPlayer {
 
   getCurrentPlayTime = () => this.position;
 
-  /** Notes the last record first: the page may be gone as soon as it has asked to leave. */
+  /** Logs the last record first: the page may be gone as soon as it has asked to leave. */
   exit(): void {
     this.needs.heartbeat.stop();
     this.needs.host.invokeMethod('VideoShowExit');
@@ -135,7 +135,7 @@ export class PpapiRecordPlayer {
     this.needs.host.invokeMethod('Explorer', path);
   }
 
-  /** Answers false before there is a player. */
+  /** Returns false before there is a player. */
   private send(method: string, parameters: object = {}, callback?: string): unknown {
     if (!this.element) return false;
     return this.element.postMessage(request(method, parameters, callback));

@@ -20,7 +20,7 @@ export const PRESETS = {
 const freshName = () =>
   `enter-${Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 16).toString(16)).join('')}-hycache.html`;
 
-/** Nothing while an id is missing. Everything goes into the address as it was typed. */
+/** Undefined while an id is missing. Everything goes into the address as it was typed. */
 export function addressOf(
   appHost: string,
   { courseId, lessonId, liveRoomId, extra }: TestRoom,

@@ -9,7 +9,7 @@ export interface UpdateFlow {
   on<Name extends keyof UpdatePushes>(channel: Name, listener: UpdatePushes[Name]): void;
 }
 
-/** In what the two generations of the page differ. */
+/** How the two generations of the page differ. */
 export interface PageKind {
   /** Shown until the offer arrives. */
   first: UpdateData | undefined;

@@ -147,7 +147,7 @@ async function upgradeWithOlderWindows(context: Context) {
 }
 
 async function upgradeWithNewerWindows(context: Context) {
-  // Another version than before: that one was offered so often by now that the client would send him to his browser.
+  // A new version: the previous one was offered so often that the client would now open the student's browser.
   updates.offer = { forceUpdate: 1, vc: 301 };
   return withClient(context, (client, desktop) => upgrade(context, client, desktop, UPDATE_PAGE));
 }

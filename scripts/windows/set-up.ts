@@ -1,7 +1,7 @@
 /**
  * A Windows to run this checkout on: Wine with the Chinese code page that most students have, the Node of Windows, and
- * a copy of the checkout with its packages for Windows. All of it is made once, outside the checkout: Wine's folder has a
- * link to the root of the disk, and tools that look through the checkout would follow it.
+ * a copy of the checkout with its packages for Windows. All of it is made once, outside the checkout: Wine's folder
+ * has a link to the root of the disk, and tools that look through the checkout would follow it.
  */
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -30,7 +30,7 @@ const preload = join(project, 'scripts/windows/preload.cjs');
 
 export interface PreparedWindows {
   driveC: string;
-  /** Runs Node there, prints what it prints, and answers its exit code. */
+  /** Runs Node there, prints what it prints, and returns its exit code. */
   node(args: string[], env: NodeJS.ProcessEnv): Promise<number>;
   end(): void;
 }

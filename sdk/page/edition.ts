@@ -51,8 +51,8 @@ export interface Edition {
   /** A sound's state is read from the answer's `data`, whatever its `code`; only "not found" is read from `code`. */
   keepsSoundData: boolean;
   /**
-   * A pressed button of the window doesn't settle the promise of `windowConfig`. By default, a confirmed question before
-   * leaving closes the window.
+   * A pressed button of the window doesn't settle the promise of `windowConfig`. By default, a confirmed question
+   * before leaving closes the window.
    */
   handlesButtons: boolean;
 }

@@ -1,4 +1,4 @@
-/** A look that the service gives to a lesson: packages with colours, pictures and animations, one for each part of it. */
+/** A look that the service gives to a lesson: packages with colours, pictures and animations, one for each part. */
 import { rewardPanel } from '../../artwork/feedback-panel';
 import { light } from '../../artwork/light';
 import { animation, type Key, type Layer, type Point, picture, repeated } from '../../artwork/lottie';

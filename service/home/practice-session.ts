@@ -122,7 +122,7 @@ function openNext(mine: Session): Promise<boolean> {
   return book.open({ tid: next.tid, title: mine.practice.title, at, total: questions.length });
 }
 
-/** Answers whether that was the last question; otherwise the next one opens. */
+/** Returns whether that was the last question; otherwise the next one opens. */
 function takeAnswer(mine: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
   handIn({ uid: mine.uid, practice: mine.practice.id, tid, value });
   mine.packages!.answered.push(tid);

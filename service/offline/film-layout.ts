@@ -1,4 +1,4 @@
-/** The room of the recorded lessons, as the service describes it to the client: the courseware, and the teacher beside it. */
+/** The room of the recorded lessons, as the service describes it to the client: courseware and teacher. */
 const area = (
   viewId: number,
   [x, y, width, height]: [number, number, number, number],

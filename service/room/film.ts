@@ -1,4 +1,4 @@
-/** What a recorded lesson shows between its questions: a page of the lesson, by the number behind "#" in the address. */
+/** What a recorded lesson shows between its questions: the page whose number stands behind "#" in the address. */
 import { createApp, h, reactive } from 'vue';
 import '../courseware/kit/paper.css';
 import LessonPages from '../courseware/pages/LessonPages.vue';

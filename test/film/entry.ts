@@ -6,7 +6,7 @@ import { PlayerEngine } from '../../src/bridge/page/media/player-engine';
 
 const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'onCompleted', 'onError'];
 
-/** Plays from a second on, until the player says that it has ended or failed; answers what it said, with the seconds. */
+/** Plays from a second on until the film ends or fails. Returns the events of the player, with the seconds. */
 function playToEnd(playlist: string, from: number): Promise<string[]> {
   const player = new PlayerEngine();
   const said: string[] = [];

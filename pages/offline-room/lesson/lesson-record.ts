@@ -1,4 +1,4 @@
-/** Makes one flat record of what the client has stored of a lesson. Nothing that is missing or broken stops the page. */
+/** Makes one flat record of what the client has stored of a lesson. Missing or invalid parts don't stop the page. */
 import { parsed } from '../../../src/vocabulary/parsed';
 import { type Interaction, interaction, type Settings } from '../../room/data/interaction';
 import type { HostRecord } from '../host';
@@ -139,7 +139,7 @@ export function scissorOf(given: unknown): Scissor {
   return Object(isText ? parsed(given, {}, tell) : given);
 }
 
-/** Nothing unless it has four numbers. */
+/** Undefined unless it has four numbers. */
 function rectangleOf(text: unknown): number[] | undefined {
   const numbers = String(text ?? '')
     .split(',')

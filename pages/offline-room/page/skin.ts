@@ -15,7 +15,7 @@ export class LessonSkin {
     return this.lesson.getThemeConfig()?.path ?? '';
   }
 
-  /** Loads the theme's configuration, which the other methods read. Answers false if the lesson has none. */
+  /** Loads the theme's configuration, which the other methods read. Returns false if the lesson has none. */
   async getSkinConfig(): Promise<object | false> {
     const path = this.getThemePath();
     if (this.config || !path) return this.config ?? false;

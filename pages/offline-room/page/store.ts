@@ -5,7 +5,7 @@ import { type RoomState, rootModule } from '../../room/store/root-state';
 /** A new object each time, so that watchers also notice a praise that is the same as the last one. */
 const freshMarker = () => ({});
 
-/** The classroom's own state. A recorded lesson changes little of it: screenshots, full screen, a player that failed. */
+/** The classroom's state. A recorded lesson changes little of it: screenshots, full screen, a player that failed. */
 export function createStore() {
   const { state, actions } = rootModule({ credit: 0, isPowerMode: false, isRtmpQuality: undefined });
   const more = {

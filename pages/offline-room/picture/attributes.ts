@@ -1,4 +1,4 @@
-/** The vertex attributes of a WebGL program. Their data is uploaded to the graphics card once, and bound for each draw. */
+/** The vertex attributes of a WebGL program. Their data is uploaded to the graphics card once, bound for each draw. */
 import { isOwnName } from './shader-program';
 import type { Gl } from './webgl-context';
 

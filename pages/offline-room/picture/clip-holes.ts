@@ -55,7 +55,7 @@ export class ClipHoles {
     return this.open();
   }
 
-  /** Opens the holes, and answers where the pictures are. In full screen the teacher's stays covered. */
+  /** Opens the holes, and returns where the pictures are. In full screen the teacher's stays covered. */
   open(): Position[] | undefined {
     const { main } = this;
     if (!this.isDrawnByClient || !main) return undefined;

@@ -31,7 +31,7 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
   /** Kept for as long as the page lives, so that a restarted player goes on drawing. */
   let renderers: YuvRenderer[] = [];
 
-  /** Answers where the player draws: into windows of the client, or with renderers of this page. */
+  /** Returns where the player draws: into windows of the client, or with renderers of this page. */
   async function findDrawTarget() {
     const { lecture_rect, teacher_rect } = lesson.getScissorInfo();
     const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];

@@ -38,7 +38,7 @@ export class NativeWindows {
   constructor(private readonly needs: Needs) {}
 
   /**
-   * Opens the windows, and answers how to draw into them. Empty if the page draws the film itself, or has no place for
+   * Opens the windows, and returns how to draw into them. Empty if the page draws the film itself, or has no place for
    * it.
    */
   async getD3DPosition({ lecture, teacher, hasTeacher }: Pictures): Promise<D3DRenderConfig[]> {

@@ -1,4 +1,4 @@
-/** Creates a canvas's WebGL context, version 2 if the browser has it. What version 1 lacks is taken from its extensions. */
+/** Creates a canvas's WebGL context, version 2 if possible. What version 1 lacks is taken from its extensions. */
 
 /** Members that WebGL 1 lacks are looked up before they are used. */
 export type Gl = WebGL2RenderingContext;

@@ -24,7 +24,7 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   const { state } = playback;
   /** When the held arrow key was pressed. */
   let pressed: number | undefined;
-  /** Whether Escape was pressed outside a dialog. On `keyup` a dialog may have closed already, and full screen must stay. */
+  /** Whether Escape was pressed outside a dialog. On `keyup` a dialog may have closed, and full screen must stay. */
   let isEscapeOurs = false;
 
   const toggle = throttleAction(

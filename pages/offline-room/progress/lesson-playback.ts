@@ -1,7 +1,4 @@
-/**
- * Plays the lesson, and keeps the second at which the student is: he comes back to it however he has left. That second
- * is stored while the lesson plays, since a page may end without a word.
- */
+/** Plays the lesson. Stores its position every second, so that the student can resume it even after a crash. */
 import { nextTick, reactive } from 'vue';
 import { debounce } from '../../kit/debounce';
 import { LectureLoadState } from '../areas/load-state';
@@ -39,7 +36,7 @@ export interface PlaybackNeeds {
   bus: PageBus;
   host: Pick<OfflineRoomHost, 'monitor'>;
   execute(method: keyof typeof OfflineExecuteMethod, options: object): Promise<unknown>;
-  /** Answers where the player draws the picture. */
+  /** Returns where the player draws the picture. */
   picture(): Promise<object>;
   /** Opens the holes in the page through which the pictures below it are seen, if the client draws them. */
   showPicture(): void;
@@ -95,7 +92,7 @@ export class LessonPlayback {
     this.stopFollowing();
   }
 
-  /** The lesson plays on from there, also one that was paused. */
+  /** Also resumes a lesson that was paused. */
   seek(position: number): void {
     this.stopFollowing();
     this.needs.player.seek(position);

@@ -17,8 +17,8 @@ export function deepClone<Value>(value: Value): Value {
 }
 
 /**
- * Reports that an overlay has closed, and answers whether it may be removed. Without an answer it may: what the student
- * no longer sees must not lie over his lesson.
+ * Tells the room page that an overlay has closed, and returns whether it may be removed. Without an answer it may: what
+ * the student no longer sees must not lie over his lesson.
  */
 export function reportClose({ invokeEmitOn }: OverlayHost, overlay: object): Promise<unknown> {
   return new Promise(resolve => {

@@ -8,7 +8,7 @@ import { type SizedView, SizeGuard } from './size-guard';
 const NOTHING: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
 
 interface SizeOperations {
-  /** Answers true when the change is made, nothing when a later one has taken its place. */
+  /** Returns true when the change is made, undefined if a later one has replaced it. */
   setDefaultSizeBrowserView(view?: SizedView): Promise<true | undefined>;
   setMiniSizeBrowserView(view?: ViewIdentifier): Promise<true | undefined>;
   getBounding(view: ViewIdentifier): Promise<ViewBounding | undefined>;

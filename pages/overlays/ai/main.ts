@@ -1,6 +1,6 @@
 /**
- * The page with the overlays of an AI class. `Common` is the root in the view that stays for the whole class, `MenuPage`
- * in the view that shows only the lesson's catalogue.
+ * The page with the overlays of an AI class. `Common` is the root in the view that stays for the whole class,
+ * `MenuPage` in the view that shows only the lesson's catalogue.
  */
 import { createApp } from 'vue';
 import '../../kit/theme.css';

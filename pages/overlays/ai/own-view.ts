@@ -15,7 +15,7 @@ export class OwnView {
     private readonly root: 'common' | 'menu',
   ) {}
 
-  /** Keeps the view's id and name if the message has them, and answers the rest of the message. */
+  /** Keeps the view's id and name if the message has them, and returns the rest of the message. */
   read(message: AiUIInjectMessage | string): AiUIInjectMessage {
     const read = typeof message === 'string' ? messageIn(message) : message;
     const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = read;

@@ -51,11 +51,11 @@ export interface AnswerData extends TitleFields {
 }
 
 interface Kind {
-  /** Under this name a theme has a board of its own. */
+  /** The key of the theme's own board in `skinOptions`. */
   skin?: string;
   panel: string;
   sound: string;
-  /** The board says it all: no credit, no title. */
+  /** Shows only the board: no credit, no title. */
   isPlain?: boolean;
   isDark?: boolean;
 }

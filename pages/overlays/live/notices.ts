@@ -9,7 +9,7 @@ import type { Notices } from './root';
 
 const open = ref(0);
 
-/** Answers a function that removes it. */
+/** Returns a function that removes it. */
 function mount(component: Component, settings: object): () => void {
   open.value++;
   const whenGone = () => void open.value--;

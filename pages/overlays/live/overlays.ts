@@ -1,6 +1,6 @@
 /**
- * The overlays of a live classroom, the lowest first. These components are small, so they are part of the page and appear
- * without delay. Animations are loaded when they are first played.
+ * The overlays of a live classroom, the lowest first. These components are small, so they are part of the page and
+ * appear without delay. Animations are loaded when they are first played.
  */
 import type { Component } from 'vue';
 import type { CommonUIType } from '../../room/vocabulary/overlays';

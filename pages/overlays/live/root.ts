@@ -41,8 +41,8 @@ const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback',
 const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
 const PRELOAD_TIME_MS = 100;
 /**
- * Milliseconds after which an empty view closes itself: before the first call of `UIInject`, before the first overlay, and
- * after one. The first overlay may still be on its way, so the view waits longer for it.
+ * Milliseconds after which an empty view closes itself: before the first call of `UIInject`, before the first overlay,
+ * and after one. The first overlay may still be on its way, so the view waits longer for it.
  */
 const EMPTY_TIME = { atStart: 10_000, before: 1000, after: 100 };
 const PLUS_KEY = 187;
@@ -52,7 +52,7 @@ const CORNER_CLICKS = 12;
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export class OverlayRoot {
-  /** Shallow, so that data stays as it was handed over: a theme's animation can't be cloned if it is a reactive proxy. */
+  /** Shallow, so that data stays plain: a theme's animation can't be cloned if it is a reactive proxy. */
   readonly showings = shallowReactive(new Map<CommonUIType, Showing>());
   /**
    * Decides the size of a view that stays. Unlike `showings`, it also has preloads, and overlays that another one has
@@ -141,7 +141,7 @@ export class OverlayRoot {
   }
 
   private show(type: CommonUIType, data: Params, given: unknown): void {
-    // An unknown kind would hold a view open in which there is nothing to see.
+    // An unknown kind would keep an empty view open.
     if (!Object.hasOwn(CommonUIType, type)) return;
     const componentName = data.componentName as string | undefined;
     this.commonUIQueue.add({ type, componentName });
@@ -221,8 +221,8 @@ export class OverlayRoot {
   }
 
   /**
-   * A way out for a student if an overlay in the shared view doesn't close: Ctrl, Shift, Alt and "+", or twelve clicks into
-   * the corner of the screen.
+   * A way out for a student if an overlay in the shared view doesn't close: Ctrl, Shift, Alt and "+", or twelve clicks
+   * into the corner of the screen.
    */
   private armEmergencyReset(): void {
     log('[common-ui] register onKeyCode 快捷键销毁');

@@ -6,7 +6,7 @@ export const MULTIPLE_CHOICE = 2;
 const GAPS = 14;
 
 export interface ExamQuestionEntry {
-  /** No question by itself, but what the next ones are about. */
+  /** No question, but the text that the next ones share. */
   hasSubQuestion: boolean;
   subjectTypeName: string;
   topicType: number;

@@ -63,7 +63,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   // A class can end, and its page be lost, in the middle of a paper.
   watch(entries, noteAnswers);
 
-  /** Only the last attempt may report a failure: the teacher can collect the paper while an earlier one is under way. */
+  /** Only the last attempt may report a failure: the teacher may collect the paper while an earlier one runs. */
   let attempts = 0;
   async function submit(): Promise<void> {
     attempts += 1;

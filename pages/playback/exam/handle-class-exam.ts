@@ -1,4 +1,4 @@
-/** Brings the student to where he is in the exam: before it, in the middle, or behind it. */
+/** Shows the page that fits the state of the exam: its start, the paper or the result. */
 import { answerOf, type ClassApi, classPage } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { showExamButton } from './exam-button';

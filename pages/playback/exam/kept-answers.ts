@@ -1,4 +1,4 @@
-/** Answers that the service has not taken stay in the page's storage, for the next time that the student opens his paper. */
+/** Answers that the service hasn't taken stay in the page's storage, and are shown when the paper is opened again. */
 import { parsed } from '../../../src/vocabulary/parsed';
 import { classPage } from '../class-page';
 import type { EarlierAnswer, ExamPaper } from './paper';

@@ -11,7 +11,7 @@ export interface ExamQuestion {
   question: { questionoptions?: { select: string; content: string }[]; choose?: string } | null;
   analysis?: string;
   pointList?: { title: string }[];
-  /** Not 0: it is what the questions beneath it are about. */
+  /** Not 0: the text that the questions beneath it share. */
   hasquestionList?: number;
   subquestionlist?: ExamQuestion[];
 }

@@ -22,9 +22,9 @@ interface Minute {
 }
 export type AskForChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Minute[] } | undefined>>;
 
-/** So many messages stay in sight while the next ones aren't known. */
+/** How many messages stay while the next minute is missing. */
 const KEPT = 10;
-/** A service that doesn't answer is asked again after a while. Milliseconds. */
+/** Milliseconds until a missing minute is requested again. */
 const PAUSE = 10_000;
 /** Seconds between two reports of a player that plays on, also at a higher speed. More than that is a jump. */
 const LONGEST_STEP = 3;
@@ -48,7 +48,7 @@ export class ChatReplay {
     void this.fetch(0);
   }
 
-  /** Answers whether there are new messages; undefined while the minute isn't fetched. */
+  /** Returns whether there are new messages; undefined while the minute isn't fetched. */
   follow(second: number): boolean | undefined {
     const { state } = this;
     if (!this.totalMsg.has(minuteOf(second))) {

@@ -13,7 +13,7 @@ export class PlayProgress {
 
   private idOf = (liveRoomId: number) => `${this.lessonId}${liveRoomId}`;
 
-  /** Answers the second at which the student left; 0 for the beginning. */
+  /** Returns the second at which the student left; 0 for the beginning. */
   enter(liveRoomId: number): number {
     const id = this.idOf(liveRoomId);
     const others = Object.keys(this.cacheList).filter(key => key !== id);

@@ -6,7 +6,7 @@ import type { PlaybackExercise } from './exercises';
 const HALF_KNOB = 5;
 const END = 10;
 
-/** The second at `place`, in pixels from the bar's beginning; nothing past its end. */
+/** The second `place` pixels from the bar's beginning; undefined past its end. */
 export function secondAt(place: number, width: number, length: number): number | undefined {
   const offset = Math.max(0, place - HALF_KNOB);
   return offset <= width - END ? Math.ceil((offset * length) / width) : undefined;

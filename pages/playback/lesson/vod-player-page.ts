@@ -1,4 +1,4 @@
-/** Plays a lesson that was recorded in former years: room after room, each from the second at which the student left. */
+/** Plays a lesson of former years: one room after the other, each from the second at which the student left it. */
 import { reactive } from 'vue';
 import type { Events } from '../../../src/vocabulary/emitter';
 import type { PlaybackDownloadItem } from '../../downloads/lessons';
@@ -46,7 +46,7 @@ export class VodPlayerPage {
   readonly state = reactive({
     isLoading: true,
     isPlay: false,
-    /** The player has ended, or failed in a way that may pass: to go on it is started anew. */
+    /** The player has ended, or failed temporarily: playing then restarts it. */
     isPlayerStop: false,
     isShowStopToast: false,
     isShowReloadVideo: false,

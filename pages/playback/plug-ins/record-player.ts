@@ -111,7 +111,7 @@ function startPlayer(
   video.addEventListener('seeking', () => {
     if (isWaiting && !video.paused) say('OnBuffering');
   });
-  // The page takes the player for lost unless it hears of the start after every wait.
+  // Without this event after every wait, the page would report a network failure.
   video.addEventListener('playing', () => {
     if (isWaiting) say('OnPlayerStart');
     isWaiting = false;

@@ -149,7 +149,7 @@ export class CommonDataReader {
     }
   }
 
-  /** Getters with a fallback. A page that was opened beside the classroom finds the ids in the storage that both share. */
+  /** Getters with a fallback. A page beside the classroom finds the ids in the storage that both share. */
   private readonly fallbacks: Readonly<Record<string, () => unknown>> = {
     getUid: () => this.id('getUid', RoomStorageKey.GLOBAL_USER_UID, true),
     getLessonId: () => this.id('getLessonId', RoomStorageKey.GLOBAL_LESSON_ID),

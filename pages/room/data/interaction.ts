@@ -8,7 +8,7 @@ export interface Interaction {
   value: Settings;
 }
 
-/** An interaction that the service doesn't name is hidden, and its name says so. */
+/** An interaction that the table lacks is hidden. */
 export function interaction(table: Settings | undefined, key: string): Interaction {
   const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: '{}' };
   const { name, valid, value } = (table?.[key] || missing) as typeof missing;

@@ -18,7 +18,7 @@ export class Dacet {
     this.call(name, args).then(callback, error => console.error('[dacet]', name, error));
   };
 
-  /** Answers the function that takes the hook away. */
+  /** Returns a function that removes the hook. */
   addInvokeHook = (name: Name, hook: Hook, first = false): (() => void) => {
     const others = this.hooks.get(name) ?? [];
     this.hooks.set(name, first ? [hook, ...others] : [...others, hook]);

@@ -44,7 +44,7 @@ export class OpenDialogs {
     return dialog;
   }
 
-  /** Closes the dialogs of this name; without one, all. Answers the name if a dialog of it was open. */
+  /** Closes the dialogs of this name; without one, all. Returns the name if a dialog of it was open. */
   closeOverlayDialog(componentName?: string): string | undefined {
     if (this.open.length === 0) return undefined;
     const isMeant = (dialog: OpenDialog) => !componentName || dialog.componentName === componentName;

@@ -1,4 +1,4 @@
-/** The classroom page's one door to overlays: each opener adds what the overlay needs of the room. */
+/** Opens overlays for the classroom page. Each method adds the class data that its overlay needs. */
 import type { PageDialogOptions } from '../../../src/bridge/page/room/native-ui';
 import type { RoomCommonData } from '../data/common-data';
 import { EventBus } from '../kernel/event-bus';
@@ -35,7 +35,7 @@ export interface OverlayDialogOptions extends PageDialogOptions {
   useEV2Client?: boolean;
   [option: string]: unknown;
 }
-/** Rules for an overlay's events. `view` answers null until the overlay's view has been created. */
+/** Rules for an overlay's events. `view` returns null until the overlay's view has been created. */
 type Rules = (view: () => CommonUIBV | null) => EventRules;
 
 const HUB = '[common-ui-hub] ';
@@ -247,7 +247,7 @@ export class CommonUIApi {
     );
   }
 
-  /** Where the groups' board is now. Its view is older than that of a tip, and lies above it. */
+  /** The area of the energy board. It covers tips: older overlays lie above newer ones. */
   private async energyBoard(): Promise<Bounding> {
     const view = this.commonUIHub.singleResidentInstance.get('EnergyShow');
     return (await view?.readBounding()) ?? NOWHERE;

@@ -60,7 +60,7 @@ export class CommonUIHub {
     this.initalEvent();
   }
 
-  /** Answers the view that shows the overlay; nothing for a kind that doesn't exist. */
+  /** Returns the view that shows the overlay; null for a kind that doesn't exist. */
   async instance(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
     if (!Object.hasOwn(CommonUIType, type)) {
       console.error(`请添加 ${type} 工厂`);

@@ -2,7 +2,7 @@
 import type { SourceType } from '../vocabulary/class-data';
 
 export interface RoomThemes {
-  /** The theme's folder; nothing or an empty text where the lesson has none. */
+  /** The theme's folder; undefined or empty if the lesson has none. */
   getThemePath(sourceType?: SourceType): unknown;
   getCurrencyInfo(): unknown;
   getSkinDialog(): unknown;

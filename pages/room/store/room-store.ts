@@ -40,7 +40,7 @@ const REPLACING = {
   SET_ONLY_TEACHER: 'IS_ONLY_TEACHER_OPEN',
 } as const satisfies Record<string, keyof HotChatState>;
 
-/** The automatic tests of the service look at these from the page around. */
+/** The parent page gets copies of these for the service's automatic tests. */
 const TESTED = {
   SET_IS_FORBIDDEN_SINGLE: ['IS_FORBIDDEN_SINGLE', 'isForbiddenSingle'],
   SET_IS_FORBIDDEN_PART: ['IS_FORBIDDEN_PART', 'isForbiddenPart'],

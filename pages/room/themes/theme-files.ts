@@ -24,7 +24,7 @@ export function fileAddress(folder: string, name: string): string {
   return escaped(`file://${path}/${name}`);
 }
 
-/** The animation in a folder of its own, with its pictures beside it; nothing where there is none. */
+/** The animation in a folder of its own, with its pictures beside it; undefined if there is none. */
 export async function readAnimationFolder(
   folder: string,
   { invokeMethod }: Reader,

@@ -19,10 +19,10 @@ export const ThemeExecuteMethod = {
 } as const;
 
 interface Wanted {
-  /** A dotted path of the configuration, whose value is the animation's name ... */
+  /** A dotted path of the configuration; its value is the animation's name. */
   name: string;
   sourceType: SourceType;
-  /** ... unless the caller knows the name itself. */
+  /** The animation's name; replaces `name`. */
   originName?: string;
 }
 type Found = VectorAnimation | false | '' | null | undefined;
@@ -199,8 +199,8 @@ export class ThemeStore {
   }
 
   /**
-   * Whether the newer API for themes, and with it the second currency, is switched on. While it is off, it is asked
-   * again.
+   * Whether the newer API for themes, and with it the second currency, is switched on. While it is off, each call
+   * checks again.
    */
   getSwitchCurrency(): boolean | null {
     if (this.switchCurrency !== null) return this.switchCurrency;
