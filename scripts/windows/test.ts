@@ -2,7 +2,7 @@
  * `npm run test:windows`: the unit tests and the smoke test, run by the Node of Windows under Wine. The browser is the
  * one of Linux, see lend-browser.ts. The first call sets up what it needs, in ~/.cache/velmora-windows/.
  *
- * `-- unit FILES` runs only these unit tests, `-- road` only the smoke test.
+ * `-- unit FILES` runs only these unit tests, `-- smoke` only the smoke test.
  */
 import { ensureBrowser } from '../browser';
 import { openDisplay } from '../display';
@@ -11,7 +11,7 @@ import { prepareWindows } from './set-up';
 
 const RUNS = {
   unit: ['node_modules/vitest/vitest.mjs', 'run', '--project=unit'],
-  road: ['scripts/run.mjs', 'smoke', '--desktop'],
+  smoke: ['scripts/run.mjs', 'smoke', '--desktop'],
 };
 type Run = keyof typeof RUNS;
 
