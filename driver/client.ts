@@ -1,7 +1,7 @@
 /** Operates a client for scripts and tests: lists its windows, clicks, types, photographs, hears its announcements. */
 import { type ChildProcess, fork, type StdioOptions } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { HeldKey } from './input';
 import { PATIENCE } from './patience';
@@ -95,7 +95,8 @@ export class DrivenClient {
     const visible = (await this.windows()).filter(({ isVisible }) => isVisible);
     const files = await Promise.all(
       visible.map(async ({ id }) => {
-        const file = join(folder, `${stage}-${id}.png`);
+        // The client has another working directory.
+        const file = resolve(folder, `${stage}-${id}.png`);
         try {
           await this.ask('photograph', id, file);
           return file;

@@ -4,7 +4,8 @@
  *
  * `-- --desktop` opens the windows on a display. There the client minimises those that it would otherwise hide, as it
  * does on Windows and macOS. The pictures are in out/smoke-desktop/. `-- --until "<step>"` ends after that step.
- * `-- --from "<step>"` begins with that step, which works only if the step doesn't need the ones before it.
+ * `-- --from "<step>"` begins with that step, which works only if the step doesn't need the ones before it. Most steps
+ * need the student to be signed in.
  */
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
