@@ -126,8 +126,7 @@ export class ContainerDispatcher {
     const { question, signalType } = config;
     if (!question) return dropped('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    const cancelToken =
-      isChange && signal.data?.tid !== undefined ? question.awaitChange() : question.cancelToken;
+    const cancelToken = isChange ? question.awaitChange() : question.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
     const goOn = () => {

@@ -77,7 +77,7 @@ export class Question {
   onLost: (() => void) | undefined;
 
   private stage: Stage = { at: 'away' };
-  /** Cancels the change that waits for its package. */
+  /** Cancels the last change as long as it waits for its package. */
   private awaitedChange: CancelToken = { cancelled: '' };
   /** Signals that came after that change, and wait for it: they are meant for what it will show. */
   private forAwaited: unknown[] | undefined;
@@ -215,7 +215,6 @@ export class Question {
 
   /** Records the change before it begins, so that a page that dies of it is restored with it. */
   change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
-    this.logDropped(this.takeForAwaited(), 'another change has come before');
     this.lastChange = { hook, params };
     this.heard = [];
     return this.trigger(hook, params);
@@ -317,7 +316,7 @@ export class Question {
   }
 
   /**
-   * Returns the token of a change that waits for its package. The next such change, a reset and the end cancel it.
+   * Returns the token of a change, which may have to wait for its package. The next change, a reset and the end cancel it.
    * Signals that come meanwhile wait with it.
    */
   awaitChange(): CancelToken {

@@ -47,6 +47,8 @@ export class Recovery {
   private hasAnswer = false;
   /** Whether the service itself has refused the last request. */
   private isRefused = false;
+  /** When the service began to refuse, without any other failure since. */
+  private refusedSince = Number.POSITIVE_INFINITY;
   private readonly headStart: Timer;
   private readonly nextTry: Timer;
   /** When `PATIENCE` began to run. Without a network it doesn't run yet. */
@@ -102,8 +104,10 @@ export class Recovery {
   private tryLater(): void {
     SocketServiceLog.info('getLastSignalData false');
     // Without a network the time limit doesn't run: no notes could be fetched anyway.
-    if (this.line.enableAjax && !this.hasAnswer) this.since = this.time();
-    if (this.time() - this.since >= (this.isRefused ? REFUSED_PATIENCE : PATIENCE)) this.finish();
+    const now = this.time();
+    if (this.line.enableAjax && !this.hasAnswer) this.since = now;
+    this.refusedSince = this.isRefused ? Math.min(this.refusedSince, now) : Number.POSITIVE_INFINITY;
+    if (now - this.since >= PATIENCE || now - this.refusedSince >= REFUSED_PATIENCE) this.finish();
     else this.nextTry.start(TRY_AGAIN_MS, () => inBackground('startRecoverLogic', this.recover()));
   }
 

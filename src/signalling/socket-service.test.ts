@@ -76,6 +76,19 @@ test.each<[string, Partial<Faults>, number]>([
   expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
 });
 
+test('a late student gets what is open now although the service refuses once after other failures', async () => {
+  say(1);
+  room.teacher.act({ room: ROOM, send: { sig_no: signalNumber('pages', 'Update'), data: { page: 2 } } });
+  room.teacher.act({ faults: { http: 'error' } });
+  student = await room.student();
+  await room.seconds(5, student);
+  room.teacher.act({ faults: { http: 'refusal' } });
+  await room.seconds(1, student);
+  room.teacher.act({ faults: {} });
+  await room.seconds(5, student);
+  expect(student.heard.NOTE!.map(({ data }) => data)).toEqual(['{"page":2}']);
+});
+
 test.each<[string, Partial<Faults>, number]>([
   ['at once for a student who is in time, although requests fail', { http: 'error' }, 1],
   ['soon for a late student, although the service refuses to tell what is open', { http: 'refusal' }, 2],

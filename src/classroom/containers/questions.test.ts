@@ -417,6 +417,29 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'the teacher goes on with a page whose package has not come, while an earlier page is still being shown',
+    async lesson => {
+      lesson.turnTo(3);
+      lesson.turnTo(4);
+      lesson.turnTo(7, 7);
+      lesson.goOn(7.1);
+      await pass(1000);
+      lesson.packageComes(7);
+      return 500;
+    },
+  ],
+  [
+    'the package of a page comes when the teacher has turned to one that needs none',
+    async lesson => {
+      lesson.turnTo(7, 7);
+      await pass(1000);
+      lesson.turnTo(8);
+      await pass(1000);
+      lesson.packageComes(7);
+      return 500;
+    },
+  ],
+  [
     'the package of a page comes when nothing is to be shown any more',
     async lesson => {
       lesson.turnTo(7, 7);
