@@ -127,22 +127,35 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
-test('a page that has lost scripts or styles on the way is loaded again, once a minute, and never behind a class', async () => {
+test('a page that has lost scripts or styles on the way is loaded again at most twice, and never behind a class', async () => {
   const arrive = async () => {
     home.page.emit('did-navigate', home.page.url);
     home.page.emit('did-finish-load');
     await seconds(1);
   };
-  await arrive();
-  await arrive();
+  for (let time = 0; time < 4; time += 1) await arrive();
   expect(loaded).toEqual([ONLINE]);
+  await seconds(10);
+  expect(loaded).toEqual([ONLINE, ONLINE]);
   await seconds(60);
   const room = openClassroom();
   await arrive();
-  expect(loaded).toEqual([ONLINE]);
+  expect(loaded).toHaveLength(2);
   room.destroy();
   home.show();
-  expect(loaded).toEqual([ONLINE, ONLINE]);
+  expect(loaded).toEqual([ONLINE, ONLINE, ONLINE]);
+});
+
+test('a page that has lost scripts or styles stays if the student has begun to type meanwhile', async () => {
+  let answer = (_found: { status: number }) => {};
+  Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
+  home.page.emit('did-navigate', home.page.url);
+  home.page.emit('did-finish-load');
+  await seconds(1);
+  home.page.answer = code => !code.includes('initiatorType');
+  answer({ status: 200 });
+  await seconds(1);
+  expect(loaded).toEqual([]);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { inBackground } from '../base/log/background';
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
+import { sleep } from '../base/tools/tasks';
 import { renderProtocol, runtimeConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import { network } from '../shell';
@@ -14,19 +15,21 @@ import type { Page, Unsubscribe, Window } from '../shell/types';
 import { studentsWindows } from '../windows/tool-windows';
 import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
 import { windowAdapter } from './home-windows';
-import { watchArrival } from './page-arrival';
+import { lacksParts, watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
 
 const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
-/** A home page that dies twice within this time, or twice lacks its scripts or styles, isn't loaded a third time. */
+/** A home page that crashes twice within this time isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
 /**
  * The window's own process may end shortly after the page's, and then the page's next load is lost as well. Within this
  * time both count as one loss.
  */
 const SAME_LOSS_MS = 2000;
+/** The pause before a home page that lacks scripts or styles is loaded for the second time. */
+const SECOND_RELOAD_MS = 10_000;
 
 const LONG_AGO = Number.NEGATIVE_INFINITY;
 
@@ -40,6 +43,7 @@ export class HomePage {
   private lostAt = LONG_AGO;
   /** When the home page last arrived without some of its scripts or styles. */
   private partialAt = LONG_AGO;
+  private partialInARow = 0;
   /**
    * Whether the student sees the home window. The events "show" and "hide" set this, a little later than `isVisible()`
    * changes. So when a class crashes and takes the home page's process with it, the home page counts as out of sight,
@@ -144,15 +148,19 @@ export class HomePage {
   /**
    * Loads the home page again when it lacks scripts or styles, because the network has failed while they came. Without
    * a network it shows the error page until the host answers. During a class it waits for the end of the class. If the
-   * page that the student sees is partial twice within a minute, it stays as it is: the missing parts may never come.
+   * page that the student sees is partial again, it is loaded once more after ten seconds, and then stays as it is: the
+   * missing parts may never come.
    */
   private async replacePartialPage(): Promise<void> {
     const { url } = this.page;
     const isRepeated = this.isSeen && performance.now() - this.partialAt < LOST_AGAIN_MS;
     this.partialAt = performance.now();
-    if (isRepeated) return;
+    this.partialInARow = isRepeated ? this.partialInARow + 1 : 1;
+    if (this.partialInARow > 2) return;
+    if (isRepeated) await sleep(SECOND_RELOAD_MS);
     const isBack = await homeAnswers();
-    if (this.page.url !== url) return;
+    // The student may have gone on meanwhile, or be typing.
+    if (this.page.url !== url || !(await lacksParts(this.page))) return;
     if (isBack) this.showOnlinePage();
     else this.showLoadFailure(this.page);
   }

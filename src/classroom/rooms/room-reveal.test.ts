@@ -82,6 +82,21 @@ test('a classroom whose style sheets failed to load is reloaded once, without as
   vi.useRealTimers();
 });
 
+test('a classroom that starts a download is not reloaded for parts that it has lost earlier', async () => {
+  vi.useFakeTimers();
+  const window = new FakeWindow();
+  const { page } = window;
+  page.url = 'https://service/room';
+  page.answer = code => code.includes('initiatorType') || !code.includes('responseStatus');
+  const load = vi.fn(async () => true);
+  const opened = openPage({ window, isUnderway: true, load });
+  page.emit('did-stop-loading');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await opened;
+  expect(load).not.toHaveBeenCalled();
+  vi.useRealTimers();
+});
+
 test('a classroom that hangs while it reloads asks the student what to do', async () => {
   vi.useFakeTimers();
   vi.mocked(askStudent).mockClear();

@@ -182,11 +182,16 @@ export async function openPage({
   isUnderway = false,
   load,
 }: Arrival): Promise<void> {
+  // A load that the page has begun itself may end without a new document, as a download does.
+  let isNew = !isUnderway;
+  page.once('dom-ready', () => {
+    isNew = true;
+  });
   let hasCome = await arrives(page, isUnderway ? undefined : load);
   // A student who has left the room meanwhile is at home, and isn't asked anything.
   const isWanted = () => !page.isDestroyed && !activeRoom.hasLeft(window);
   // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
-  if (hasCome && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
+  if (hasCome && isNew && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
     hasCome = await arrives(page, load);
   const isMissing = async () => {
     if (!isWanted()) return false;
