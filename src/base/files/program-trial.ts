@@ -55,19 +55,21 @@ export function beginTrial(program: string): void {
   note(program, NOTE.begun);
   let hasCalled = false;
   let isOver = false;
+  let hasNoHome = false;
   const end = (letter: string) => {
-    if (!isOver) note(program, letter);
+    if (!isOver && !hasNoHome) note(program, letter);
     isOver = true;
   };
   shared[JUDGE] = outcome => {
     if (outcome === 'failed') end(NOTE.wentWrong);
     else if (outcome === 'excused') end(hasCalled ? NOTE.closedAtHome : NOTE.excused);
-    // Nothing is noted, as for a start that was killed.
-    else if (outcome === 'no home') isOver = true;
+    // Nothing is noted, as for a start that was killed, unless the home page comes after all.
+    else if (outcome === 'no home') hasNoHome = true;
     else {
       // A call that comes after the time limit still proves that the version works.
       if (!hasCalled) note(program, isOver ? NOTE.good : NOTE.called);
       hasCalled = true;
+      hasNoHome = false;
     }
   };
   process.once('exit', () => tellTrial('failed'));

@@ -257,6 +257,11 @@ test.each<[what: string, ends: string, starts: string[]]>([
     [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
   ],
   [
+    'shows the error page first, and hangs on its home page, each time is given up after four starts',
+    `${tells('no home')} ${tells('called')} process.kill(process.pid, 'SIGKILL')`,
+    [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
+  ],
+  [
     'hangs on its home page each time is given up after four starts',
     `${tells('called')} process.kill(process.pid, 'SIGKILL')`,
     [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
