@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { click, typeText } from '../../driver/input';
+import type { ShellPage } from '../../src/shell/pages/page';
 import type { Picture, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -158,6 +159,19 @@ test('history.go in a page does not affect the view over it', async () => {
   await back(-1);
   await expect.poll(() => window.page.url).toBe(start);
   expect([window.page.canGoBack(), window.page.title]).toEqual([false, '']);
+  view.destroy();
+});
+
+test.each([
+  ['was released at once', () => Promise.resolve()],
+  ['is still held', () => new Promise(() => {})],
+])('a new view is drawn without delay if the picture of its window %s', async (_, end) => {
+  await window.page.loadURL(real.page('<title>page</title>'));
+  window.holdPicture(end());
+  const begun = performance.now();
+  const view = await addView('text');
+  await (view.page as ShellPage).firstPicture;
+  expect(performance.now() - begun).toBeLessThan(2000);
   view.destroy();
 });
 

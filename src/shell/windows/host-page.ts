@@ -282,9 +282,8 @@ function runInHost(binding: string, allow: string, sandbox: string, visibilityKe
       releasePicture();
       // While a transition is being prepared, the engine doesn't draw this page again. So it goes on showing the old
       // document of a frame. Documents that stay are still drawn, and get clicks and keys.
-      const { ready } = document.startViewTransition(
-        () => new Promise<void>(resolve => (releasePicture = resolve)),
-      );
+      const isReleased = new Promise<void>(resolve => (releasePicture = resolve));
+      const { ready } = document.startViewTransition(() => isReleased);
       // Fails when the window is minimised.
       ready.catch(() => {});
     },

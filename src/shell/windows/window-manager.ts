@@ -1,3 +1,4 @@
+import { getPublicSuffix } from 'tough-cookie';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
@@ -418,10 +419,11 @@ async function wasJustClicked(session: EngineSession): Promise<boolean> {
   return result.value === true;
 }
 
-/** Pages of one site share a process. Hosts that only seem to be of one site wait for each other in vain, for a moment. */
+/** Pages of one site share a process. */
 function siteOf(url: string): string {
   const address = addressMap.toEngine(url);
-  return URL.canParse(address) ? new URL(address).hostname.split('.').slice(-2).join('.') : '';
+  const { hostname } = new URL(URL.canParse(address) ? address : 'about:blank');
+  return getPublicSuffix(hostname, { allowSpecialUseDomain: true, ignoreError: true }) ?? hostname;
 }
 
 /** An empty rectangle means the whole area. */

@@ -581,6 +581,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   addView(view: View): void {
+    // While a picture is held, the engine doesn't show a new view.
+    this.call('releasePicture');
     this.stack.add(view as ShellView);
     this.followFocus((view as ShellView).page);
   }
