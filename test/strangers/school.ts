@@ -45,12 +45,19 @@ export async function openSchool(): Promise<School> {
       response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(body);
     if (pathname === '/broken') return void request.socket.destroy();
     if (pathname === '/page') return html(OBEDIENT);
-    // With the headers that the query names.
-    if (pathname === '/with') return html(OBEDIENT, Object.fromEntries(searchParams));
+    // With the headers that the query names, each as often as it does.
+    if (pathname === '/with') {
+      const names = [...searchParams.keys()];
+      return html(OBEDIENT, Object.fromEntries(names.map(name => [name, searchParams.getAll(name)])));
+    }
+    if (pathname === '/file')
+      return response
+        .writeHead(200, { 'content-disposition': 'attachment', 'x-frame-options': 'SAMEORIGIN' })
+        .end(Buffer.alloc(Number(searchParams.get('size'))));
     // A page of some kilobytes that unpacks to `size` bytes.
     if (pathname === '/packed') {
       const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });
-      return html(body, { 'content-encoding': 'gzip', 'x-frame-options': 'DENY' });
+      return html(body, { 'content-encoding': 'gzip', 'x-frame-options': 'SAMEORIGIN' });
     }
     if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
     if (pathname === '/enter')

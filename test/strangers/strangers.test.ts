@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { click, pressKey } from '../../driver/input';
 import type { MessageRegistry } from '../../src/shell/messages/messages';
 import type { CookieStore } from '../../src/shell/network/cookie-store';
+import { LOAD_ABORTED } from '../../src/shell/tools/errors';
 import type { Page } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
@@ -360,6 +361,7 @@ test.each<[script: string, what: string, call: () => string]>([
 async function openStranger(script: string, path: string): Promise<Page> {
   const view = shell.windows.createView({ bridge: bridgeScript(script) });
   shell.windows.all()[0]!.addView(view);
+  view.setBounds({ x: 0, y: 0, width: 400, height: 300 });
   await view.page.loadURL(STRANGER + path);
   return view.page;
 }
@@ -431,10 +433,13 @@ test("a stranger's page can't move the window by synthetic events", async () => 
   const window = page.window!;
   const stranger = await openStranger('home', '/page');
   await stranger.executeJavaScript(`const all = document.documentElement;
-    all.style.setProperty('app-region', 'drag');
+    all.style.cssText = 'app-region: drag; height: 100%';
     const send = (type, place) => all.dispatchEvent(
       new PointerEvent(type, { pointerId: 1, screenX: place, screenY: place, bubbles: true }));
-    send('pointerdown', 10); send('pointermove', 5000); send('dblclick', 5000);`);
+    const throwWindow = () => { send('pointermove', 5000); send('dblclick', 5000); };
+    send('pointerdown', 10); throwWindow();
+    addEventListener('pointerdown', ({ isTrusted }) => isTrusted && throwWindow());`);
+  await click(stranger, { x: 50, y: 50 });
   // Messages arrive in order: the news of the events would be there before this answer.
   await stranger.executeJavaScript('new Promise(done => setTimeout(done, 300, 1))');
   expect(window.getBounds().x).toBeLessThan(2000);
@@ -448,6 +453,22 @@ test('a page that forbids framing is shown in frames of the service, but not of 
     told.push(await page.executeJavaScript(askFrame('"shown"')));
   }
   expect(told).toEqual(['shown', 'no answer']);
+});
+
+test('a partner can open in a view although one of its policies forbids framing', async () => {
+  const policies = ['img-src *', "frame-ancestors 'none'"].map(one => `content-security-policy=${one}`);
+  await page.loadURL(`${PARTNER}/with?${policies.join('&')}`);
+  expect(await page.executeJavaScript(`tell('"shown"')`)).toBe('shown');
+});
+
+test('a large file whose server forbids framing is downloaded, and the page stays', async () => {
+  await page.loadURL(`${HOME}/page`);
+  const failed = vi.fn();
+  page.on('did-fail-load', ({ code }) => code !== LOAD_ABORTED && failed(code));
+  await page.executeJavaScript(`setTimeout(() => { location.href = '${HOME}/file?size=40000000'; }); 1`);
+  await new Promise(resolve => setTimeout(resolve, 2000));
+  expect(failed).not.toHaveBeenCalled();
+  expect(await page.executeJavaScript(`tell('"shown"')`)).toBe('shown');
 });
 
 test("a stranger's frame can't end the browser by a page that unpacks to 100 MB", async () => {

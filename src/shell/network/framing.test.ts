@@ -12,6 +12,8 @@ test.each<[name: string, value: string, around: string[], may: boolean]>([
   ['Content-Security-Policy', "frame-ancestors 'self' https://*.shop.test", [SHOP], false],
   ['Content-Security-Policy', "frame-ancestors 'self' https://shop.test", [BANK, SHOP], true],
   ['Content-Security-Policy', 'frame-ancestors https:', [SHOP], true],
+  ['Content-Security-Policy', 'frame-ancestors http://shop.test', [SHOP], true],
+  ['Content-Security-Policy', 'frame-ancestors', [SHOP], false],
   ['Content-Security-Policy', 'frame-ancestors *, frame-ancestors *.bank.test', [SHOP], false],
 ])('with "%s: %s", a bank lets %j show it: %s', (name, value, around, may) => {
   expect(letsFrame([{ name, value }], BANK, around)).toBe(may);

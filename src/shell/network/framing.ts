@@ -16,7 +16,7 @@ export function letsFrame(headers: readonly Header[], url: string, around: reado
   // The older header counts only without the newer one.
   const older = valuesOf('x-frame-options').flatMap(value => OLDER[value.trim().toLowerCase()] ?? []);
   return (lists.length > 0 ? lists : older).every(list => {
-    const sources = list.trim().toLowerCase().split(/\s+/);
+    const sources = list.toLowerCase().split(/\s+/).filter(Boolean);
     return around.every(address => sources.some(source => names(source, new URL(address), new URL(url))));
   });
 }
@@ -27,6 +27,6 @@ const OLDER: Record<string, string> = { deny: "'none'", sameorigin: "'self'" };
 function names(source: string, page: URL, framed: URL): boolean {
   if (source === "'self'") return page.origin === framed.origin;
   const [, scheme, host = ''] = /^(?:([a-z]+):(?:\/\/|$))?([^:/]*)/.exec(source)!;
-  if (scheme && page.protocol !== `${scheme}:`) return false;
+  if (scheme && page.protocol !== `${scheme}:` && page.protocol !== `${scheme}s:`) return false;
   return /^(\*|$)/.test(host) ? page.hostname.endsWith(host.slice(1)) : page.hostname === host;
 }

@@ -4,7 +4,7 @@ import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
-import { isNearby, leadsNearby } from './nearby-hosts';
+import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
 import type { HookChain } from './request-hooks';
 
 export interface HttpClientParts {
@@ -182,7 +182,9 @@ function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'heade
 async function comesNear(from: string, to: string): Promise<boolean> {
   if (isNearby(from)) return false;
   const isName = to.startsWith('http:') && !isNearby(to);
-  return isName ? (await leadsNearby(to)) && !(await leadsNearby(from)) : isNearby(to);
+  return isName
+    ? (await leadsNearby(to, lookUpAtOnce)) && !(await leadsNearby(from, lookUpAtOnce))
+    : isNearby(to);
 }
 
 async function readWhole(response: Response): Promise<Uint8Array> {

@@ -383,14 +383,21 @@ export class Interception {
         this.parts.finder.sentOn(event.frameId, event.request.url, to);
         return this.parts.navigate(session, event.frameId, target);
       }
-      const forbidsFrames =
-        header('x-frame-options') || /frame-ancestors/i.test(header('content-security-policy'));
+      const forbidsFrames = responseHeaders.some(
+        ({ name, value }: EngineRecord) =>
+          /^x-frame-options$/i.test(name) ||
+          (/^content-security-policy$/i.test(name) && /frame-ancestors/i.test(value)),
+      );
+      // A file that is saved is in no frame. The engine saves it itself, however long it is.
+      const isSaved =
+        /^\s*attachment/i.test(header('content-disposition')) ||
+        Number(header('content-length')) > LONGEST_DOCUMENT;
       // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
       const strangers = (open?.details.frame?.around ?? []).filter(
         url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
       );
       const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
-      if (forbidsFrames && mayBeFramed && !target && status >= 200)
+      if (forbidsFrames && mayBeFramed && !isSaved && !target && status >= 200)
         return this.answerFrameable(session, event);
       const withLimits = this.withLimits(event);
       if (withLimits !== responseHeaders && status >= 200) {

@@ -17,12 +17,16 @@ export const isNearby = (address: string | URL): boolean => NEARBY_HOST.test(new
  * Whether the host's name resolves to this computer or to one in its private network. The owner of a name can let it
  * resolve to any address.
  */
-export async function leadsNearby(address: string | URL): Promise<boolean> {
-  const found = await lookUpInTurn(new URL(address).hostname);
+export async function leadsNearby(address: string | URL, find = lookUpInTurn): Promise<boolean> {
+  const found = await find(new URL(address).hostname);
   return found.some(({ address: ip, family }) =>
     family === 6 ? /^(::|f)/i.test(ip) : isNearby(`http://${ip}`),
   );
 }
+
+/** For the client's own requests, which look the same name up in any case. */
+export const lookUpAtOnce = (host: string): Promise<LookupAddress[]> =>
+  lookup(host, { all: true }).catch(() => []);
 
 const underWay = new Map<string, Promise<LookupAddress[]>>();
 let last: Promise<unknown> = Promise.resolve();
@@ -34,10 +38,7 @@ let last: Promise<unknown> = Promise.resolve();
 function lookUpInTurn(host: string): Promise<LookupAddress[]> {
   const known = underWay.get(host);
   if (known) return known;
-  const found = last
-    .then(() => lookup(host, { all: true }))
-    .catch(() => [])
-    .finally(() => underWay.delete(host));
+  const found = last.then(() => lookUpAtOnce(host)).finally(() => underWay.delete(host));
   underWay.set(host, found);
   last = found;
   return found;

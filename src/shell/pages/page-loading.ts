@@ -41,6 +41,8 @@ export class PageLoading implements LoadListener {
    * gone back in the history that all frames of a window share.
    */
   isTakenBack = false;
+  /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
+  private requestedLoad = '';
   private picturesTimer: NodeJS.Timeout | undefined;
   private isReadable = false;
 
@@ -264,6 +266,9 @@ export class PageLoading implements LoadListener {
       if (frameId === own) this.tracker.stopped();
       this.tellHeldUp();
     });
+    on('Network.requestWillBeSent', ({ requestId }) => {
+      if (requestId === this.openLoad) this.requestedLoad = requestId;
+    });
     on('Network.loadingFailed', ({ requestId, type, errorText }) => {
       if (type === 'Document') this.tracker.failedRequest(requestId, errorText);
     });
@@ -276,7 +281,7 @@ export class PageLoading implements LoadListener {
   private async freeTheWay(load: string): Promise<void> {
     for (;;) {
       await delay(FRAME_LIMIT_MS, undefined, { ref: false });
-      if (!this.isWaitingForDocument || this.openLoad !== load) return;
+      if (!this.isWaitingForDocument || this.openLoad !== load || this.requestedLoad === load) return;
       await this.page.stopHangingFrames(FRAME_LIMIT_MS);
     }
   }

@@ -305,7 +305,7 @@ function runInPage(
 
   /** The engine knows drag regions in a window's own page only, so they are followed by hand. */
   function watchDragging(): void {
-    // Only the user drags the window: a stranger's page in a view could move it out of sight.
+    // Only the user drags the window: events that a page has made itself don't count.
     const isDragRegion = (event: Event): boolean => {
       if (!event.isTrusted) return false;
       for (const node of event.composedPath()) {

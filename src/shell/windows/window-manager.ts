@@ -365,8 +365,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.shellWindowOf(page)?.fillFor(page);
   }
 
+  /** A stranger's page reports whatever it likes, and could move the window out of sight. */
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
-    this.shellWindowOf(page)?.drag(news);
+    if (this.isOwnPage(page.url)) this.shellWindowOf(page)?.drag(news);
   }
 
   // --- what the network context asks
