@@ -62,5 +62,7 @@ test('a path of a megabyte is refused at once', () => {
   const start = performance.now();
   expect(isLessonFile(TEMP + name)).toBe(false);
   expect(pathBelow(TEMP, name)).toBe(null);
+  // Windows would never be done with making this folder.
+  expect(isLessonFile(`${TEMP}/${'a'.repeat(256)}/b`)).toBe(false);
   expect(performance.now() - start).toBeLessThan(500);
 });

@@ -4,7 +4,7 @@
  */
 import { statSync } from 'node:fs';
 import { relative, resolve, sep } from 'node:path';
-import { LONGEST_PATH } from '../base/files/plain-names';
+import { hasTooLongName, LONGEST_PATH } from '../base/files/plain-names';
 import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
 import { pathStrFormat } from '../base/tools/path-format';
@@ -31,6 +31,7 @@ const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 export function isLessonFile(name: unknown): boolean {
   if (typeof name !== 'string' || name.length > LONGEST_PATH || leadsOutAsPath(name)) return false;
   const path = pathOf(name);
+  if (hasTooLongName(path)) return false;
   return (
     isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))
   );

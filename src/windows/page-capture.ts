@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
-import { LONGEST_PATH } from '../base/files/plain-names';
+import { LONGEST_NAME, LONGEST_PATH } from '../base/files/plain-names';
 import { defaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
@@ -68,7 +68,8 @@ export function sanitizeFileName(name: unknown): string {
   const clean = name.replace(/(\d):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     const kept = part.replace(/[<>:"|?*\u0000-\u001F]/g, '').trim();
-    return kept !== part && /^[. ]*$/.test(kept) ? 'unnamed' : kept;
+    const isEmptied = kept !== part && /^[. ]*$/.test(kept);
+    return isEmptied || kept.length > LONGEST_NAME ? 'unnamed' : kept;
   });
   return clean || 'unnamed';
 }

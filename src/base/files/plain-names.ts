@@ -3,6 +3,15 @@
  * minutes for a megabyte, and no page is answered meanwhile.
  */
 export const LONGEST_PATH = 32_767;
+/** Letters of the longest name that any system gives to a file or folder. */
+export const LONGEST_NAME = 255;
+
+/**
+ * Whether a part of the path is longer than any name may be. On Windows, `mkdir` with the option `recursive` never ends
+ * for such a path, and its synchronous form stops the client.
+ */
+export const hasTooLongName = (path: string): boolean =>
+  path.split(/[\\/]/).some(name => name.length > LONGEST_NAME);
 
 /**
  * Whether a name is a single path element that every system accepts for a file or folder. A name that ends with a dot
@@ -11,6 +20,7 @@ export const LONGEST_PATH = 32_767;
 export function isPlainName(name: unknown): name is string {
   return (
     typeof name === 'string' &&
+    name.length <= LONGEST_NAME &&
     /^[^\\/:*?"<>|\p{Cc}]+$/u.test(name) &&
     !/[. ]$/.test(name) &&
     !isReservedOnWindows(name)
@@ -19,7 +29,10 @@ export function isPlainName(name: unknown): name is string {
 
 /** The name, with "_" in place of all characters that `isPlainName` refuses. */
 export function asPlainName(name: string): string {
-  const plain = name.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/[. ]+$/, '');
+  const plain = name
+    .slice(0, LONGEST_NAME - 1)
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
+    .replace(/[. ]+$/, '');
   return isPlainName(plain) ? plain : `_${plain}`;
 }
 

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { InflateRaw, type ZlibOptions } from 'minizlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
+import { hasTooLongName } from './plain-names';
 import { roomIn } from './unpacking-room';
 import { nameOfEntry } from './zip-names';
 
@@ -84,6 +85,7 @@ function pauseMaker(): () => Promise<void> | undefined {
 
 function refuseUnknown(entry: Entry): void {
   const { fileName, externalFileAttributes, compressionMethod } = entry;
+  if (hasTooLongName(fileName)) throw new Error('a name in the archive is too long for any system');
   if (((externalFileAttributes >>> 16) & FILE_TYPE) === LINK) {
     throw new Error(`"${fileName}" is a link, which archives may not hold`);
   }
