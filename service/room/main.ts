@@ -1,4 +1,5 @@
 import { createApp, h } from 'vue';
+import { ignoreStrayClicks } from '../../pages/kit/stray-clicks';
 import '../../pages/kit/theme.css';
 import type { RoomFacts } from '../room-facts';
 import AiClass from './AiClass.vue';
@@ -19,4 +20,5 @@ const PAGES: Record<string, () => ReturnType<typeof h>> = {
   older: room(() => OlderClass),
 };
 
+ignoreStrayClicks();
 createApp(PAGES[location.pathname.split('/').at(-1)!]!).mount('#app');
