@@ -170,6 +170,10 @@ export class ZozodAdContainerBiz {
     const { containerName: name, rootPath } = conf;
     const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
     ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
+    if (signalType !== ContainerSignalType.Normal) {
+      const { Bootstrap, Update } = ContainerSignalType;
+      this.needs.hostWindow.noteShown(name, signalType === Bootstrap || signalType === Update);
+    }
     this.needs.periods.beforeSignal(name, signalType);
     const request = { signal, actionType: signalType, container: { name, rootPath } };
     const mayPass = await this.needs.gate.handleTid(request);
@@ -225,6 +229,7 @@ export class ZozodAdContainerBiz {
   async close(name: string, type: CloseType): Promise<void> {
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
+    this.needs.hostWindow.noteShown(name, false);
     this.showRoom();
     if (Number(type) === CloseType.RESET) await container.resetAsync();
     if (Number(type) === CloseType.DESTROY) await container.destroyAsync();

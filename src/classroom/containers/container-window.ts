@@ -5,6 +5,8 @@ import type { MainWindow } from '../rooms/main-window';
 /** Lends the views of the classroom window to its containers. */
 export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
   private hasEnded = false;
+  /** What the teacher has shown, the latest last. */
+  private shown: string[] = [];
 
   constructor(
     private readonly window: MainWindow,
@@ -19,8 +21,15 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
     this.window.addBrowserView({ ...options, bounding: { x, y, width, height } });
     const page = this.window.browserViewManager?.getBrowserViewPageContents({ name });
     if (!page) throw new Error(`the window has no view for ${name}`);
-    this.setTopBrowserView(name);
+    // A question that comes late, or comes back after a crash, must not cover what the teacher has shown since.
+    const later = this.shown.slice(this.shown.indexOf(name) + 1);
+    for (const one of [name, ...later]) if (this.checkAlive(one)) this.setTopBrowserView(one);
     return { page, remove: () => inBackground(`end of ${name}`, this.destroyBrowserView(name)) };
+  }
+
+  /** The teacher shows the container, or takes it away. */
+  noteShown(name: string, isShown: boolean): void {
+    this.shown = [...this.shown.filter(one => one !== name), ...(isShown ? [name] : [])];
   }
 
   /** The class is over: no view is lent any more. */

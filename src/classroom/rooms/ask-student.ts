@@ -10,11 +10,27 @@ import { modal } from '../../windows/overlays/dialog';
 /** Milliseconds between two checks whether the question is still needed. */
 const LOOK_AGAIN = 500;
 
+/** The questions that are open, by the page that they are about. */
+const openQuestions = new WeakMap<Page, Promise<unknown>>();
+
+/** Asks one question about a page at a time. If another one is open, waits for its end and resolves to undefined. */
+export async function askStudent(...about: Parameters<typeof ask>): Promise<boolean | undefined> {
+  const [, page] = about;
+  const other = openQuestions.get(page);
+  if (other) {
+    await other.catch(() => {});
+    return undefined;
+  }
+  const answer = ask(...about).finally(() => openQuestions.delete(page));
+  openQuestions.set(page, answer);
+  return answer;
+}
+
 /**
  * Asks the student what to do about a room's page that hangs or hasn't come. Resolves to whether he confirmed, or to
  * undefined when the question isn't needed any more: the page, or a view over it, has come, or the page has gone.
  */
-export async function askStudent(
+async function ask(
   window: Window,
   page: Page,
   options: DialogOptions,

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { ZozodAdHostWindowAdaptor } from './container-window';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+test('a question whose page comes late, or again, stays below what the teacher has shown since', async () => {
+  let layers: string[] = [];
+  const browserViewManager = {
+    setOpenD3D() {},
+    getBrowserViewPageContents: () => ({}),
+    setTopBrowserView: async (name: string) => {
+      layers = [...layers.filter(one => one !== name), name];
+    },
+  };
+  const window = {
+    browserViewManager,
+    addBrowserView() {},
+    checkAlive: (name: string) => layers.includes(name) || name === 'drag',
+  };
+  const host = new ZozodAdHostWindowAdaptor(window as never, false);
+  const show = (name: string) => {
+    host.noteShown(name, true);
+    return host.load({ name } as never);
+  };
+  layers = ['course', 'choice'];
+  await show('course');
+  host.noteShown('drag', true);
+  await show('choice');
+  await host.load({ name: 'drag' } as never);
+  expect(layers).toEqual(['course', 'drag', 'choice']);
+  host.noteShown('choice', false);
+  await host.load({ name: 'drag' } as never);
+  expect(layers.at(-1)).toBe('drag');
+});
