@@ -483,12 +483,15 @@ test("a stranger's frame can't block the home page with dialogs or full screen",
     const frame = document.querySelector('iframe');
     Object.assign(frame, { allow: 'fullscreen', onload: () => done(1), src: frame.src });
   })`);
-  await click(page, { x: 50, y: 50 });
-  await page.executeJavaScript(`tellFrame('document.documentElement.requestFullscreen()')`);
   const isFull = () => page.executeJavaScript('document.fullscreenElement !== null');
-  await expect.poll(isFull).toBe(true);
-  await pressKey(page, 'Escape');
-  await expect.poll(isFull).toBe(false);
+  // A click may come before the frame is drawn, and a key while the screen is still changing.
+  const fill = async () => {
+    await click(page, { x: 50, y: 50 });
+    await page.executeJavaScript(askFrame('document.documentElement.requestFullscreen()'));
+    return isFull();
+  };
+  await expect.poll(fill).toBe(true);
+  await expect.poll(() => pressKey(page, 'Escape').then(isFull)).toBe(false);
 });
 
 test.each([
