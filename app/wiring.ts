@@ -13,6 +13,7 @@ import { startDownloadedLessons } from '../src/home/lesson-downloads';
 import { connectHomeWindow } from '../src/home/neighbours';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService } from '../src/network';
+import { isLessonsEntry } from '../src/network/lesson-names';
 import { updateFlow } from '../src/update/flow';
 import type { UpdateEvent } from '../src/vocabulary';
 import type { SignInServices } from './core-listeners';
@@ -25,6 +26,7 @@ export const signInServices: SignInServices = {
 
 connectBase({
   log2APMV2: point => apmTool._log2APMV2(point as Parameters<typeof apmTool._log2APMV2>[0]),
+  isLessonsEntry,
 });
 
 connectDownloads({ cdn: cdnRetryService });

@@ -114,8 +114,9 @@ test("a stranger's server cannot cover the window with a question for a password
   stranger.close();
 });
 
-/** A window, and a page of another site over it that runs the code. */
+/** A window, and a stranger's page over it that runs the code. */
 async function openAsker(code: string) {
+  real.shell.network.setOwnPages({ includes: url => !url.includes('asker.'), domains: () => [] });
   const window = real.shell.windows.create({ title: 'Asked', width: 500, height: 300 });
   await window.page.loadURL(real.page('x'));
   const view = real.shell.windows.createView();
@@ -140,6 +141,11 @@ test.each([
   }
   expect(gone).toHaveBeenCalledOnce();
   expect(real.shell.windows.isDialogOpen).toBe(false);
+  // The window's own page may still ask.
+  const answer = window.page.executeJavaScript('confirm()');
+  await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
+  execFileSync('xdotool', ['key', 'Return']);
+  expect(await answer).toBe(true);
   window.destroy();
   view.destroy();
 });

@@ -397,6 +397,11 @@ const WAYS: Way[] = [
   ],
 
   [
+    'moves the classroom below all other views',
+    () => `EV2Client.bvManager.setBottomBrowserView('hidden')`,
+    () => room.browserViewManager!.getBottomBrowserView()?.name === 'hidden',
+  ],
+  [
     'hides the classroom',
     () => `EV2Client.bvManager.hideBrowserView({ name: 'hidden' })`,
     () => !room.browserViews.hidden!.bv.isAttached,

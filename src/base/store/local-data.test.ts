@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { readTextSync } from '../../shell/tools/held-files';
+import { connectBase } from '../neighbours';
 import { LocalData } from './local-data';
 
 vi.mock('../../shell/tools/held-files', { spy: true });
@@ -82,6 +83,17 @@ test.each([
   expect(kept).toEqual(['lessons', ...Array.from({ length: kept.length - 1 }, (_, at) => `page${at}`)]);
   expect(kept).toHaveLength(left);
   await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(kept));
+});
+
+test('a store that courseware has filled still takes what the client stores later', SLOW, async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  connectBase({ isLessonsEntry: key => key.startsWith('page') });
+  const store = new LocalData(path);
+  for (let at = 0; at < 34; at++) store.set(`page${at}`, 'x'.repeat(490_000));
+  store.set('lessons', 'x'.repeat(2_000_000));
+  await store.save();
+  expect(Object.keys(onDisk())).toContain('lessons');
+  connectBase({ isLessonsEntry: () => true });
 });
 
 test('an earlier write that is still running does not overwrite what flushSync has saved', async () => {

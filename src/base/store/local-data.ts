@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { APP_USER_DATA_PATH } from '../../config';
 import type { StoreRecord } from '../../vocabulary/contracts/store';
+import { neighbours } from '../neighbours';
 import { DocumentFile } from './document-file';
 import { StoreDocument } from './store-document';
 
@@ -76,15 +77,17 @@ export class LocalData extends StoreDocument {
   }
 
   /**
-   * Keeps the file below its limit when a page stores data without end: drops the largest entries first, then the
-   * newest.
+   * Keeps the file below its limit when a page stores data without end: drops what courseware can write before the
+   * client's own entries, of these the largest first, then the newest.
    */
   private withoutExcess(entries: Entry[]): Entry[] {
     let size = entries.reduce((sum, { text }) => sum + text.length, 0);
     if (size <= LARGEST_FILE) return entries;
     const dropped = new Set<Entry>();
-    // Sizes are compared in whole megabytes. Of equal entries the newest go first, since the client's own are older.
-    for (const entry of [...entries].reverse().sort((one, other) => megabytes(other) - megabytes(one))) {
+    // Sizes are compared in whole megabytes.
+    const rank = (entry: Entry) =>
+      megabytes(entry) + (neighbours.isLessonsEntry(entry.key) ? LARGEST_FILE : 0);
+    for (const entry of [...entries].reverse().sort((one, other) => rank(other) - rank(one))) {
       if (size <= LARGEST_FILE) break;
       size -= entry.text.length;
       dropped.add(entry);

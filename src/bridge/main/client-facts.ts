@@ -21,8 +21,20 @@ export function systemVersion(): SystemVersion | undefined {
   };
 }
 
-/** Pings the courseware's server, then the service's site. Later health reports contain the results. */
-export async function pingService() {
+let pinging: ReturnType<typeof pingBoth> | undefined;
+
+/**
+ * Pings the courseware's server, then the service's site. Later health reports contain the results. Pages that ask
+ * meanwhile get the same answer.
+ */
+export function pingService() {
+  pinging ??= pingBoth().finally(() => {
+    pinging = undefined;
+  });
+  return pinging;
+}
+
+async function pingBoth() {
   const courseware = await healthInstance.ping(endpoints.pingCourseware);
   appState.setState(STATE.PERFORMANCE.PING_CDN_PKT_LOSS, courseware.lost);
   appState.setState(STATE.PERFORMANCE.PING_CDN_AVG_TIME, courseware.time);

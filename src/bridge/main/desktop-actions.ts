@@ -3,9 +3,20 @@ import { mayAsk } from '../../network/rights';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 
-/** Any frame may open a web page. Files and other addresses can start programs, so they need the right "acting". */
-const mayOpen = (event: MessageEvent, target: string): boolean =>
-  /^https?:\/\//i.test(target) || mayAsk({ action: 'acting' }, 'open', event);
+/** Milliseconds. Courseware could open web pages without end. */
+const OPENING_PAUSE = 1000;
+let openedAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * Any frame may open a web page now and then. Several at once need the right "acting", as do files and other addresses,
+ * which can start programs.
+ */
+function mayOpen(event: MessageEvent, target: string): boolean {
+  const isUsual = /^https?:\/\//i.test(target) && performance.now() - openedAt > OPENING_PAUSE;
+  if (!isUsual && !mayAsk({ action: 'acting' }, 'open', event)) return false;
+  openedAt = performance.now();
+  return true;
+}
 
 /** A web address opens in the browser, a file or folder with its own application. */
 export async function openTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {

@@ -9,6 +9,8 @@ import { inetChecksite } from './network-check';
 export class SystemHelper {
   /** Number of failed checks. A successful check doesn't reset it. */
   private checkNetworkCounter = 0;
+  /** The answer that is on its way. */
+  private volume: Promise<number | null> | undefined;
 
   constructor(
     private readonly sites: readonly string[] = apis.CHECK_NETWORK_SITES,
@@ -21,7 +23,15 @@ export class SystemHelper {
   }
 
   /** As `getAudioVolume`, but null where the system doesn't tell the volume. */
-  async knownVolume(): Promise<number | null> {
+  knownVolume(): Promise<number | null> {
+    // Each answer takes a program of the system, and courseware can ask without end.
+    this.volume ??= this.readVolume().finally(() => {
+      this.volume = undefined;
+    });
+    return this.volume;
+  }
+
+  private async readVolume(): Promise<number | null> {
     if (!desktop.has('volume')) return null;
     try {
       return (await desktop.volume.isMuted()) ? 0 : await desktop.volume.get();

@@ -58,6 +58,8 @@ export class ShellDesktop implements Desktop {
   private browser: EngineSession | null = null;
   private hostOrigin = '';
   private readonly pages = new Set<EngineSession>();
+  /** Whether the dialog for choosing files is open. */
+  private isChoosing = false;
 
   constructor(private readonly owner: DesktopOwner) {}
 
@@ -91,7 +93,12 @@ export class ShellDesktop implements Desktop {
       console.warn('the desktop offers no way to choose a file');
       return { canceled: true, filePaths: [] };
     }
-    const { code, output, error } = await runProgram(call);
+    // Pages can ask again and again, without a click.
+    if (this.isChoosing) return { canceled: true, filePaths: [] };
+    this.isChoosing = true;
+    const { code, output, error } = await runProgram(call).finally(() => {
+      this.isChoosing = false;
+    });
     if (code < 0) throw new ShellError('refused', `the file dialog did not open: ${error}`);
     const filePaths = output.split(/\r?\n/).filter(Boolean);
     return { canceled: filePaths.length === 0, filePaths };

@@ -8,6 +8,10 @@ vi.mock('node:dns/promises', () => ({
     if (host.includes('silent')) await new Promise(() => {});
     return addresses.list.map(address => ({ address, family: address.includes(':') ? 6 : 4 }));
   },
+  Resolver: class {
+    resolve4 = async (host: string) => (host.startsWith('known') ? ['93.184.215.14'] : []);
+    resolve6 = async () => [];
+  },
 }));
 
 test.each([
@@ -37,4 +41,6 @@ test("names of pages take only one of the client's two places for lookups", asyn
     void hooks.depart({ url: `http://${host}/` } as never, {});
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(addresses.asked).toEqual(['silent.example']);
+  // They don't hold up a name that the name servers know.
+  expect((await hooks.depart({ url: 'http://known.example/' } as never, {})).cancel).toBeUndefined();
 });

@@ -29,11 +29,11 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   const { exec } = RegExp.prototype;
   const nearbyHost = new RegExp(nearby);
   const Address = URL;
-  const partOf = (part: 'protocol' | 'hostname' | 'origin' | 'href') => {
+  const partOf = (part: 'protocol' | 'hostname' | 'host' | 'origin' | 'href') => {
     const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
     return (url: URL): string => apply(get!, url, []);
   };
-  const [protocolOf, hostname] = [partOf('protocol'), partOf('hostname')];
+  const [protocolOf, hostname, hostOf] = [partOf('protocol'), partOf('hostname'), partOf('host')];
   const [originOf, href] = [partOf('origin'), partOf('href')];
   const refusal = (what: string) => new DOMException(`${what} from here`, 'SecurityError');
   // Read now, because the page may set `origin` to something else later.
@@ -135,6 +135,10 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   }
 
   function guardSockets(): void {
+    // A page of a server nearby speaks with that server anyway, and reloads when its author has changed it.
+    const { hostname: ownName, host: ownServer } = new Address(Address.canParse(own) ? own : 'data:,');
+    const isOwnServer = (url: URL) =>
+      apply(exec, nearbyHost, [ownName]) !== null && hostOf(url) === ownServer;
     const scope = globalThis as unknown as Record<string, new (...args: unknown[]) => object>;
     for (const name of ['WebSocket', 'WebSocketStream']) {
       const original = scope[name];
@@ -142,7 +146,7 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
       const guarded = new Proxy(original, {
         construct(target, args, newTarget) {
           const url = resolved(args[0]);
-          if (isOfService(hostname(url)) ? isStranger : mayBeNearby(url))
+          if (isOfService(hostname(url)) ? isStranger : mayBeNearby(url) && !isOwnServer(url))
             throw refusal(`No socket to ${href(url)}`);
           return construct(target, [href(url), args[1]], newTarget);
         },

@@ -158,13 +158,13 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   /**
-   * The browser's dialogs cover the whole window. A page that has been closed may show none, and one that shows them
-   * without end is ended as if it hung.
+   * The browser's dialogs cover the whole window. A page that has been closed may show none. Courseware or a stranger's
+   * page that shows them without end is ended as if it hung.
    */
   private dialogOpened(host: Host, frameId: string, inARow: number): void {
     const page = this.seating.pageAround(frameId, this.frames);
-    if (page && inARow > MOST_DIALOGS_IN_A_ROW) inBackground(page.endProcess());
-    else if (!page || page.isDestroyed) host.endDialog();
+    if (!page || page.isDestroyed) host.endDialog();
+    if (page && inARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page)) inBackground(page.endProcess());
   }
 
   /** The window starts again, empty; its pages can load again. */
@@ -365,9 +365,14 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.shellWindowOf(page)?.fillFor(page);
   }
 
-  /** A stranger's page reports whatever it likes, and could move the window out of sight. */
+  /** Other pages report whatever they like, and could move the window out of sight. */
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
-    if (this.isOwnPage(page.url)) this.shellWindowOf(page)?.drag(news);
+    if (this.isOfService(page)) this.shellWindowOf(page)?.drag(news);
+  }
+
+  /** Whether the page is neither a stranger's nor courseware, which lies in views and comes from the disk. */
+  private isOfService(page: ShellPage): boolean {
+    return this.isOwnPage(page.url) && (page.kind === 'window' || /^https?:/i.test(page.url));
   }
 
   // --- what the network context asks

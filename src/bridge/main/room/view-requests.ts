@@ -46,8 +46,9 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2SetTopBrowserView: enveloped(async ({ views }, { options }) =>
     (await views.setTopBrowserView(options)) ? undefined : fail('false'),
   ),
-  EV2SetBottomBrowserView: enveloped(async ({ views }, { options }) => {
-    await views.setBottomBrowserView(options);
+  EV2SetBottomBrowserView: enveloped(async (call, { options }) => {
+    call.reachView(typeof options === 'string' ? { name: options } : options);
+    await call.views.setBottomBrowserView(options);
   }),
   EV2ShowBrowserView: enveloped(({ views }, view) => views.showOneBrowserView(view)),
   EV2HideBrowserView: enveloped((call, view) => {
