@@ -68,13 +68,6 @@ test.each([
   expect(mayFetch(asked(url, [HOME]))).toBe(true);
 });
 
-test("the way back from a stranger's page leads to courseware, but no frame of his does", () => {
-  const url = 'qelliveprotocol://c/lesson/index.html';
-  expect(mayFetch(asked(url, [STRANGER], 'mainFrame'))).toBe(true);
-  expect(mayFetch(asked(url, [STRANGER, HOME], 'subFrame'))).toBe(false);
-  expect(mayFetch(asked(url, [STRANGER]))).toBe(false);
-});
-
 test('a local server can be requested only by its own pages', () => {
   expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(true);
   expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(false);

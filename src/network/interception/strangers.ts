@@ -36,9 +36,8 @@ export function mayFetch(request: Asked): boolean {
   const askers = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
   const isOwnServer = originOf(url) !== '' && askers.some(asker => originOf(asker) === originOf(url));
   if (!frame || isFarAway(url) || isOwnServer) return true;
-  // Pages of this scheme count as fetched by the client, so a stranger's frame may not even navigate there. A whole view
-  // may, because the way back from a stranger's page leads there.
-  const isOfContainers = url.startsWith(`${qelliveprotocol}:`) && request.resourceType !== 'mainFrame';
+  // Pages of this scheme count as fetched by the client, so a stranger may not even navigate there.
+  const isOfContainers = url.startsWith(`${qelliveprotocol}:`);
   const pages = isOfContainers ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
   if (pages.length === 0) return page !== null;
