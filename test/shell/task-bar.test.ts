@@ -6,10 +6,11 @@ import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { click, crash } from '../../driver/input';
 import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
+import type { ShellWindow } from '../../src/shell/windows/window';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 const ICON = fileURLToPath(new URL('../../static/icon.png', import.meta.url));
@@ -123,31 +124,38 @@ async function openAsker(code: string) {
   window.addView(view);
   await view.page.loadURL(real.page('view', 'asker.localhost'));
   await expect.poll(() => taskBar().at(-1)?.name).toBe('Asked');
+  onTestFinished(() => {
+    window.destroy();
+    view.destroy();
+  });
   view.page.executeJavaScript(`setTimeout(() => { ${code} }); 1`).catch(() => {});
   await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
-  return { window, view };
+  /** Presses the dialog's button, as soon as there is a dialog. A key would go to whichever window has the keyboard. */
+  const press = async () => {
+    await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
+    const { session } = await (window as ShellWindow).host;
+    await session.send('Page.handleJavaScriptDialog', { accept: true });
+  };
+  return { window, view, press };
 }
 
 test.each([
   ['its script never ends', 'for (;;) alert()'],
   ['it always asks again', 'setInterval(alert)'],
 ])('a page that shows dialogs without end is ended after some of them: %s', async (_, code) => {
-  const { window, view } = await openAsker(code);
+  const { window, view, press } = await openAsker(code);
   const gone = vi.fn();
   view.page.on('process-gone', gone);
-  for (let dialog = 0; dialog < 20 && gone.mock.calls.length === 0; dialog += 1) {
-    execFileSync('xdotool', ['key', 'Return']);
-    await new Promise(resolve => setTimeout(resolve, 300));
+  for (let dialog = 0; dialog < 11; dialog += 1) {
+    expect(gone).not.toHaveBeenCalled();
+    await press();
   }
-  expect(gone).toHaveBeenCalledOnce();
+  await expect.poll(() => gone.mock.calls.length).toBe(1);
   expect(real.shell.windows.isDialogOpen).toBe(false);
   // The window's own page may still ask.
   const answer = window.page.executeJavaScript('confirm()');
-  await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
-  execFileSync('xdotool', ['key', 'Return']);
+  await press();
   expect(await answer).toBe(true);
-  window.destroy();
-  view.destroy();
 });
 
 test('a page that shows dialogs without end shows none once it is closed', async () => {
@@ -156,28 +164,23 @@ test('a page that shows dialogs without end shows none once it is closed', async
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(real.shell.windows.isDialogOpen).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
-  window.destroy();
 });
 
 test('a page does not count as hanging while the student reads its dialog', async () => {
   const limit = real.shell.windows.busyLimit;
   real.shell.windows.busyLimit = 500;
-  const { window, view } = await openAsker(`alert('Read this'); document.title = 'read'`);
+  const { view, press } = await openAsker(`alert('Read this'); document.title = 'read'`);
   const hung = vi.fn();
   view.page.on('unresponsive', hung);
   await new Promise(resolve => setTimeout(resolve, 4000));
-  execFileSync('xdotool', ['key', 'Return']);
+  await press();
   await expect.poll(() => view.page.title).toBe('read');
   expect(hung).not.toHaveBeenCalled();
   real.shell.windows.busyLimit = limit;
-  window.destroy();
-  view.destroy();
 });
 
 test('the dialog of a page that crashes is closed', async () => {
-  const { window, view } = await openAsker('alert()');
+  const { view } = await openAsker('alert()');
   crash(view.page);
   await expect.poll(() => real.shell.windows.isDialogOpen).toBe(false);
-  window.destroy();
-  view.destroy();
 });

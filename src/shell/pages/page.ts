@@ -434,6 +434,15 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.surroundings.findPage(page => page.processId === processId && !page.isWaitingForDocument);
   }
 
+  /**
+   * Called when the page is closed. Its next dialog could open while its frame is removed. The browser would never close
+   * that dialog, and no other page of the window would respond.
+   */
+  forbidDialogs(): void {
+    const expression = 'alert = confirm = prompt = () => {}';
+    this.session?.send('Runtime.evaluate', { expression }).catch(() => {});
+  }
+
   /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
     const ended = new Promise<void>(resolve => {

@@ -194,6 +194,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
    * it.
    */
   putAway(free = Promise.resolve()): void {
+    this.dialogsInARow = 0;
+    this.dialogEndedAt = Number.NEGATIVE_INFINITY;
     this.puttingAway = free.then(() => this.hide()).catch(() => {});
   }
 

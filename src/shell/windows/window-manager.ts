@@ -315,6 +315,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
    */
   private async removeAnswering(page: ShellPage): Promise<void> {
     this.pool?.endDialogs(asking => this.seating.pageAround(asking, this.frames) === page);
+    page.forbidDialogs();
     if (await page.hangs(this.busyLimit)) await page.endProcess();
     this.unanswered.delete(page);
     this.seating.remove(page);
