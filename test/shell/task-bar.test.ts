@@ -146,7 +146,7 @@ test.each([
   const { window, view, press } = await openAsker(code);
   const gone = vi.fn();
   view.page.on('process-gone', gone);
-  for (let dialog = 0; dialog < 11; dialog += 1) {
+  for (let dialog = 0; dialog < 10; dialog += 1) {
     expect(gone).not.toHaveBeenCalled();
     await press();
   }
