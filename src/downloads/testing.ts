@@ -1,8 +1,10 @@
 /** For tests: the download process from its source, since nothing is built there. */
 import { fork } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
+import { afterAll } from 'vitest';
 import { Helper } from '../base/tools/helper';
 import type { HeavyTasks } from './child';
 
@@ -23,5 +25,6 @@ export function bundle(source: string, outfile: string): string {
 
 export function sourceProcess(): Helper<HeavyTasks> {
   const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
+  afterAll(() => rmSync(program));
   return new Helper<HeavyTasks>(() => fork(program, { execArgv: [], stdio: 'inherit' }));
 }

@@ -1,8 +1,9 @@
 import { existsSync, mkdtempSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeShell } from '../../../test/support/fake-shell';
+import { removeFolder } from '../../../test/support/remove-folder';
 import { appState, STATE } from '../../base/store/state-hub';
 import type { ProcessMetric } from '../../shell/types';
 import { PerfAnalysisManager } from './perf-log';
@@ -30,7 +31,10 @@ beforeEach(() => {
   Object.assign(fakeShell.application, { on, metrics: () => measure() });
   Object.assign(fakeShell.desktop, { openPath });
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  removeFolder(dirname(file));
+});
 
 test('a measurement writes a line every two seconds, and at its end the courseware of each process', async () => {
   const manager = new PerfAnalysisManager(file);
