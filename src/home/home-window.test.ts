@@ -1,6 +1,6 @@
 import { runInNewContext } from 'node:vm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
+import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
 import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { launchWindow } from '../windows/launch-window';
@@ -76,17 +76,17 @@ test('a home page that keeps loading is shown three seconds after "dom-ready", a
 });
 
 test('the old page, or the colour of the launch window, stays until the next page shows something', async () => {
+  const keep = vi.spyOn(FakeWindow.prototype, 'keepPicture');
   home.bootstrap();
+  const [whenShowable] = keep.mock.lastCall!;
   const window = homeWindow();
   const { page } = window;
   let draw = (_: boolean) => {};
   const drawn = new Promise<boolean>(resolve => (draw = resolve));
   vi.spyOn(page, 'executeJavaScript').mockReturnValue(drawn);
-  const hold = vi.spyOn(window, 'holdPicture');
   const makeWhite = vi.spyOn(window, 'setBackgroundColor');
-  page.emit('did-start-loading');
   const released = vi.fn();
-  hold.mock.lastCall![0].then(released);
+  whenShowable().then(released);
   page.emit('dom-ready');
   page.emit('did-finish-load');
   await vi.advanceTimersByTimeAsync(100);

@@ -183,10 +183,14 @@ export class BeforeClassWindow extends WindowController {
   private listenToHomePage(window: Window): void {
     const { page } = window;
     page.on('console-message', ({ text }) => feLogger('【课前页 BW】', text));
-    page.on('did-start-loading', () => {
-      // The last page stays in sight until the next one shows something, because the window would be white meanwhile.
-      const isReady = new Promise<void>(resolve => page.once('dom-ready', resolve));
-      window.holdPicture(isReady.then(() => whenFilled(page, NEXT_FRAME_LIMIT_MS)));
+    // The last page stays in sight until the next one shows something, because the window would be white meanwhile.
+    window.keepPicture(async () => {
+      await new Promise<void>(resolve => {
+        page.once('dom-ready', resolve);
+        // A file that is saved never becomes a page.
+        page.once('did-stop-loading', resolve);
+      });
+      await whenFilled(page, NEXT_FRAME_LIMIT_MS);
     });
     page.on('did-stop-loading', () => window.setTitle(runtimeConfig.appTitle));
     page.on('did-fail-load', () => {

@@ -410,10 +410,10 @@ export interface Window extends Events<WindowEvents> {
   setIcon(path: string): void;
   setBackgroundColor(color: string): void;
   /**
-   * If the window's page is replaced now, the last one stays in sight until `end` settles, for four seconds at most.
-   * A page that isn't replaced goes on as usual.
+   * Keeps a page that is replaced in sight until the next one can be shown. `whenShowable` is called when the server has
+   * answered with the next page, and its promise is awaited for four seconds at most.
    */
-  holdPicture(end: Promise<unknown>): void;
+  keepPicture(whenShowable: () => Promise<unknown>): void;
   setResizable(on: boolean): void;
   setMovable(on: boolean): void;
   setAlwaysOnTop(on: boolean): void;

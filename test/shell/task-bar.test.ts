@@ -79,6 +79,27 @@ test.each(['by its own script', 'at Esc'])(
   },
 );
 
+test('a page can be clicked until the next one has come, and after a link that saves a file', async () => {
+  const server = createServer(({ url }, response) => {
+    if (url === '/file') response.writeHead(200, { 'content-type': 'application/zip' }).end('zip');
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  const window = real.shell.windows.create({ title: 'Links', width: 500, height: 300, x: 100, y: 100 });
+  window.keepPicture(() => new Promise<void>(resolve => window.page.once('dom-ready', resolve)));
+  await window.page.loadURL(real.page('x'));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Links');
+  await window.page.executeJavaScript(`addEventListener('mousedown', () => (document.title += 'x')); 1`);
+  for (const [clicks, path] of ['file', 'silent'].entries()) {
+    await window.page.executeJavaScript(`location.href = 'http://127.0.0.1:${port}/${path}'; 1`);
+    await new Promise(resolve => setTimeout(resolve, 300));
+    execFileSync('xdotool', ['mousemove', '300', '250', 'click', '1']);
+    await expect.poll(() => window.page.title).toBe('x'.repeat(clicks + 1));
+  }
+  window.destroy();
+  server.close();
+});
+
 test("F5 in a frame without scripts doesn't close the window", async () => {
   const window = real.shell.windows.create({ title: 'Typing', width: 500, height: 300 });
   const closing = vi.fn();

@@ -165,9 +165,9 @@ test('history.go in a page does not affect the view over it', async () => {
 test.each([
   ['was released at once', () => Promise.resolve()],
   ['is still held', () => new Promise(() => {})],
-])('a new view is drawn without delay if the picture of its window %s', async (_, end) => {
+])('a new view is drawn without delay if the picture of its window %s', async (_, whenShowable) => {
+  window.keepPicture(whenShowable);
   await window.page.loadURL(real.page('<title>page</title>'));
-  window.holdPicture(end());
   const begun = performance.now();
   const view = await addView('text');
   await (view.page as ShellPage).firstPicture;

@@ -299,7 +299,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
   setIcon(): void {}
   setBackgroundColor(): void {}
-  holdPicture(_end: Promise<unknown>): void {}
+  keepPicture(_whenShowable: () => Promise<unknown>): void {}
   setResizable(): void {}
   setMovable(): void {}
   setAlwaysOnTop(): void {}

@@ -399,6 +399,7 @@ export class Interception {
       const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
       if (forbidsFrames && mayBeFramed && !isSaved && !target && status >= 200)
         return this.answerFrameable(session, event);
+      if (!isSaved && !target) await this.parts.finder.documentArrives(event.frameId);
       const withLimits = this.withLimits(event);
       if (withLimits !== responseHeaders && status >= 200) {
         const answer = { requestId, responseCode: status, responseHeaders: withLimits };
@@ -430,6 +431,7 @@ export class Interception {
     const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
     if (!body)
       return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+    await this.parts.finder.documentArrives(event.frameId);
     await session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: responseStatusCode,

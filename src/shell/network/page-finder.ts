@@ -26,6 +26,8 @@ export interface PageFinder {
   isHostPage(url: string): boolean;
   /** Another frame of the window has gone back, and the engine takes this one along. */
   isTakenBack(frameId: string): boolean;
+  /** Called when the frame's next document has arrived. Resolves when it may replace the last one. */
+  documentArrives(frameId: string): Promise<void>;
   /** Notes that a server has redirected the frame to an address of the client's own schemes. */
   sentOn(frameId: string, by: string, to: string): void;
 }

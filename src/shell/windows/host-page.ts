@@ -50,8 +50,8 @@ export interface HostCalls extends FrameCalls {
   setTitle(title: string): void;
   setIcon(url: string): void;
   setBackground(color: string): void;
-  /** A page that is replaced stays in sight until `releasePicture`. */
-  holdPicture(): void;
+  /** Resolves when the window keeps its picture, whatever its pages show, until `releasePicture`. */
+  holdPicture(): Promise<void>;
   releasePicture(): void;
 }
 
@@ -281,11 +281,16 @@ function runInHost(binding: string, allow: string, sandbox: string, visibilityKe
     holdPicture() {
       releasePicture();
       // While a transition is being prepared, the engine doesn't draw this page again. So it goes on showing the old
-      // document of a frame. Documents that stay are still drawn, and get clicks and keys.
+      // document of a frame. Documents that stay are still drawn, but get no clicks.
       const isReleased = new Promise<void>(resolve => (releasePicture = resolve));
-      const { ready } = document.startViewTransition(() => isReleased);
-      // Fails when the window is minimised.
-      ready.catch(() => {});
+      return new Promise(resolve => {
+        const { ready } = document.startViewTransition(() => {
+          resolve();
+          return isReleased;
+        });
+        // Fails when the window is minimised.
+        ready.catch(() => {});
+      });
     },
     releasePicture: () => releasePicture(),
     setBackground(color) {

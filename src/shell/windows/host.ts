@@ -219,7 +219,10 @@ export class Host extends Events<HostEvents> implements FrameHost {
   async call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): Promise<void> {
     await this.ready;
     const expression = `${HOST_GLOBAL}.${name}(${args.map(arg => JSON.stringify(arg)).join()})`;
-    const { exceptionDetails } = await this.session.send('Runtime.evaluate', { expression });
+    const { exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+    });
     if (exceptionDetails) {
       throw new ShellError(
         'refused',

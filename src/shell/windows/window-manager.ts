@@ -409,6 +409,11 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     return this.seating.pageIn(frameId)?.isTakenBack ?? false;
   }
 
+  async documentArrives(frameId: string): Promise<void> {
+    const page = this.seating.pageIn(frameId);
+    await this.windows.find(window => window.page === page)?.holdPicture();
+  }
+
   async answerReserved({ url }: ReservedRequest): Promise<ReservedAnswer> {
     const [, kind, key = ''] = url.pathname.split('/');
     if (kind === 'answer') return this.blockingAnswers.take(key);

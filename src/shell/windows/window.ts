@@ -37,6 +37,8 @@ const CLOSE_LIMIT_MS = 1000;
 const PICTURE_LIMIT_MS = 2000;
 /** The engine itself holds a picture no longer than this. */
 const HOLD_LIMIT_MS = 4000;
+/** A busy window holds its picture later than this, and the next page doesn't wait for it. */
+const HELD_LIMIT_MS = 200;
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
@@ -58,6 +60,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly settled: Promise<void>;
   private readonly mode: ModeHistory;
+  private whenShowable: (() => Promise<unknown>) | undefined;
   private bounds: Rectangle;
   /** Bounds outside full screen: where the window goes back to. */
   private normal: Rectangle;
@@ -534,11 +537,18 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setBackground', color);
   }
 
-  holdPicture(end: Promise<unknown>): void {
+  keepPicture(whenShowable: () => Promise<unknown>): void {
+    this.whenShowable = whenShowable;
+  }
+
+  /** Called before the window's page is replaced. Resolves when the next page may come. */
+  async holdPicture(): Promise<void> {
     // Until the picture is released, the engine doesn't report a page's first picture, for which `reveal` waits.
-    if (!this.isInSight) return;
-    this.call('holdPicture');
-    inBackground(within(end, HOLD_LIMIT_MS).then(() => this.call('releasePicture')));
+    if (!this.whenShowable || !this.isInSight) return;
+    const host = await this.host;
+    const isHeld = host.call('holdPicture').catch(() => {});
+    inBackground(within(this.whenShowable(), HOLD_LIMIT_MS).then(() => this.call('releasePicture')));
+    await within(isHeld, HELD_LIMIT_MS);
   }
 
   setResizable(on: boolean): void {
