@@ -106,6 +106,9 @@ const LONGEST_DOCUMENT = 32 * 1024 * 1024;
 const LONGEST_IN_FRAME = 8 * 1024 * 1024;
 const PIECE = 256 * 1024;
 
+/** Types of files that the engine saves instead of showing them. */
+const SAVED_TYPE = /^\s*(application\/(?!.*(json|xml|pdf|script|ogg|mpegurl))|text\/(csv|calendar))/i;
+
 /** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
 
@@ -391,6 +394,7 @@ export class Interception {
       // A file that is saved is in no frame. The engine saves it itself, however long it is.
       const isSaved =
         /^\s*attachment/i.test(header('content-disposition')) ||
+        SAVED_TYPE.test(header('content-type')) ||
         Number(header('content-length')) > LONGEST_DOCUMENT;
       // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
       const strangers = (open?.details.frame?.around ?? []).filter(
