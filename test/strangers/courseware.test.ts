@@ -541,6 +541,12 @@ const WAYS: Way[] = [
   ],
 ];
 
+test('courseware can use camera and microphone, as speaking exercises do', async () => {
+  const page = await openView('speaking', join(lesson, 'index.html'), { parentBVName: 'room' });
+  const ask = `['camera', 'microphone'].map(name => document.featurePolicy.allowsFeature(name))`;
+  expect(await page.executeJavaScript(ask)).toEqual([true, true]);
+});
+
 test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack', async place => {
   await room.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');

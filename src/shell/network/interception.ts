@@ -415,13 +415,14 @@ export class Interception {
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
   private withLimits({ networkId, request, responseHeaders = [] }: EngineRecord): HeaderList {
+    // The client's own pages and courseware are fetched from another address than the one that they have.
+    const known = this.open.get(networkId)?.details;
+    const url = known?.url ?? this.parts.map.fromEngine(request.url);
     // A nested frame has the permissions that the page around it passes on.
-    const isNested = this.open.get(networkId)?.details.resourceType === 'subFrame';
+    const isNested = known?.resourceType === 'subFrame';
     // The host page needs all permissions, because frames can't have one that the page around them lacks.
     const isHostPage = new URL(request.url).hostname === HOST_NAME;
-    if (isNested || isHostPage || this.parts.isOwnPage(this.parts.map.fromEngine(request.url))) {
-      return responseHeaders;
-    }
+    if (isNested || isHostPage || this.parts.isOwnPage(url)) return responseHeaders;
     // The engine reads all lines as one, and ignores it if any of them is invalid.
     const others = responseHeaders.filter((h: EngineRecord) => h.name.toLowerCase() !== 'permissions-policy');
     return [...others, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
