@@ -160,9 +160,14 @@ async function openAsker(code: string) {
   return { window, view, press };
 }
 
+const inFrame = (code: string) =>
+  `document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: '<script>${code}</script>' }))`;
+
 test.each([
   ['its script never ends', 'for (;;) alert()'],
   ['it always asks again', 'setInterval(alert)'],
+  ['a frame in it never ends', inFrame('for (;;) alert()')],
+  ['a frame in it always asks again', inFrame('setInterval(alert)')],
 ])('a page that shows dialogs without end is ended after some of them: %s', async (_, code) => {
   const { window, view, press } = await openAsker(code);
   const gone = vi.fn();
@@ -177,6 +182,20 @@ test.each([
   const answer = window.page.executeJavaScript('confirm()');
   await press();
   expect(await answer).toBe(true);
+});
+
+test('a window that is closed together with a dialog is announced, and the next one opens', async () => {
+  const home = real.shell.windows.create({ title: 'Home' });
+  const { window } = await openAsker('alert()');
+  const closing = vi.fn();
+  window.on('close', closing);
+  execFileSync('xdotool', ['key', 'alt+F4']);
+  await expect.poll(() => window.isDestroyed).toBe(true);
+  expect(closing).toHaveBeenCalledOnce();
+  const next = real.shell.windows.create({ title: 'Next' });
+  await next.page.loadURL(real.page('x'));
+  await expect.poll(() => taskBar().map(({ name }) => name)).toContain('Next');
+  for (const opened of [home, next]) opened.destroy();
 });
 
 test('a page that shows dialogs without end shows none once it is closed', async () => {

@@ -57,6 +57,8 @@ export interface PageSurroundings {
   readonly defaultUserAgent: string;
   /** The browser shows a dialog of some page, and waits for the student. */
   readonly isDialogOpen: boolean;
+  /** Closes the dialog of the page or of a frame in it. */
+  endDialogs(page: ShellPage): void;
   browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
   isOwnPage(url: string): boolean;
@@ -448,6 +450,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     const ended = new Promise<void>(resolve => {
       this.processEnded = resolve;
     });
+    // The browser crashes if a nested frame is lost while its dialog is open. The script that has opened it ends first,
+    // because it could open the next one at once.
+    this.session?.send('Runtime.terminateExecution').catch(() => {});
+    this.surroundings.endDialogs(this);
     const { session } = this.witness ?? this;
     if (session) inBackground(session.send('Page.crash'));
     await within(ended, CRASH_LIMIT_MS);

@@ -74,6 +74,8 @@ export class HostPool {
 
   /** The window is closed when its pages have ended, or kept for the next one once it is `free`. */
   release(host: Host, ended: Promise<unknown>, free: Promise<void>): void {
+    // The user has closed it together with a dialog.
+    if (host.session.isClosed) return;
     if (this.hosts.size === 1) {
       this.spare.push(host);
       host.putAway(free);

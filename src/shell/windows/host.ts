@@ -290,6 +290,10 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.answer({ accept: false });
   }
 
+  get isBrowserGone(): boolean {
+    return this.engine.browser.isClosed;
+  }
+
   get hasDialog(): boolean {
     return this.askingFrame !== '';
   }

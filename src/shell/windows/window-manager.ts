@@ -167,6 +167,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     if (page && inARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page)) inBackground(page.endProcess());
   }
 
+  endDialogs(page: ShellPage): void {
+    this.pool?.endDialogs(asking => this.seating.pageAround(asking, this.frames) === page);
+  }
+
   /** The window starts again, empty; its pages can load again. */
   private async hostCrashed(targetId: string, details: ProcessGoneDetails): Promise<void> {
     const host = this.pool?.hostOf(targetId);
@@ -314,7 +318,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
    * process or join it later, and without the frame that process could no longer be ended.
    */
   private async removeAnswering(page: ShellPage): Promise<void> {
-    this.pool?.endDialogs(asking => this.seating.pageAround(asking, this.frames) === page);
+    this.endDialogs(page);
     page.forbidDialogs();
     if (await page.hangs(this.busyLimit)) await page.endProcess();
     this.unanswered.delete(page);

@@ -128,7 +128,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       host.on('news', news => this.hear(news)),
       host.on('close-wanted', () => this.closeForUser()),
       host.on('crashed', () => this.sendAppearance()),
-      host.on('closed', () => this.end()),
+      host.on('closed', () => this.closedByBrowser(host)),
     );
     this.sendAppearance();
     inBackground(host.native.setFrame(options.frame ?? true));
@@ -361,6 +361,15 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   destroy(): void {
     if (!this.isDestroyed) this.end();
+  }
+
+  /**
+   * The user can close a window while a dialog is open, and then the browser asks nobody. If the browser itself has
+   * gone, the user hasn't closed anything.
+   */
+  private closedByBrowser(host: Host): void {
+    if (!this.isClosing && !host.isBrowserGone) this.emit('close', new PreventableEnd());
+    this.end();
   }
 
   /** Settles when the engine's window is free for another one. */
