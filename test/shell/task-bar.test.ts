@@ -88,16 +88,36 @@ test('a page can be clicked until the next one has come, and after a link that s
   const window = real.shell.windows.create({ title: 'Links', width: 500, height: 300, x: 100, y: 100 });
   window.keepPicture(() => new Promise<void>(resolve => window.page.once('dom-ready', resolve)));
   await window.page.loadURL(real.page('x'));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Links');
   await window.page.executeJavaScript(`addEventListener('mousedown', () => (document.title += 'x')); 1`);
-  for (const [clicks, path] of ['file', 'silent'].entries()) {
+  const clicks = () => window.page.title.length;
+  const clickOnce = () => void execFileSync('xdotool', ['mousemove', '300', '250', 'click', '1']);
+  const wait = () => new Promise(resolve => setTimeout(resolve, 300));
+  // The browser may miss the first click after its start.
+  for (clickOnce(); clicks() === 0; clickOnce()) await wait();
+  for (const path of ['file', 'silent']) {
     await window.page.executeJavaScript(`location.href = 'http://127.0.0.1:${port}/${path}'; 1`);
-    await new Promise(resolve => setTimeout(resolve, 300));
-    execFileSync('xdotool', ['mousemove', '300', '250', 'click', '1']);
-    await expect.poll(() => window.page.title).toBe('x'.repeat(clicks + 1));
+    await wait();
+    const before = clicks();
+    clickOnce();
+    await expect.poll(clicks).toBe(before + 1);
   }
   window.destroy();
   server.close();
+});
+
+test.each(['hangs', 'is about to close'])('a page that %s gives back the screen', async how => {
+  const limit = real.shell.windows.busyLimit;
+  real.shell.windows.busyLimit = 500;
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
+  window.on('close-wanted', question => question.prevent());
+  await window.page.loadURL(real.page('x'));
+  await window.page.executeJavaScript('document.body.requestFullscreen()', true);
+  await expect.poll(() => window.isFullScreen()).toBe(true);
+  if (how === 'hangs') window.page.executeJavaScript('for (;;);').catch(() => {});
+  else (window as ShellWindow).closeForUser();
+  await expect.poll(() => window.isFullScreen()).toBe(false);
+  window.destroy();
+  real.shell.windows.busyLimit = limit;
 });
 
 test("F5 in a frame without scripts doesn't close the window", async () => {

@@ -396,6 +396,13 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.setFullScreen(false);
   }
 
+  /** Gives the screen back at once, because a page that hangs would keep it. */
+  leaveFullScreen(): void {
+    if (!this.isFullScreen) return;
+    this.session?.send('Runtime.evaluate', { expression: 'void document.exitFullscreen()' }).catch(() => {});
+    this.setFullScreen(false);
+  }
+
   private setFullScreen(on: boolean): void {
     if (on === this.isFullScreen) return;
     this.isFullScreen = on;

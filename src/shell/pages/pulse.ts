@@ -40,6 +40,8 @@ export class Pulse {
     while (this.page.isHeldByDialog);
     if (this.isExcused || !this.isResponsive) return;
     this.isResponsive = false;
+    // Its listener for Esc no longer runs.
+    this.page.leaveFullScreen();
     this.page.emit('unresponsive');
   }
 

@@ -341,6 +341,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   /** Closes the window as the cross in its title bar does. */
   closeForUser(): void {
+    // The client may ask the user first. A page that fills the screen would cover the question.
+    for (const { page } of [this, ...this.stack.views]) page.leaveFullScreen();
     const question = new PreventableEnd();
     this.emit('close-wanted', question);
     if (!question.isPrevented) this.close();
