@@ -10,7 +10,8 @@ vi.mock('node:dns/promises', () => ({
   },
   Resolver: class {
     resolve4 = async (host: string) => (host.startsWith('known') ? ['93.184.215.14'] : []);
-    resolve6 = async () => [];
+    // Some name servers never answer this.
+    resolve6 = async (host: string) => (host.startsWith('known') ? new Promise(() => {}) : []);
   },
 }));
 

@@ -1,5 +1,6 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup, Resolver } from 'node:dns/promises';
+import { within } from '../tools/time-limit';
 
 /**
  * Hosts that are this computer or in its private network, in the form in which browsers write them. Programs there
@@ -28,13 +29,26 @@ export async function leadsNearby(address: string | URL, find = lookUp): Promise
 export const lookUpAtOnce = (host: string): Promise<LookupAddress[]> =>
   lookup(host, { all: true }).catch(() => []);
 
-/** For the names of pages. One that the servers don't know may belong to this network, or stand in a file of this computer. */
-async function lookUp(host: string): Promise<LookupAddress[]> {
+const underWay = new Map<string, Promise<LookupAddress[]>>();
+
+/** For the names of pages, which often ask for the same one several times at once. */
+function lookUp(host: string): Promise<LookupAddress[]> {
+  const known = underWay.get(host);
+  if (known) return known;
+  const found = findAddresses(host).finally(() => underWay.delete(host));
+  underWay.set(host, found);
+  return found;
+}
+
+/** A name that the servers don't know may belong to this network, or stand in a file of this computer. */
+async function findAddresses(host: string): Promise<LookupAddress[]> {
   const found = await askServers(host);
   return found.length > 0 ? found : lookUpInTurn(host);
 }
 
 const SERVER_LIMIT_MS = 2000;
+/** Some servers never answer when they are asked for IPv6 addresses. */
+const IPV6_LIMIT_MS = 200;
 /** Reads the addresses of the name servers when it is made, so a new one is made whenever nobody waits. */
 let resolver: Resolver;
 let waiting = 0;
@@ -43,15 +57,16 @@ let waiting = 0;
 async function askServers(host: string): Promise<LookupAddress[]> {
   if (waiting === 0) resolver = new Resolver({ timeout: SERVER_LIMIT_MS, tries: 1 });
   waiting += 1;
-  const [four, six] = await Promise.all([
-    resolver.resolve4(host).catch(() => []),
-    resolver.resolve6(host).catch(() => []),
-  ]);
-  waiting -= 1;
-  return [...four.map(address => ({ address, family: 4 })), ...six.map(address => ({ address, family: 6 }))];
+  const resolving4 = resolver.resolve4(host).catch((): string[] => []);
+  const resolving6 = resolver.resolve6(host).catch((): string[] => []);
+  void Promise.all([resolving4, resolving6]).then(() => {
+    waiting -= 1;
+  });
+  const ipv4 = await resolving4;
+  const ipv6 = ipv4.length > 0 ? ((await within(resolving6, IPV6_LIMIT_MS)) ?? []) : await resolving6;
+  return [...ipv4.map(address => ({ address, family: 4 })), ...ipv6.map(address => ({ address, family: 6 }))];
 }
 
-const underWay = new Map<string, Promise<LookupAddress[]>>();
 let last: Promise<unknown> = Promise.resolve();
 
 /**
@@ -59,10 +74,7 @@ let last: Promise<unknown> = Promise.resolve();
  * wait for the names of a page, whose servers may never answer.
  */
 function lookUpInTurn(host: string): Promise<LookupAddress[]> {
-  const known = underWay.get(host);
-  if (known) return known;
-  const found = last.then(() => lookUpAtOnce(host)).finally(() => underWay.delete(host));
-  underWay.set(host, found);
+  const found = last.then(() => lookUpAtOnce(host));
   last = found;
   return found;
 }
