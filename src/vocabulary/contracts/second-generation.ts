@@ -224,7 +224,7 @@ export const fileRequests = {
   EV2UploadFile: filing.request<
     (options: Options<{ filePath: string; fileType: string }>) => Answer<unknown> | undefined
   >({ reads: ({ filePath }) => [filePath] }),
-  EV2Explorer: acting.request<(options: Options<{ url: string }>) => void>(),
+  EV2Explorer: request<(options: Options<{ url: string }>) => void>(),
   PCTrySpawn: acting.request<(program: ProgramRequest) => true>(),
   PCTryExec: acting.request<(command: string) => true>(),
   PCTryExecFile: acting.request<(program: string) => true>(),
