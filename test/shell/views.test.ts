@@ -173,6 +173,7 @@ test.each([
   await (view.page as ShellPage).firstPicture;
   expect(performance.now() - begun).toBeLessThan(2000);
   view.destroy();
+  window.keepPicture(async () => {});
 });
 
 test('history.back() in a nested frame leaves the other pages of the window where they are', async () => {
