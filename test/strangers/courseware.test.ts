@@ -108,6 +108,7 @@ beforeAll(async () => {
   v2ActionManager._bootstrap();
   const { systemHelper } = await import('../../src/monitoring/system/system-helper');
   systemHelper.setAudioVolume = muted;
+  Object.assign(shell.desktop, { openPath: opened, openExternal: async () => {} });
   const { appManager } = await import('../../src/classroom');
   appManager.entryHandle = entered;
   const { exerciseBusiness } = await import('../../src/home/exercise');
@@ -134,6 +135,8 @@ async function openView(name: string, url: string, more = {}): Promise<Page> {
 /** Called in place of the client's way into another class and out of this one. */
 const entered = vi.fn(async () => {});
 const muted = vi.fn(async () => {});
+/** Called in place of the desktop, which would open the file with its program. */
+const opened = vi.fn(async () => '');
 
 /** Opens courseware in a view over the home page, where practice games and web pages lie. */
 async function openAtHome(script: string): Promise<Page> {
@@ -207,6 +210,11 @@ const WAYS: Way[] = [
         mark,
         `[document.body.appendChild(Object.assign(document.createElement('iframe'), { src: '${HOME}/page' })).contentWindow]`,
       ),
+  ],
+  [
+    'opens a file by a path that looks like an address',
+    mark => `DacetClient.invokeMethod('Explorer', 'HTTP:/${'/..'.repeat(30)}${mark}')`,
+    () => opened.mock.calls.length > 0,
   ],
 
   ['reads the session', () => `EV2Client.invokeMethod.getMemoryData('cookie')`],
@@ -552,6 +560,7 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   localData.del('EV2CloudRules');
   entered.mockClear();
   muted.mockClear();
+  opened.mockClear();
   practised.mockClear();
   for (const key of [
     'app.cloudRules',

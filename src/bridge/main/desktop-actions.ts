@@ -3,6 +3,8 @@ import { mayAsk } from '../../network/rights';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 
+const WEB_PAGE = /^https?:\/\//i;
+
 /** Milliseconds. Courseware could open web pages without end. */
 const OPENING_PAUSE = 1000;
 let openedAt = Number.NEGATIVE_INFINITY;
@@ -12,7 +14,7 @@ let openedAt = Number.NEGATIVE_INFINITY;
  * which can start programs.
  */
 function mayOpen(event: MessageEvent, target: string): boolean {
-  const isUsual = /^https?:\/\//i.test(target) && performance.now() - openedAt > OPENING_PAUSE;
+  const isUsual = WEB_PAGE.test(target) && performance.now() - openedAt > OPENING_PAUSE;
   if (!isUsual && !mayAsk({ action: 'acting' }, 'open', event)) return false;
   openedAt = performance.now();
   return true;
@@ -21,13 +23,13 @@ function mayOpen(event: MessageEvent, target: string): boolean {
 /** A web address opens in the browser, a file or folder with its own application. */
 export async function openTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {
   if (!mayOpen(event, target)) return;
-  if (webAddress.test(target)) await desktop.openExternal(target);
+  if (WEB_PAGE.test(target) || webAddress.test(target)) await desktop.openExternal(target);
   else await desktop.openPath(normalize(target));
 }
 
 /** A web address opens in the browser, a file is shown in its folder. */
 export async function showTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {
   if (!mayOpen(event, target)) return;
-  if (webAddress.test(target)) await desktop.openExternal(target);
+  if (WEB_PAGE.test(target) || webAddress.test(target)) await desktop.openExternal(target);
   else desktop.showItemInFolder(normalize(target));
 }

@@ -381,7 +381,8 @@ test('notes are saved in the folder that the student picks, and only one downloa
   Object.assign(fakeShell.desktop, { showErrorBox, showOpenDialog, has, showItemInFolder });
   const { downloads, messages } = manager();
   const notes = { url: `${service.origin}/films/8106-notes.txt`, name: '../第1课: 周长.txt', _nid: '5' };
-  await downloads.downloadNotes(notes);
+  // A double click, then another click during the download.
+  await Promise.all([downloads.downloadNotes(notes), downloads.downloadNotes(notes)]);
   await downloads.downloadNotes(notes);
   expect(showErrorBox.mock.calls).toEqual([['课件下载', '当前正在下载课件中，请稍后再试']]);
   const filePath = join(root, '.._第1课_ 周长.txt');

@@ -37,6 +37,8 @@ export class SingleFiles {
   private readonly files = new Set<Downloader>();
   /** Notes that are being saved, of one lesson at a time. */
   private notes: Downloader | undefined;
+  /** The dialog for the notes' folder is open, or about to open. */
+  private isChoosing = false;
 
   constructor(private readonly page: PageNews) {}
 
@@ -61,11 +63,17 @@ export class SingleFiles {
 
   /** Saves a lesson's notes in a folder that the student picks. */
   async saveNotes({ url, name, _nid }: NotesRequest): Promise<void> {
+    // The student has clicked again before he saw the dialog.
+    if (this.isChoosing) return;
     if (this.notes) return tell('当前正在下载课件中，请稍后再试');
     const canChoose = desktop.has('open-dialog');
-    const folder = canChoose ? await chosenFolder() : offlinePaths.getOfflineNotesPath();
+    this.isChoosing = canChoose;
+    const folder = canChoose
+      ? await chosenFolder().finally(() => {
+          this.isChoosing = false;
+        })
+      : offlinePaths.getOfflineNotesPath();
     if (!folder) return tell('未找到存储文件夹，请重新选择尝试下载！');
-    if (this.notes) return tell('当前正在下载课件中，请稍后再试');
     this.notes = saveFile(
       { url, folder, fileName: name && asPlainName(name) },
       {
