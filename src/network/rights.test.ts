@@ -17,6 +17,8 @@ const GUEST = HOME.replace('www.', 'other.');
 const PACKAGE = below(APP_USER_LOCAL_TEMP_PATH, 'lecture/7/index.html');
 /** A page that courseware has written itself. */
 const WRITTEN = below(APP_USER_LOCAL_TEMP_PATH, 'mine/index.html');
+/** The same page. Its whole address, read as a path, lies in a package. */
+const DISGUISED = `${WRITTEN.replace('file://', 'qelliveprotocol:/')}?/../../lecture/7`;
 const STRANGER = 'https://stranger.example/?from=https://api.velmora.example';
 
 const PICTURES = '/pictures of his';
@@ -57,6 +59,7 @@ test.each([
   [PACKAGE, 'window', 'room', '●●●●·· ●●····'],
   [PACKAGE, 'view', 'courseware', '●●·●·· ······'],
   [WRITTEN, 'window', 'courseware', '●●·●·· ······'],
+  [DISGUISED, 'window', 'courseware', '●●·●·· ······'],
   [`blob:${PACKAGE}`, 'view', 'courseware', '●●·●·· ······'],
   ['qelliveprotocol://c/courseware/index.html', 'view', 'courseware', '●●·●·· ······'],
   [GUEST, 'view', 'guest', '●●●··· ●●·●··'],

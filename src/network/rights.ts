@@ -100,8 +100,9 @@ export function roleOf(asked: Sender | Page): Role {
     if (isClientPage(url)) return 'client';
     if (trustedOrigins().includes(originOf(url))) return 'service';
     if (url.startsWith('chrome-error:')) return 'failed';
-    // What courseware has written itself is no classroom, wherever it is shown.
-    if (isFetchedPage(url) && page === window?.page && !isLessonsOwn(url)) return 'room';
+    // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
+    const file = url.replace(/[?#].*$/s, '');
+    if (isFetchedPage(url) && page === window?.page && !isLessonsOwn(file)) return 'room';
   }
   // A page can reach into its frames, so its address counts for them, too.
   const role = roleOfFrame(url, isMainFrame ? url : page.url);

@@ -239,6 +239,35 @@ test('a page does not count as hanging while the student reads its dialog', asyn
   real.shell.windows.busyLimit = limit;
 });
 
+test('a dialog stays open when other pages of its process are closed or replaced meanwhile', async () => {
+  const limit = real.shell.windows.busyLimit;
+  real.shell.windows.busyLimit = 500;
+  const { window, view, press } = await openAsker('alert()');
+  await press();
+  const [closed, replaced] = [real.shell.windows.createView(), real.shell.windows.createView()];
+  for (const other of [closed, replaced]) {
+    window.addView(other);
+    await other.page.loadURL(view.page.url);
+  }
+  view.page.on('console-message', () => {
+    closed.destroy();
+    replaced.page.loadURL(view.page.url).catch(() => {});
+  });
+  const answer = view.page.executeJavaScript(`console.log('They may go'); confirm()`);
+  await new Promise(resolve => setTimeout(resolve, 4000));
+  await press();
+  expect(await answer).toBe(true);
+  replaced.destroy();
+  real.shell.windows.busyLimit = limit;
+});
+
+test('a hidden window shows no dialogs, because nobody could answer them', async () => {
+  const { window, view } = await openAsker(`alert(); document.title = 'read'`);
+  window.hide();
+  await expect.poll(() => view.page.title).toBe('read');
+  expect(await view.page.executeJavaScript('confirm()')).toBe(false);
+});
+
 test('the dialog of a page that crashes is closed', async () => {
   const { view } = await openAsker('alert()');
   crash(view.page);

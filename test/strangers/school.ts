@@ -45,15 +45,11 @@ export async function openSchool(): Promise<School> {
       response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(body);
     if (pathname === '/broken') return void request.socket.destroy();
     if (pathname === '/page') return html(OBEDIENT);
-    // With the headers that the query names, each as often as it does.
-    if (pathname === '/with') {
-      const names = [...searchParams.keys()];
-      return html(OBEDIENT, Object.fromEntries(names.map(name => [name, searchParams.getAll(name)])));
-    }
-    if (pathname === '/file')
-      return response
-        .writeHead(200, { 'content-disposition': 'attachment', 'x-frame-options': 'SAMEORIGIN' })
-        .end(Buffer.alloc(Number(searchParams.get('size'))));
+    // The headers that the query names, each as often as it does.
+    const named = Object.fromEntries([...searchParams.keys()].map(name => [name, searchParams.getAll(name)]));
+    if (pathname === '/with') return html(OBEDIENT, named);
+    if (pathname === '/large-file')
+      return response.writeHead(200, { 'x-frame-options': 'SAMEORIGIN', ...named }).end(Buffer.alloc(4e7));
     // A page of some kilobytes that unpacks to `size` bytes.
     if (pathname === '/packed') {
       const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });

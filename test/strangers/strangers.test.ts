@@ -455,17 +455,23 @@ test('a page that forbids framing is shown in frames of the service, but not of 
   expect(told).toEqual(['shown', 'no answer']);
 });
 
-test('a partner can open in a view although one of its policies forbids framing', async () => {
-  const policies = ['img-src *', "frame-ancestors 'none'"].map(one => `content-security-policy=${one}`);
+test.each([
+  ['two lines', ['img-src *', "frame-ancestors 'none'"]],
+  ['one line', ["img-src *, frame-ancestors 'none'"]],
+])('a partner can open in a view although one of its policies forbids framing: %s', async (_, lines) => {
+  const policies = lines.map(line => `content-security-policy=${line}`);
   await page.loadURL(`${PARTNER}/with?${policies.join('&')}`);
   expect(await page.executeJavaScript(`tell('"shown"')`)).toBe('shown');
 });
 
-test('a large file whose server forbids framing is downloaded, and the page stays', async () => {
+test.each([
+  'content-disposition=attachment',
+  'content-type=application/vnd.openxmlformats-officedocument.presentationml.presentation',
+])('a large file whose server forbids framing is downloaded, and the page stays: %s', async header => {
   await page.loadURL(`${HOME}/page`);
   const failed = vi.fn();
   page.on('did-fail-load', ({ code }) => code !== LOAD_ABORTED && failed(code));
-  await page.executeJavaScript(`setTimeout(() => { location.href = '${HOME}/file?size=40000000'; }); 1`);
+  await page.executeJavaScript(`setTimeout(() => { location.href = '${HOME}/large-file?${header}'; }); 1`);
   await new Promise(resolve => setTimeout(resolve, 2000));
   expect(failed).not.toHaveBeenCalled();
   expect(await page.executeJavaScript(`tell('"shown"')`)).toBe('shown');

@@ -107,7 +107,8 @@ const LONGEST_IN_FRAME = 8 * 1024 * 1024;
 const PIECE = 256 * 1024;
 
 /** Types of files that the engine saves instead of showing them. */
-const SAVED_TYPE = /^\s*(application\/(?!.*(json|xml|pdf|script|ogg|mpegurl))|text\/(csv|calendar))/i;
+const SAVED_TYPE =
+  /^\s*(application\/(?![^;]*\b(json|xml|pdf|\w*script|ogg|mpegurl)\b)|text\/(csv|calendar))/i;
 
 /** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
@@ -538,7 +539,7 @@ function frameableHeaders(headers: HeaderList): HeaderList {
   return headers.flatMap(({ name, value }) => {
     if (dropped.has(name.toLowerCase())) return [];
     if (name.toLowerCase() !== 'content-security-policy') return [{ name, value }];
-    const rules = value.split(';').filter(rule => !/^\s*frame-ancestors\b/i.test(rule));
-    return rules.some(rule => rule.trim()) ? [{ name, value: rules.join(';') }] : [];
+    // One line can have several policies, with commas between them.
+    return [{ name, value: value.replace(/(^|[;,])\s*frame-ancestors\b[^;,]*/gi, '$1') }];
   });
 }

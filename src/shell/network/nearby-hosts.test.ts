@@ -42,6 +42,7 @@ test("names of pages take only one of the client's two places for lookups", asyn
     void hooks.depart({ url: `http://${host}/` } as never, {});
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(addresses.asked).toEqual(['silent.example']);
-  // They don't hold up a name that the name servers know.
-  expect((await hooks.depart({ url: 'http://known.example/' } as never, {})).cancel).toBeUndefined();
+  // They hold up neither a name that the name servers know nor an address without a name.
+  for (const host of ['known.example', '93.184.215.14'])
+    expect((await hooks.depart({ url: `http://${host}/` } as never, {})).cancel).toBeUndefined();
 });

@@ -1,5 +1,6 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup, Resolver } from 'node:dns/promises';
+import { isIP } from 'node:net';
 import { within } from '../tools/time-limit';
 
 /**
@@ -42,6 +43,8 @@ function lookUp(host: string): Promise<LookupAddress[]> {
 
 /** A name that the servers don't know may belong to this network, or stand in a file of this computer. */
 async function findAddresses(host: string): Promise<LookupAddress[]> {
+  const family = isIP(host);
+  if (family) return [{ address: host, family }];
   const found = await askServers(host);
   return found.length > 0 ? found : lookUpInTurn(host);
 }
@@ -49,20 +52,20 @@ async function findAddresses(host: string): Promise<LookupAddress[]> {
 const SERVER_LIMIT_MS = 2000;
 /** Some servers never answer when they are asked for IPv6 addresses. */
 const IPV6_LIMIT_MS = 200;
-/** Reads the addresses of the name servers when it is made, so a new one is made whenever nobody waits. */
-let resolver: Resolver;
-let waiting = 0;
+/**
+ * Reads the addresses of the name servers when it is made, and learns which of them answer. Replaced after a failure,
+ * because the computer may be in another network now.
+ */
+let resolver: Resolver | undefined;
 
 /** Asks for any number of names at the same time: a name that nobody answers must not hold up the others. */
 async function askServers(host: string): Promise<LookupAddress[]> {
-  if (waiting === 0) resolver = new Resolver({ timeout: SERVER_LIMIT_MS, tries: 1 });
-  waiting += 1;
-  const resolving4 = resolver.resolve4(host).catch((): string[] => []);
+  resolver ??= new Resolver({ timeout: SERVER_LIMIT_MS, tries: 1 });
   const resolving6 = resolver.resolve6(host).catch((): string[] => []);
-  void Promise.all([resolving4, resolving6]).then(() => {
-    waiting -= 1;
+  const ipv4 = await resolver.resolve4(host).catch(({ code }): string[] => {
+    if (!/^(ENOTFOUND|ENODATA)$/.test(code)) resolver = undefined;
+    return [];
   });
-  const ipv4 = await resolving4;
   const ipv6 = ipv4.length > 0 ? ((await within(resolving6, IPV6_LIMIT_MS)) ?? []) : await resolving6;
   return [...ipv4.map(address => ({ address, family: 4 })), ...ipv6.map(address => ({ address, family: 6 }))];
 }

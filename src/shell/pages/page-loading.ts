@@ -173,7 +173,12 @@ export class PageLoading implements LoadListener {
   private async isStuck(): Promise<boolean> {
     const { page } = this;
     const { witness } = page;
-    if (!page.session || !witness || (await witness.pulse.answersWithin(BUSY_LIMIT_MS))) return false;
+    if (!page.session || !witness) return false;
+    do {
+      if (await witness.pulse.answersWithin(BUSY_LIMIT_MS)) return false;
+      page.endDialogs();
+      // While another page shows a dialog, the whole process waits for the student.
+    } while (page.isHeldByDialog);
     const gone = new Promise(resolve => page.once('process-gone', resolve));
     inBackground(page.endProcess());
     await within(gone, BUSY_LIMIT_MS);

@@ -147,9 +147,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.loading.isTakenBack;
   }
 
-  /** Until its dialog is answered a page doesn't respond, nor do the others of its process. */
+  /** Until a dialog is answered no page of its process responds. Dialogs of closed pages are ended at once. */
   get isHeldByDialog(): boolean {
-    return !this.isDestroyed && this.surroundings.isDialogOpen;
+    return this.surroundings.isDialogOpen;
   }
 
   async loadURL(url: string): Promise<void> {
@@ -452,6 +452,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.session?.send('Runtime.evaluate', { expression }).catch(() => {});
   }
 
+  endDialogs(): void {
+    this.surroundings.endDialogs(this);
+  }
+
   /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
     const ended = new Promise<void>(resolve => {
@@ -460,7 +464,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     // The browser crashes if a nested frame is lost while its dialog is open. The script that has opened it ends first,
     // because it could open the next one at once.
     this.session?.send('Runtime.terminateExecution').catch(() => {});
-    this.surroundings.endDialogs(this);
+    this.endDialogs();
     const { session } = this.witness ?? this;
     if (session) inBackground(session.send('Page.crash'));
     await within(ended, CRASH_LIMIT_MS);

@@ -59,6 +59,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private hasLeft = false;
   /** The id of the frame whose dialog is open; "" while there is none. */
   private askingFrame = '';
+  private isSeen = true;
   private dialogsInARow = 0;
   private dialogEndedAt = Number.NEGATIVE_INFINITY;
   private refusedAt = Number.NEGATIVE_INFINITY;
@@ -105,8 +106,9 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (frameId === session.target.id) this.refuseNavigation();
     });
     session.on('Page.javascriptDialogOpening', event => inBackground(this.answerDialog(event)));
-    session.on('Page.javascriptDialogClosed', () => {
-      this.askingFrame = '';
+    session.on('Page.javascriptDialogClosed', ({ frameId }) => {
+      // A second dialog closes the first one.
+      if (frameId === this.askingFrame) this.askingFrame = '';
       this.dialogEndedAt = performance.now();
     });
     session.onClosed(() => this.leave());
@@ -206,6 +208,16 @@ export class Host extends Events<HostEvents> implements FrameHost {
     await this.session.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
 
+  /**
+   * Notes whether the user can see the window. A hidden one shows no dialogs: he couldn't answer them, and all pages that
+   * share the process would wait for him.
+   */
+  async setSeen(on: boolean): Promise<void> {
+    this.isSeen = on;
+    if (!on && this.hasDialog) this.endDialog();
+    await this.call('setSeen', on);
+  }
+
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
     const error = new ShellError('crashed', 'the process of the window has gone');
@@ -264,6 +276,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.askingFrame = frameId;
     this.dialogsInARow = isRecent(this.dialogEndedAt) ? this.dialogsInARow + 1 : 1;
     this.emit('dialog', frameId, this.dialogsInARow);
+    if (!this.isSeen && this.hasDialog) this.endDialog();
   }
 
   /**

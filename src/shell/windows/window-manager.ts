@@ -162,6 +162,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
    * page that shows them without end is ended as if it hung.
    */
   private dialogOpened(host: Host, frameId: string, inARow: number): void {
+    // Browsers before version 137 don't tell whose dialog it is.
+    if (!frameId) return;
     const page = this.seating.pageAround(frameId, this.frames);
     if (!page || page.isDestroyed) host.endDialog();
     if (page && inARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page)) inBackground(page.endProcess());
@@ -452,7 +454,10 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
 async function takePicture(host: Host, area: Rectangle): Promise<Picture> {
   const clip = { ...area, scale: 1 };
   const take = () => host.session.send('Page.captureScreenshot', { format: 'png', clip });
-  const picture = (await within(take(), FIRST_PICTURE_LIMIT_MS)) ?? (await within(take(), PICTURE_LIMIT_MS));
+  const first = take();
+  // Two at a time would change the size of the window's pages for a moment, and rooms notice that.
+  const next = () => (host.mode === 'minimized' ? take() : first);
+  const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');
   return new EnginePicture({ width: area.width, height: area.height }, picture.data, host.session);
 }

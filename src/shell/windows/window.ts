@@ -144,7 +144,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setTitle', this.title);
     if (this.icon) this.setIcon(this.icon);
     this.call('setBackground', this.background);
-    this.call('setSeen', !this.isHidden);
+    this.tellSeen();
+  }
+
+  private tellSeen(): void {
+    inBackground(this.host.then(host => host.setSeen(!this.isHidden)));
   }
 
   private forwardPageEvents(): void {
@@ -226,7 +230,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (on === this.isShown || this.isDestroyed) return;
     this.isShown = on;
     this.isHidden = !on;
-    this.call('setSeen', on);
+    this.tellSeen();
     if (on && !this.isRevealed) this.revealing ??= this.reveal();
     else this.place();
     this.announce(on ? 'show' : 'hide');
