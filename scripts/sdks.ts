@@ -24,6 +24,8 @@ export const SDKS: Readonly<Record<string, Sdk>> = {
 
 /** The host of the service's pages, which the SDKs' routers open. */
 const { VITE_ONLINE_HOST } = process.env;
+if (VITE_ONLINE_HOST && !/^https?:\/\//.test(VITE_ONLINE_HOST))
+  throw new Error(`VITE_ONLINE_HOST must begin with "https://": ${VITE_ONLINE_HOST}`);
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const entryOf = (folder: string) => join(root, 'sdk', folder, 'index.ts');

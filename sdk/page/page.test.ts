@@ -145,10 +145,13 @@ test('openWindow names the native class in which the new window opens', async ()
   ]);
 });
 
-test('in the client, commonPay of older pages fails without asking the page around', async () => {
+test('in the client, commonPay of older pages fails at once, and a callback that throws is called only once', async () => {
   const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
-  expect(await settled(sdk.commonPay({}))).toEqual(['bad', { code: 404, errcode: 404 }]);
-  expect(asked).toEqual([]);
+  const hear = vi.fn(() => {
+    throw new Error('a mistake in the page');
+  });
+  expect(await settled(sdk.commonPay({}, hear))).toEqual(['bad', { code: 404, errcode: 404 }]);
+  expect([asked, hear.mock.calls.length]).toEqual([[], 1]);
 });
 
 test('NATIVE_CALLBACK passes unknown events on to other copies, and a listener that removes itself skips no other', async () => {

@@ -38,7 +38,9 @@ export function outcomeOf(
   ask: (settle: (outcome: Outcome) => void) => void,
 ): Promise<Outcome['value']> {
   const result = new Promise<Outcome['value']>((resolve, reject) => {
+    let isSettled = false;
     const settle = ({ isGood, value }: Outcome) => {
+      isSettled = true;
       if (isGood) resolve(value);
       else reject(value);
       answer?.(value);
@@ -46,7 +48,8 @@ export function outcomeOf(
     try {
       ask(settle);
     } catch (error) {
-      settle({ isGood: false, value: error });
+      // Once it is settled, the error comes from `answer`, which isn't called a second time.
+      if (!isSettled) settle({ isGood: false, value: error });
     }
   });
   if (answer) result.catch(() => {});

@@ -58,10 +58,16 @@ export const client = {
     const url = 'file:///common_resource/mix-room-local/room.html';
     dacet?.invokeMethod('GoClassRoom', JSON.stringify({ offline: true, url, uid, id }));
   },
-  /** Calls `listener` when a class has ended. Returns a function that removes the listener. */
+  /** Calls `listener` when the student is back from a class. Returns a function that removes the listener. */
   onReturn(listener: () => void) {
+    // The client tells it only if he has left by the room's page. If he has closed the window, this page is seen again.
+    const look = () => document.hidden || listener();
     dacet?.addEventListener('OnExitVideoShow', listener);
-    return () => dacet?.removeEventListener('OnExitVideoShow', listener);
+    document.addEventListener('visibilitychange', look);
+    return () => {
+      dacet?.removeEventListener('OnExitVideoShow', listener);
+      document.removeEventListener('visibilitychange', look);
+    };
   },
 
   minimise: () => dacet?.invokeMethod('Mini'),

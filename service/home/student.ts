@@ -27,9 +27,9 @@ const remember = (now: Student | null) =>
 
 /** Asks the service who is signed in, as after a reload. The client is told again; it ignores what it knows already. */
 async function restore(): Promise<void> {
-  fault.value = '';
   try {
     student.value = await ask<Student | null>('me');
+    fault.value = '';
   } catch (error) {
     fault.value = (error as Error).message;
   }

@@ -2,6 +2,7 @@
 import { PLACES } from '../../pages/places';
 import { feedbackOn } from '../ai-feedback';
 import { assetsOf, builtFile } from '../built-pages';
+import type { ClassRoom } from '../class/class-room';
 import { lessons, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import { fenceQuestion } from '../courseware/lesson';
@@ -52,13 +53,23 @@ const inClass =
     return facts ? answer(facts, request) : refusal(4, '没有找到这节课');
   };
 
+/** The stars that a student has got in this class. If he leaves and comes back, no signal brings them again. */
+const starsOf = ({ notes }: ClassRoom, student: string): number =>
+  notes
+    .filter(({ sig_no }) => sig_no === SIGNAL.praise)
+    .map(({ data }) => data as { uid?: string; stars?: number })
+    .filter(({ uid = student }) => uid === student)
+    .reduce((sum, { stars = 1 }) => sum + stars, 0);
+
 function enter(facts: LessonFacts): ServiceAnswer {
   const room = classServer.room(facts.liveRoomId);
   if (facts.kind === 'live' && !room.isPlaying && room.notes.length === 0) room.play(lessons.perimeter!());
   const said = room.messages
     .filter(({ sig_no }) => sig_no === SIGNAL.chat)
     .map(({ data, msg_id: id }) => ({ ...data, id }));
-  return given({ ...facts, said, lcsConfig: classServer.lcsConfig(facts.liveRoomId, facts.lessonId) });
+  const classmates = facts.classmates.map(one => ({ ...one, stars: one.stars + starsOf(room, one.uid) }));
+  const lcsConfig = classServer.lcsConfig(facts.liveRoomId, facts.lessonId);
+  return given({ ...facts, classmates, said, lcsConfig });
 }
 
 const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>

@@ -101,11 +101,12 @@ const leaveByPage = () =>
     options: { config: {}, v2MainWindow: EV2AppInit.mainManager },
   });
 
-test.each<[string, (room: FakeWindow) => unknown]>([
-  ['its page asks to leave', leaveByPage],
-  ['its page asks twice to leave', () => Promise.all([leaveByPage(), leaveByPage()])],
-  ['its window is closed', room => room.close()],
-])('leaving a class shows the home page and cleans up everything when %s', async (_how, leave) => {
+/** `told`: how often the home page hears that the room's page has asked to leave. */
+test.each<[string, (room: FakeWindow) => unknown, told: number]>([
+  ['its page asks to leave', leaveByPage, 1],
+  ['its page asks twice to leave', () => Promise.all([leaveByPage(), leaveByPage()]), 1],
+  ['its window is closed', room => room.close(), 0],
+])('leaving a class shows the home page and cleans up everything when %s', async (_how, leave, told) => {
   const room = await enter();
   const goesOn = vi.spyOn(localLoadManager, '_start');
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
@@ -117,6 +118,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(goesOn).toHaveBeenCalled();
+  expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(told);
 });
 
 test.each<[string, (room: FakeWindow) => unknown]>([

@@ -79,6 +79,31 @@ test.each(['by its own script', 'at Esc'])(
   },
 );
 
+test('Escape ends the full screen of a frame even before the page around it hears of it', async () => {
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
+  const film = real.page('<html onclick="document.documentElement.requestFullscreen()">film');
+  await window.page.loadURL(real.page(`<iframe src="${film}" allow="fullscreen"></iframe>`));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
+  // The browser doesn't get stuck each time.
+  for (const round of ['1', '2', '3', '4']) {
+    await window.page.executeJavaScript(`{
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        if (!document.fullscreenElement) return port2.postMessage(0);
+        document.title = ${round};
+        dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+      };
+      port2.postMessage(0);
+    }`);
+    await click(window.page, { x: 60, y: 60 });
+    await expect.poll(() => window.page.title).toBe(round);
+    await expect.poll(fillsScreen).toBe(false);
+    await expect.poll(() => window.isFullScreen()).toBe(false);
+  }
+  window.destroy();
+});
+
 test('a page can be clicked until the next one has come, and after a link that saves a file', async () => {
   const server = createServer(({ url }, response) => {
     if (url === '/file') response.writeHead(200, { 'content-type': 'application/zip' }).end('zip');

@@ -120,6 +120,16 @@ test('seeks by arrow keys add up, and stay within the length of the lesson', () 
   expect(asked.at(-1)).toEqual(['seek', 2690]);
 });
 
+test('after the end, Space does nothing, and an arrow key plays on from an earlier second', () => {
+  const { page, asked, events, play } = openLesson({ record: { path: '/one.m3u8' } });
+  play(LENGTH);
+  events.playStop!();
+  asked.length = 0;
+  page.resumeOrPause(true);
+  for (const step of [10, -15]) page.keyboardSeek(step);
+  expect(asked).toEqual([['seek', LENGTH], ['seek', LENGTH - 5], ['play']]);
+});
+
 test.each([
   ['/a.m3u8', '系统出现异常，请刷新重试', '刷新', '该文件被损坏，请删除该文件并重新缓存', ''],
   ['https://a/b', '视频播放失败，请刷新重试', '刷新', '视频播放失败，请刷新重试', '刷新'],

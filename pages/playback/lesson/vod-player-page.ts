@@ -122,7 +122,9 @@ export class VodPlayerPage {
     else this.resumeOrPause();
   }
 
+  /** Does nothing after the end or a failure, where the player would start from the beginning. */
   resumeOrPause(isPlay = this.state.isPlay): void {
+    if (this.state.isPlayerStop) return;
     this.state.isPlay = isPlay;
     if (isPlay) this.needs.player.play();
     else {
@@ -142,8 +144,12 @@ export class VodPlayerPage {
   /** Steps add up, also beyond the ends, until the player reports its position. */
   keyboardSeek(step: number): void {
     const { state } = this;
+    const { player } = this.needs;
     state.currentPlayTime += step;
-    this.needs.player.seek(Math.min(state.maxDuration, Math.max(0, state.currentPlayTime)));
+    const second = Math.min(state.maxDuration, Math.max(0, state.currentPlayTime));
+    player.seek(second);
+    // At the end the player has paused, below the closing picture.
+    if (state.isShowStopToast && second < state.maxDuration) player.play();
   }
 
   setVolume(volume: number): void {

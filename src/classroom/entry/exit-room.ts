@@ -57,6 +57,7 @@ export class ExitRoomEntry {
     if (!isHome) asking?.close();
     showHome();
     tellHome(list);
+    uploadClassLog();
     stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
   }
 
@@ -74,26 +75,29 @@ export class ExitRoomEntry {
   }
 
   /** The room's window closes, whoever closes it. */
-  private closing({ window, isBeingReplaced, exitArguments }: Room, stages: Stages): void {
+  private closing(room: Room, stages: Stages): void {
+    const { window, isBeingReplaced } = room;
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isBeingReplaced) showHome();
     window.once('closed', () => {
       appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, 0);
       performanceInstance.closeDetection();
       doubleCloud.removeCourseRules();
-      if (!isBeingReplaced) tellHome(exitArguments);
+      if (!isBeingReplaced) {
+        if (room.exitArguments) tellHome(room.exitArguments);
+        uploadClassLog();
+      }
       stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
     });
   }
 }
 
-/** Tells the home page that the student is back, so that it updates what it shows, and uploads the log of the class. */
-function tellHome(exitArguments: unknown = {}): void {
+/** Tells the home page that a room's page has asked to leave, so that it updates what it shows. */
+function tellHome(exitArguments: unknown): void {
   const home = windowAdapter.beforeClassMainWindow();
   const name = 'OnExitVideoShow';
   const channel = windowAdapter.bwManager ? `invoke_${name}` : name;
   home?.page.send(channel, { name, arg: exitArguments, fromid: home.id });
-  uploadClassLog();
 }
 
 export const exitRoomEntry = new ExitRoomEntry();

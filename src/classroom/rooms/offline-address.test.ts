@@ -1,6 +1,5 @@
-import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { runtimeConfig, STATIC_PATH } from '../../config';
+import { runtimeConfig } from '../../config';
 import { interceptOfflineURL } from './offline-address';
 
 test.each([
@@ -18,7 +17,7 @@ test.each([
   ],
   [
     'file:///elearning/course/local_videoplayer?film=https://a//b',
-    `${pathToFileURL(STATIC_PATH)}/pages/videoplayer.html?film=https://a//b&offinep=/elearning/course/local_videoplayer`,
+    'vedozeroz://static/pages/videoplayer.html?film=https://a//b&offinep=/elearning/course/local_videoplayer',
   ],
   [
     'https://velmora-class.example/live',

@@ -1,6 +1,4 @@
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { runtimeConfig, STATIC_PATH } from '../../config';
+import { runtimeConfig } from '../../config';
 
 /** An argument in the address that tells the legacy playback pages to read from the disk. */
 const READS_LOCALLY = 'offinep=/elearning/course/local_videoplayer';
@@ -24,15 +22,13 @@ export function interceptOfflineURL(address: string): string {
   return `${url}${url.indexOf('?') > 0 ? '&' : '?'}${READS_LOCALLY}`;
 }
 
+/** `file:` becomes the client's scheme: elsewhere the page wouldn't find the lesson that the home page has stored. */
 function shippedPage(address: string): string {
   const folder = runtimeConfig.offlineSanliveRoom ?? '';
-  const named = (path: string) =>
-    path.replace('videoplayer_tss?', 'videoplayer_tss.html?').replace('videoplayer?', 'videoplayer.html?');
-  const plain = address.replace('local_', '');
-  if (address.startsWith('vedozeroz://')) {
-    return named(plain.replace('/elearning/course/', () => `${folder}/`));
-  }
-  const file = named(plain.replace('file:///', '').replace('elearning/course/', ''));
-  const [path = ''] = file.split('?', 1);
-  return pathToFileURL(join(STATIC_PATH, folder, path)).href + file.slice(path.length);
+  return address
+    .replace(/^file:\/\//, 'vedozeroz://static')
+    .replace('local_', '')
+    .replace('/elearning/course/', () => `${folder}/`)
+    .replace('videoplayer_tss?', 'videoplayer_tss.html?')
+    .replace('videoplayer?', 'videoplayer.html?');
 }

@@ -36,7 +36,8 @@ export function followFullScreen(tell: (on: boolean) => void): void {
   let isRaised = false;
   const browsersOwn = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
   const browsersExit = Document.prototype.exitFullscreen;
-  // Taken before the page can replace it.
+  // Taken before the page can replace them.
+  const { requestAnimationFrame: atNextFrame } = window;
   const readActivation = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')!.get!;
   const isUsersWish = readActivation.bind(navigator.userActivation);
 
@@ -136,7 +137,8 @@ export function followFullScreen(tell: (on: boolean) => void): void {
   // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
   addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
   // These listeners run before the page's own, so no page can keep the student in full screen.
-  const leave = () => current.get() && void exitFullscreen();
+  // The browser tells of its own full screen with the next frame. If it is to leave before, it stays there for good.
+  const leave = () => atNextFrame(() => current.get() && void exitFullscreen());
   addEventListener('keydown', ({ key }) => key === 'Escape' && leave(), true);
   const hearNested = (event: MessageEvent) => {
     if (event.data !== 'velmoraEsc') return;
