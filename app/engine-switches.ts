@@ -1,6 +1,7 @@
 import { inBackground } from '../src/base/log/background';
 import { PPAPILog } from '../src/base/log/logger';
 import { runtimeConfig } from '../src/config';
+import { lessonStorageOf } from '../src/network/lesson-files';
 import { isServicePage, serviceDomains, trustedOrigins } from '../src/network/service-pages';
 import { application, network } from '../src/shell';
 
@@ -30,7 +31,11 @@ const SWITCHES: readonly [name: string, value?: string][] = [
 
 export function setupCommandLine(): void {
   PPAPILog.debug('setupCommandLine');
-  network.setOwnPages({ includes: isServicePage, domains: serviceDomains });
+  network.setOwnPages({
+    includes: isServicePage,
+    domains: serviceDomains,
+    storageOf: lessonStorageOf,
+  });
   for (const [name, value] of [...SWITCHES, ...aloneInTheirProcess(), ...injectAgentConfig()])
     application.appendSwitch(name, value);
 }

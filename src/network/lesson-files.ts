@@ -79,6 +79,14 @@ export function isLessonsFolder(name: unknown): boolean {
   );
 }
 
+const IN_PACKAGE = new RegExp(`/${LECTURE}/[^/]+/(\\d+)_[^/]+/.*`);
+
+/**
+ * The name of the storage for pages of this folder: that of the package's type. Each lesson has copies of its packages,
+ * in folders named by their digests, but what courseware has stored must be there in the next lesson.
+ */
+export const lessonStorageOf = (folder: string): string => folder.replace(IN_PACKAGE, `/${LECTURE}/$1/`);
+
 function pathOf(name: string): string {
   const address = name.replaceAll('\\', '/');
   return resolve(

@@ -2,7 +2,7 @@
 import { runtimeConfig } from '../config';
 import { isNearby, leadsNearby } from '../shell/network/nearby-hosts';
 import { HttpServer } from './http-server';
-import { isServiceAddress, isServicePage } from './service-pages';
+import { isOnlinePage, isServiceAddress } from './service-pages';
 
 /** A bare path leads to the service. */
 function complete(address: unknown): string {
@@ -10,7 +10,7 @@ function complete(address: unknown): string {
   return URL.canParse(String(address), appHost) ? new URL(String(address), appHost).href : '';
 }
 const isNearbyStranger = (address: string) =>
-  /^https?:/.test(address) && isNearby(address) && !isServicePage(address);
+  /^https?:/.test(address) && isNearby(address) && !isOnlinePage(address);
 
 /**
  * Whether this is plain http to a stranger's host: no certificate proves its name, which may resolve to any computer.

@@ -5,7 +5,7 @@
  * Courseware lies beside trusted pages all day, so no page gains rights through another one: a frame may do no more
  * than the page around it, a view no more than the courseware that has opened it, and events of pages have other names
  * than the client's own (`eventOfPages`). Without the engine's web security, pages of one site can also reach into each
- * other. So each folder of the disk is a site of its own, and trusted origins have their own processes.
+ * other. So each piece of courseware is a site of its own, and trusted origins have their own processes.
  */
 import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';

@@ -2,19 +2,24 @@
 import { fileURLToPath } from 'node:url';
 import { serviceSites, siteOf } from '../base/http/service-sites';
 import { apis, CORE_DOMAIN, endpoints, RENDER_PATH, runtimeConfig, STATIC_PATH } from '../config';
+import { HttpServer } from './http-server';
 import { isWithin } from './local-files';
 import { ruleStore } from './rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from './rules/rule-sets';
 
 /** "blob:" stands for a document that a page has made itself, which counts as that page. */
-const LOCAL_PAGE = /^(blob:)?(vedozeroz|qelliveprotocol|file):/i;
+const LOCAL_PAGE = /^(blob:)?(vedozeroz|qelliveprotocol|brask|file):/i;
+
+/** Pages of the service get downloaded courseware from the local server. */
+const isServedHere = (url: string): boolean => URL.canParse(url) && HttpServer.serves(new URL(url));
+const isLocalPage = (url: string): boolean => LOCAL_PAGE.test(url) || isServedHere(url.replace(/^blob:/, ''));
 
 /** Pages that ship with the client. */
 export const isClientPage = (url: string): boolean => /^vedozeroz:/i.test(url) || isShippedFile(url);
 
 /** Pages that the client has fetched for lessons. */
 export const isFetchedPage = (url: string): boolean =>
-  LOCAL_PAGE.test(url) && !isClientPage(url.replace(/^blob:/, ''));
+  isLocalPage(url) && !isClientPage(url.replace(/^blob:/, ''));
 
 function isShippedFile(url: string): boolean {
   if (!/^file:/i.test(url)) return false;
@@ -38,10 +43,14 @@ export function isServiceAddress(url: string): boolean {
 /** Anybody in the same network can answer in the name of a plain http host. */
 const NEEDS_HTTPS = runtimeConfig.appHost.startsWith('https:');
 
+/** Pages that come from the service's hosts. */
+export const isOnlinePage = (url: string): boolean =>
+  isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:'));
+
 /** The service's pages, those that ship with the client, and those that it has fetched. */
 export function isServicePage(address: string): boolean {
   const url = address.replace(/^blob:/, '');
-  return LOCAL_PAGE.test(url) || (isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:')));
+  return isLocalPage(url) || isOnlinePage(url);
 }
 
 /** The origin of an address; "" for pages that have none ("null"), because two such pages don't belong together. */

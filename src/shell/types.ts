@@ -646,6 +646,8 @@ export interface OwnPages {
   includes(url: string): boolean;
   /** The service's domains. WebSockets to their hosts carry the student's cookies. */
   domains(): readonly string[];
+  /** Pages from folders of the disk share their storage and process where this returns the same for both folders. */
+  storageOf?(folder: string): string;
 }
 
 export interface Network {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { basename, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -659,4 +659,62 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
 
   for (const name of ['question', 'room']) await room.destroyBrowserView({ name });
   await expect.poll(() => room.browserViewManager!.getBrowserViews()).toEqual([]);
+});
+
+/** Writes pages of packages, each with its own name as title, and returns their paths. */
+async function writePages(...names: string[]): Promise<string[]> {
+  return Promise.all(
+    names.map(async name => {
+      const path = join(temp, name);
+      await mkdir(dirname(path), { recursive: true });
+      await writeFile(path, `<!doctype html><title>${basename(path, '.html')}</title>`);
+      return path;
+    }),
+  );
+}
+
+test('courseware opens other pages, reaches into its frames, and finds in the next lesson what it has stored', async () => {
+  await room.browserViewManager!.destroyAllBrowserView();
+  const [now, , question, next] = await writePages(
+    'lecture/1/114_old/index.html',
+    'lecture/1/114_old/parts/part.html',
+    'lecture/1/134_other/question.html',
+    'lecture/2/114_new/parts/next.html',
+  );
+  const page = await openView('question', now!, { parentBVName: 'room' });
+  const seen = await page.executeJavaScript(`Promise.all(
+    ['parts/part.html', '${pathToFileURL(question!)}'].map(address => new Promise(done => {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.onload = () => {
+        const { title, featurePolicy } = frame.contentDocument ?? {};
+        done([title, featurePolicy?.allowsFeature('microphone')]);
+      };
+      frame.src = address;
+    })),
+  )`);
+  expect(seen).toEqual([
+    ['part', true],
+    ['question', true],
+  ]);
+  await page.executeJavaScript('void (localStorage.volume = 7)');
+  const later = await openView('next', next!, { parentBVName: 'room' });
+  expect(await later.executeJavaScript('localStorage.volume')).toBe('7');
+  await later.executeJavaScript(`void (location.href = '${pathToFileURL(question!)}')`);
+  await expect.poll(() => later.title).toBe('question');
+});
+
+test("courseware in a frame of a page of the service sends the student's answers as his", async () => {
+  await room.browserViewManager!.destroyAllBrowserView();
+  const [path] = await writePages('Courseware/app/editor/index.html');
+  const record = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
+  await writeFile(path!, `<script>${record}.then(text => parent.postMessage(text, '*'))</script>`);
+  const page = await openView('page', `${HOME}/page`);
+  for (const host of [HOME, 'brask://box']) {
+    const told = await page.executeJavaScript(`new Promise(done => {
+      addEventListener('message', ({ data }) => done(data), { once: true });
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.src = '${host}/courseware_local_app/editor/index.html';
+    })`);
+    expect(told).toContain(SECRET);
+  }
 });

@@ -8,11 +8,10 @@
  */
 import { siteOf } from '../../base/http/service-sites';
 import type { RequestDetails } from '../../shell/types';
-import { qelliveprotocol } from '../../vocabulary';
 import { isFarAway, isForLessons, isOpenName } from '../nearby';
 import { isFrame } from '../request-kinds';
 import { isCoursewaresView, RIGHTS, roleOfFrame } from '../rights';
-import { isClientPage, isServiceAddress, isServicePage, originOf } from '../service-pages';
+import { isClientPage, isFetchedPage, isServiceAddress, isServicePage, originOf } from '../service-pages';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
 
@@ -36,9 +35,9 @@ export function mayFetch(request: Asked): boolean {
   const askers = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
   const isOwnServer = originOf(url) !== '' && askers.some(asker => originOf(asker) === originOf(url));
   if (!frame || isFarAway(url) || isOwnServer) return true;
-  // Pages of this scheme count as fetched by the client, so a stranger may not even navigate there.
-  const isOfContainers = url.startsWith(`${qelliveprotocol}:`);
-  const pages = isOfContainers ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
+  // Such pages count as fetched by the client, so a stranger may not even navigate there.
+  const isCourseware = isFetchedPage(url) && !url.startsWith('file:');
+  const pages = isCourseware ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
   if (pages.length === 0) return page !== null;
   return Boolean(RIGHTS[roleOfFrame(...pages)].fetches?.(url));

@@ -1,5 +1,5 @@
 import { ProtocolLog } from '../../base/log/logger';
-import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
+import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { network } from '../../shell';
 import { PC_SCHEMES } from '../../vocabulary';
 import * as brask from './brask';
@@ -38,6 +38,6 @@ export class ProtocolManager {
 export const protocolManager = new ProtocolManager(protocolInstance, [
   () => containerProtocol._initProtocol(),
   brask._initProtocol,
-  // Pages get the paths of a lesson's packages, and load pictures from there: the theme, the thumbnails of the film.
-  () => network.allowFiles(APP_USER_LOCAL_LECTURE_PATH),
+  // Pages get paths of a lesson's packages and of pictures that they have taken, and show pictures from there.
+  () => network.allowFiles(APP_USER_LOCAL_TEMP_PATH),
 ]);

@@ -10,12 +10,13 @@ import { createHash } from 'node:crypto';
  *
  * The host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
  * nothing else. Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for
- * each folder: a piece of courseware that hangs or crashes takes no other one along. This file is the only place that
- * knows the mapping.
+ * each folder, unless `storageOf` puts folders together: a piece of courseware that hangs or crashes takes no other one
+ * along. This file is the only place that knows the mapping.
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
   private ofDisk: readonly string[] = ['file'];
+  storageOf = (folder: string): string => folder;
 
   /** `ofDisk`: those whose pages lie in folders of the disk. */
   declare(schemes: readonly string[], ofDisk: readonly string[] = []): void {
@@ -34,7 +35,19 @@ export class AddressMap {
     const url = new URL(mapped);
     // Not by a regular expression, which would take hours for the longest address that a page can name.
     const folder = url.pathname.slice(0, url.pathname.lastIndexOf('/') + 1).toLowerCase();
-    url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${nameOf(folder)}${scheme}`);
+    url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${nameOf(this.storageOf(folder))}${scheme}`);
+    return url.href;
+  }
+
+  /**
+   * The same for a page in a frame of the page `around`, whose address is in the engine's form. If both are on the
+   * disk, they get the same host, because courseware and the frames in it reach into each other.
+   */
+  toEngineWithin(around: string, address: string): string {
+    const mapped = this.toEngine(address);
+    if (!this.ofDisk.includes(schemeOf(address)) || !URL.canParse(around)) return mapped;
+    const [url, { hostname }] = [new URL(mapped), new URL(around)];
+    if (hostname.replace(OF_FOLDER, '') === url.hostname.replace(OF_FOLDER, '')) url.hostname = hostname;
     return url.href;
   }
 
@@ -67,6 +80,7 @@ export class AddressMap {
 /** A folder's name is the same at every start: what its pages have stored is found again. */
 const nameOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
 const FOLDER = /--[0-9a-f]{16}$/;
+const OF_FOLDER = /--[0-9a-f]{16}(?=\.[^.]*$)/;
 
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';

@@ -186,12 +186,15 @@ export class Interception {
     const reserved = this.parts.reserved.get(hostOf(event.request.url));
     const [method, params] = reserved
       ? await this.answerReserved(reserved, session, event)
-      : (this.decideWithoutHooks(event) ?? (await this.askHooks(session, event)));
+      : (this.decideWithoutHooks(session, event) ?? (await this.askHooks(session, event)));
     await session.send(method, { requestId: event.requestId, ...params });
   }
 
   /** Undefined if the hooks are to decide. */
-  private decideWithoutHooks({ request, frameId, resourceType }: EngineRecord): Decision | undefined {
+  private decideWithoutHooks(
+    session: EngineSession,
+    { request, frameId, resourceType }: EngineRecord,
+  ): Decision | undefined {
     const { finder, map } = this.parts;
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
     // an unknown scheme, so it gets the mapped address.
@@ -202,8 +205,18 @@ export class Interception {
     if (finder.isTakenBack(frameId)) return STAY;
     // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
     // of its own.
-    const address = map.fromEngine(request.url);
-    return hostOf(map.toEngine(address)) === hostOf(request.url) ? undefined : this.redirect(address);
+    const address = map.toEngineWithin(this.viewAround(session, frameId), map.fromEngine(request.url));
+    return hostOf(address) === hostOf(request.url) ? undefined : this.redirect(address);
+  }
+
+  /**
+   * The address of the page around this frame, if that page lies in a view. One that fills its window may be a
+   * classroom, which must stay out of its frames' reach.
+   */
+  private viewAround(session: EngineSession, frameId: string): string {
+    const asker = this.parts.finder.findAsker(frameId, session);
+    const isNested = asker?.page?.kind === 'view' && !asker.frame.isMainFrame;
+    return (isNested && asker.frame.around[0]) || '';
   }
 
   private async askHooks(session: EngineSession, event: EngineRecord): Promise<Decision> {

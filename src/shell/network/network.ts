@@ -111,6 +111,7 @@ export class ShellNetwork implements Network {
 
   setOwnPages(pages: OwnPages): void {
     this.ownPages = pages;
+    if (pages.storageOf) this.map.storageOf = pages.storageOf;
   }
 
   isOwnPage(url: string): boolean {

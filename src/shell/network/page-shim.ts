@@ -14,9 +14,11 @@ export function pageShim(schemes: readonly string[]): string {
 function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   const scope = globalThis;
   const own = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
-  const map = (address: unknown): unknown => {
+  /** Of these addresses, the engine refuses only those of frames and workers. */
+  const ownOrFile = new RegExp(`^\\s*(file|${schemes.join('|')}):`, 'i');
+  const map = (address: unknown, mapped = own): unknown => {
     const text = typeof address === 'string' || address instanceof URL ? String(address) : '';
-    return own.test(text) ? toEngine(text, schemes) : address;
+    return mapped.test(text) ? toEngine(text, schemes) : address;
   };
 
   scope.fetch = new Proxy(scope.fetch, {
@@ -29,7 +31,7 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
 
   // A worker must come from the page's own origin: one from elsewhere is started by a script that loads it.
   const startable = (address: unknown, options: unknown): unknown => {
-    const target = String(map(address));
+    const target = String(map(address, ownOrFile));
     const base = typeof document === 'undefined' ? location.href : document.baseURI;
     const url = URL.canParse(target, base) ? new URL(target, base) : null;
     if (!url || !/^https?:$/.test(url.protocol) || url.origin === scope.origin) return target;
@@ -56,6 +58,14 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
 
   if (typeof Document === 'undefined') return;
+  // A page that goes to a local file would end at an empty page.
+  const { navigation } = scope as unknown as { navigation: EventTarget };
+  navigation.addEventListener('navigate', event => {
+    const { url } = (event as Event & { destination: { url: string } }).destination;
+    if (!/^file:/i.test(url)) return;
+    event.preventDefault();
+    location.href = toEngine(url, schemes);
+  });
   // With many frames the shell redirects some too late: the engine has already shown an error for the unknown scheme.
   // So pages set the mapped address themselves.
   const frames = HTMLIFrameElement.prototype;
@@ -64,17 +74,21 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   Object.defineProperty(frames, 'src', {
     ...source,
     set(address: unknown) {
-      source.set!.call(this, map(address));
+      source.set!.call(this, map(address, ownOrFile));
     },
   });
   frames.setAttribute = function (name, value) {
-    setAttribute.call(this, name, `${name}`.toLowerCase() === 'src' ? (map(value) as string) : value);
+    setAttribute.call(
+      this,
+      name,
+      `${name}`.toLowerCase() === 'src' ? (map(value, ownOrFile) as string) : value,
+    );
   };
   // Frames that a page creates from HTML text are noticed only after they have begun to load, but before the engine
   // refuses the address.
   const sendOn = (frame: Element): void => {
     const address = frame.getAttribute('src') ?? '';
-    if (own.test(address)) source.set!.call(frame, map(address));
+    if (ownOrFile.test(address)) source.set!.call(frame, map(address, ownOrFile));
   };
   new MutationObserver(changes => {
     for (const { addedNodes } of changes) {

@@ -91,6 +91,7 @@ const FACILITIES = [
   'midi',
   'picture-in-picture',
   'screen-wake-lock',
+  'speaker-selection',
 ];
 const ALLOW = FACILITIES.map(name => `${name} *`).join('; ');
 
