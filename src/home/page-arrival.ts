@@ -28,8 +28,12 @@ const REPLACED_WITHIN_MS = 500;
  */
 export type Missing = 'silent' | 'blank' | 'partial' | 'lost';
 
-const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
-  [...document.querySelectorAll('img, svg, canvas, video, iframe, embed')].some(one => one.clientWidth > 50)`;
+/** Some pages have all that they show in shadow roots. */
+const SHOWS_SOMETHING = `Boolean(document.documentElement?.innerText?.trim()) || (function shows(root) {
+  return [...root.querySelectorAll('*')].some(one => one.shadowRoot ? shows(one.shadowRoot) :
+    one.getBoundingClientRect().width > 50 &&
+    (one.innerText?.trim() || one.matches('img, svg, canvas, video, iframe, frame, embed, object, input')));
+})(document)`;
 
 /**
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False

@@ -32,7 +32,10 @@ function isShippedFile(url: string): boolean {
 }
 
 const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
-export const serviceDomains = (): string[] => [...new Set(ORIGINS.map(siteOf))];
+/** The service's sites, and the hosts to which its request rules move pages. */
+export const serviceDomains = (): string[] => [
+  ...new Set([...ORIGINS.map(siteOf), ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
+];
 const isServiceSite = serviceSites(ORIGINS);
 
 /** The service's sites and the hosts that its request rules name: the student's cookies are for these. */

@@ -1,5 +1,5 @@
 /** Tests the shell's `network` with a real browser: requests of pages and of the main process, and what they get. */
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -24,6 +24,11 @@ const html = (response: ServerResponse, body: string, headers: Record<string, st
 
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
   '/page': (_, response) => html(response, '<title>page</title>'),
+  '/breakout': (_, response) =>
+    html(
+      response,
+      '<title>breakout</title><script>if (top !== self) top.location = self.location.href</script>',
+    ),
   '/login': (_, response) =>
     html(response, '<script>first = document.cookie</script>', {
       'set-cookie': [
@@ -53,6 +58,10 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
       .filter(length => length > 1e6);
     response.end(JSON.stringify({ type: type.replace(/; boundary.*/, ''), lengths }));
   },
+  '/two-messages': (_, response) =>
+    html(response, '<script>for (const word of [1, 2]) parent.postMessage(word, "*")</script>'),
+  '/a.pdf': (_, response) =>
+    response.writeHead(200, { 'content-type': 'application/pdf', 'x-frame-options': 'DENY' }).end('%PDF-1.4'),
   '/to-own': (_, response) =>
     response.writeHead(302, { location: 'vedozeroz://static/page.html?from=web' }).end(),
 };
@@ -272,6 +281,55 @@ test('a request that a hook redirects keeps its method, body and id, and arrives
     [`${base}/old?b`, null],
     [`${base}/echo?b`, null],
   ]);
+});
+
+test('a page stays when it opens a PDF, which is saved', async () => {
+  const browser = (windows as never as { browser(): EngineSession }).browser();
+  await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
+  await page.loadURL(`${base}/page`);
+  const failed: string[] = [];
+  const stop = page.on('did-fail-load', ({ description }) => failed.push(description));
+  await run(`setTimeout(() => { location.href = '/a.pdf'; }); 1`);
+  await expect.poll(() => existsSync(join(folder, 'a.pdf'))).toBe(true);
+  stop();
+  expect(failed).toEqual(['ERR_ABORTED']);
+  expect(await run('document.title')).toBe('page');
+});
+
+test('a page that tries to break out of a frame is shown, and not loaded again and again', async () => {
+  let loads = 0;
+  network.hooks.onBeforeRequest(({ resourceType }) => {
+    if (resourceType === 'mainFrame') loads += 1;
+    return {};
+  });
+  await page.loadURL(`${base}/breakout`).catch(() => {});
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  expect([loads, await run('document.title')]).toEqual([2, 'breakout']);
+});
+
+test('a page gets all messages of a frame that it removes at the first one', async () => {
+  await page.loadURL(`${base}/page`);
+  const heard = run(`new Promise(done => {
+    const heard = [];
+    const frame = document.createElement('iframe');
+    addEventListener('message', ({ data }) => {
+      if (typeof data !== 'number') return;
+      heard.push(data);
+      frame.remove();
+      setTimeout(done, 500, heard);
+    });
+    frame.src = '${base.replace('localhost', '127.0.0.1')}/two-messages';
+    document.body.append(frame);
+  })`);
+  expect(await heard).toEqual([1, 2]);
+});
+
+test('an older page can set its domain and post a form to the top window', async () => {
+  await page.loadURL(`${base}/page`);
+  await run(`document.domain = 'localhost';
+    document.body.innerHTML = '<form method="post" target="_top" action="/echo"><input name="a" value="1"></form>';
+    setTimeout(() => document.forms[0].submit()); 1`);
+  await expect.poll(() => run('document.body.innerText')).toContain('"method":"POST","body":"a=1"');
 });
 
 const FORM = `(() => {

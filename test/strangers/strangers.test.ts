@@ -309,6 +309,16 @@ describe('requests', () => {
     expect(await page.executeJavaScript('typeof navigator.getUserMedia')).toBe('undefined');
   });
 
+  test("the service's pages keep camera and microphone when a rule has moved them to another domain", async () => {
+    const { ruleStore } = await import('../../src/network/rules/double-cloud-core');
+    const before = ruleStore.read() ?? '';
+    ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'www.backup.test', patterns: ['/none/'] }] }]));
+    await page.loadURL('https://www.backup.test/page');
+    const ask = 'String(navigator.mediaDevices.getUserMedia)';
+    expect(await page.executeJavaScript(ask)).toContain('native code');
+    ruleStore.write(before);
+  });
+
   test("a stranger's page has no shared workers, whose requests can pass unseen", async () => {
     const ask = `[window, document.body.appendChild(document.createElement('iframe')).contentWindow]
       .map(({ SharedWorker }) => typeof SharedWorker)`;
@@ -462,6 +472,15 @@ test.each([
   const policies = lines.map(line => `content-security-policy=${line}`);
   await page.loadURL(`${PARTNER}/with?${policies.join('&')}`);
   expect(await page.executeJavaScript(`tell('"shown"')`)).toBe('shown');
+});
+
+test("a partner's page made of custom elements isn't taken for an empty one", async () => {
+  const { showsSomething } = await import('../../src/home/page-arrival');
+  await page.loadURL(`${PARTNER}/page`);
+  expect(await showsSomething(page)).toBe(false);
+  await page.executeJavaScript(`document.body.append(document.createElement('x-app'));
+    document.body.lastChild.attachShadow({ mode: 'open' }).innerHTML = '<h1>shop</h1>'`);
+  expect(await showsSomething(page)).toBe(true);
 });
 
 test.each([

@@ -284,10 +284,16 @@ function firstBounds(given: Partial<Rectangle>, window: Window): Rectangle {
   };
 }
 
-/** The given values win; arguments are sorted by name, the fragment stays. */
+/**
+ * The given values win; arguments are sorted by name, the fragment stays. The escapes of the page's own arguments are not
+ * decoded, since they may stand for GBK.
+ */
 function mergeQuery(address: string, query: Record<string, string>): string {
   const url = new URL(address);
-  for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
-  url.searchParams.sort();
+  const read = (text: string) => new URLSearchParams(text.replaceAll('%', '%25'));
+  const all = read(url.search);
+  for (const [name, value] of read(String(new URLSearchParams(query)))) all.set(name, value);
+  all.sort();
+  url.search = String(all).replaceAll('%25', '%');
   return url.href;
 }

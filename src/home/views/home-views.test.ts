@@ -86,12 +86,12 @@ test('setBackendBV moves a view below the next one, and a code view out of the w
   expect(game.currentBounds.x).toBe(0);
 });
 
-test('the address of a view contains its name and window, whatever its caller has put there', async () => {
+test('the address of a view contains its name and window, and what its caller has put there unless that clashes', async () => {
   const view = await open('shop');
-  await view.loadURL('https://h/p?z=1&BVName=x#top', { query: { isInBV: '0', a: '1' } });
+  await view.loadURL('https://h/p?z=%C4%E3&BVName=x#top', { query: { isInBV: '0', a: '1' } });
   expect(view.page.url).toMatch(
     new RegExp(
-      `^https://h/p\\?BVName=shop&BVParentID=${window.id}&a=1&isInBV=1&os=\\w+&versionCode=\\w*&z=1#top$`,
+      `^https://h/p\\?BVName=shop&BVParentID=${window.id}&a=1&isInBV=1&os=\\w+&versionCode=\\w*&z=%C4%E3#top$`,
     ),
   );
 });

@@ -405,9 +405,12 @@ export class Interception {
           /^x-frame-options$/i.test(name) ||
           (/^content-security-policy$/i.test(name) && /frame-ancestors/i.test(value)),
       );
+      const isAttachment = /^\s*attachment/i.test(header('content-disposition'));
+      const isPdf = /^\s*application\/pdf\b/i.test(header('content-type'));
       // A file that is saved is in no frame. The engine saves it itself, however long it is.
       const isSaved =
-        /^\s*attachment/i.test(header('content-disposition')) ||
+        isAttachment ||
+        isPdf ||
         SAVED_TYPE.test(header('content-type')) ||
         Number(header('content-length')) > LONGEST_DOCUMENT;
       // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
@@ -418,9 +421,10 @@ export class Interception {
       if (forbidsFrames && mayBeFramed && !isSaved && !target && status >= 200)
         return this.answerFrameable(session, event);
       if (!isSaved && !target) await this.parts.finder.documentArrives(event.frameId);
-      const withLimits = this.withLimits(event);
-      if (withLimits !== responseHeaders && status >= 200) {
-        const answer = { requestId, responseCode: status, responseHeaders: withLimits };
+      const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
+      // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
+      if (!isAttachment && changed !== responseHeaders && status >= 200) {
+        const answer = { requestId, responseCode: status, responseHeaders: changed };
         return void (await session.send('Fetch.continueResponse', answer));
       }
     }
@@ -545,6 +549,16 @@ function readHeaders(headers: Record<string, string>): Record<string, string[]> 
 const asRead = (address: string): string => address.replace(/^[^!-~]+|[\t\r\n]/g, '');
 
 type HeaderList = { name: string; value: string }[];
+
+/**
+ * Has the browser save the file under the name that the server gives it. Its PDF viewer doesn't work in frames such as
+ * those of our pages, so an error page would replace the page that has opened the file.
+ */
+function asAttachment(headers: HeaderList): HeaderList {
+  const isDisposition = ({ name }: HeaderList[number]) => name.toLowerCase() === 'content-disposition';
+  const value = (headers.find(isDisposition)?.value ?? '').replace(/^[^;]*/, 'attachment');
+  return [...headers.filter(header => !isDisposition(header)), { name: 'content-disposition', value }];
+}
 
 /** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
 function frameableHeaders(headers: HeaderList): HeaderList {

@@ -69,8 +69,19 @@ export class ShellNetwork implements Network {
     return {
       switches,
       preferences: {
-        // Views are frames of the shell's pages: their cookies count as a third party's.
-        profile: { cookie_controls_mode: 0, default_content_setting_values: { legacy_cookie_access: 1 } },
+        profile: {
+          // Views are frames of the shell's pages: their cookies count as a third party's.
+          cookie_controls_mode: 0,
+          default_content_setting_values: { legacy_cookie_access: 1 },
+          // The browser asks before a page saves a second file by itself, and saves no other until it has an answer.
+          content_settings: {
+            exceptions: {
+              automatic_downloads: Object.fromEntries(
+                this.ownPages.domains().map(domain => [`[*.]${domain},*`, { setting: 1 }]),
+              ),
+            },
+          },
+        },
         // Without this the desktop is asked to open addresses that only the shell knows.
         policy: { url_blocklist: this.map.declared.map(scheme => `${scheme}:*`) },
       },
@@ -152,14 +163,28 @@ export class ShellNetwork implements Network {
   }
 
   private installShim(engine: Engine): void {
-    const source =
-      pageShim(this.map.declared) + pageGuard(this.map.declared, this.ownPages.domains()) + pageUploads();
+    const [shim, uploads] = [pageShim(this.map.declared), pageUploads()];
+    const script = () => shim + pageGuard(this.map.declared, this.ownPages.domains()) + uploads;
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {
-        await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+        let source = '';
+        let added: Promise<EngineRecord> | undefined;
+        const install = async () => {
+          const before = added;
+          if (source === script()) return;
+          source = script();
+          added = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+          if (before) await session.send('Page.removeScriptToEvaluateOnNewDocument', await before);
+          await added;
+        };
+        // The service can move its pages to another domain at any time.
+        session.on('Fetch.requestPaused', ({ resourceType }) => {
+          if (resourceType === 'Document') install().catch(() => {});
+        });
+        await install();
       } else if (type.endsWith('worker')) {
-        await session.send('Runtime.evaluate', { expression: source });
+        await session.send('Runtime.evaluate', { expression: script() });
       }
     });
   }

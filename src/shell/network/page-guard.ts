@@ -98,10 +98,13 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
       while (at.parent && at.parent !== at && at.parent !== top) at = at.parent;
       return at;
     };
+    /** The origins of this page and its frames. */
+    const known: Record<string, boolean> = { __proto__: null, [own]: true } as never;
     const hear = (event: MessageEvent) => {
       const source = event.source as Window | null;
       // A frame that has gone meanwhile has nobody around it any more.
-      const isOwn = source?.parent ? rootOf(source) === rootOf(window) : event.origin === own;
+      const isOwn = source?.parent ? rootOf(source) === rootOf(window) : known[event.origin] === true;
+      if (isOwn) known[event.origin] = true;
       if (event.isTrusted && source !== top && !isOwn) event.stopImmediatePropagation();
     };
     addEventListener('message', hear, true);

@@ -99,6 +99,20 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
       }
     }
   }).observe(document, { childList: true, subtree: true });
+  // In a frame the engine refuses this with an error, which would end the page's script. Pages of one site reach into
+  // each other without it.
+  const domain = Object.getOwnPropertyDescriptor(Document.prototype, 'domain')!;
+  let wider = '';
+  Object.defineProperty(Document.prototype, 'domain', {
+    ...domain,
+    get() {
+      return wider || domain.get!.call(this);
+    },
+    set(name: unknown) {
+      if (`.${location.hostname}`.endsWith(`.${name}`)) wider = `${name}`;
+      else domain.set!.call(this, name);
+    },
+  });
   const cookie = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
   if (!cookie?.set) return;
   const { set } = cookie;

@@ -39,6 +39,9 @@ const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
 const LED_BACK_PAUSE_MS = 30_000;
+/** A page that tries to break out of a frame does that as it arrives. */
+const ARRIVING_MS = 5000;
+const WAS_CLICKED = 'navigator.userActivation.isActive';
 const MOST_DIALOGS_IN_A_ROW = 10;
 /** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
@@ -72,6 +75,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private lastId = 0;
   /** When a stranger's frame last led a page back to the service without a click. */
   private ledBackAt = Number.NEGATIVE_INFINITY;
+  /** Where pages have last navigated the top window to. */
+  private readonly ledTo = new WeakMap<ShellPage, string>();
 
   constructor(
     readonly messages: MessageRegistry,
@@ -110,7 +115,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       if (!host) return;
       host.refuseNavigation();
       // To its own scripts a view is the top window, so a page that navigates the top window means its own frame.
-      const mayLead = page ? Promise.resolve(true) : this.mayLead(session, url);
+      const mayLead = page ? this.goesOn(page, session, url) : this.mayLead(session, url);
       mayLead.then(may => (may ? this.pageOfSession(session)?.loadURL(url) : undefined)).catch(() => {});
     });
     await Promise.all([
@@ -122,6 +127,19 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   /**
+   * False for a page that is trying to break out of a frame: it leads the top window to its own address, as it has just
+   * done, and would do so without end.
+   */
+  private async goesOn(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
+    const [from, to] = [page.url, addressMap.fromEngine(url)].map(one => one.replace(/[?#].*/s, ''));
+    const isRepeated = from === to && this.ledTo.get(page) === url;
+    this.ledTo.set(page, url);
+    return (
+      !isRepeated || (await tellsInPage(session, `${WAS_CLICKED} || performance.now() > ${ARRIVING_MS}`))
+    );
+  }
+
+  /**
    * Whether a nested frame may navigate the page around it. A stranger's frame may lead to the web only, and as in any
    * browser it needs a click for that, unless it leads back to the service, as after a payment.
    */
@@ -129,7 +147,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const [from, to] = [this.frames.urlOf(session.target.id), url].map(one => addressMap.fromEngine(one));
     if (this.isOwnPage(from!)) return true;
     if (!/^https?:/.test(to!)) return false;
-    if (await wasJustClicked(session)) return true;
+    if (await tellsInPage(session, WAS_CLICKED)) return true;
     // Otherwise the frame could load the home page again and again.
     if (!this.isOwnPage(to!) || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
     this.ledBackAt = performance.now();
@@ -429,10 +447,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 }
 
 /** Asked in a world of its own, where the page's scripts can't change the answer. */
-async function wasJustClicked(session: EngineSession): Promise<boolean> {
+async function tellsInPage(session: EngineSession, expression: string): Promise<boolean> {
   const { id: frameId } = session.target;
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
-  const expression = 'navigator.userActivation.isActive';
   const { result } = await session.send('Runtime.evaluate', { contextId, expression });
   return result.value === true;
 }
