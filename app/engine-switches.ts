@@ -2,7 +2,7 @@ import { inBackground } from '../src/base/log/background';
 import { PPAPILog } from '../src/base/log/logger';
 import { runtimeConfig } from '../src/config';
 import { lessonStorageOf } from '../src/network/lesson-files';
-import { isServicePage, serviceDomains, trustedOrigins } from '../src/network/service-pages';
+import { isFetchedPage, isServicePage, serviceDomains, trustedOrigins } from '../src/network/service-pages';
 import { application, network } from '../src/shell';
 
 /** For pages that were given no agent of their own. */
@@ -33,6 +33,7 @@ export function setupCommandLine(): void {
   PPAPILog.debug('setupCommandLine');
   network.setOwnPages({
     includes: isServicePage,
+    isCourseware: isFetchedPage,
     domains: serviceDomains,
     storageOf: lessonStorageOf,
   });

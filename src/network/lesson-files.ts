@@ -79,7 +79,8 @@ export function isLessonsFolder(name: unknown): boolean {
   );
 }
 
-const IN_PACKAGE = new RegExp(`/${LECTURE}/[^/]+/(\\d+)_[^/]+/.*`);
+/** In lower case. Courseware may write into the folder "AI", in which it could pass for a package of any type. */
+const IN_PACKAGE = new RegExp(`/${LECTURE}/(?!ai/)[\\w-]+/(\\d+)_[^/]+/.*`);
 
 /**
  * The name of the storage for pages of this folder: that of the package's type. Each lesson has copies of its packages,

@@ -85,9 +85,16 @@ const coursewareViews = new WeakSet<Page>();
  */
 export const isCoursewaresView = (page: Page): boolean => coursewareViews.has(page);
 
-/** Notes that another page begins to load in a view, which may have shown courseware until now. */
-export function noteLoad(page: Page, leftAddress: string): void {
+/** A classroom that the client has fetched lies there, but so does courseware. */
+const isOnDisk = (address: string) => /^(file|qelliveprotocol):/i.test(address);
+/** Windows in which a stranger's page was shown, or courseware of the local server. Either may lead to any package. */
+const strayWindows = new WeakSet<Page>();
+
+/** Notes that another page begins to load in a window or view, which may have shown courseware until now. */
+export function noteLoad(page: Page, leftAddress: string, address: string): void {
   if (page.kind === 'view' && isFetchedPage(leftAddress)) coursewareViews.add(page);
+  if (page.kind === 'window' && !isOnDisk(address) && roleOfFrame(address) !== 'guest')
+    strayWindows.add(page);
 }
 
 /**
@@ -102,7 +109,8 @@ export function roleOf(asked: Sender | Page): Role {
     if (url.startsWith('chrome-error:')) return 'failed';
     // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
     const file = url.replace(/[?#].*$/s, '');
-    if (isFetchedPage(url) && page === window?.page && !isLessonsOwn(file)) return 'room';
+    const isRoom = isOnDisk(url) && page === window?.page && !strayWindows.has(page);
+    if (isRoom && !isLessonsOwn(file)) return 'room';
   }
   // A page can reach into its frames, so its address counts for them, too.
   const role = roleOfFrame(url, isMainFrame ? url : page.url);

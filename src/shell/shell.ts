@@ -20,6 +20,7 @@ export class DesktopShell implements Shell {
     created: window => this.application.emit('window-created', window),
     pageGone: (page, details) => this.application.emit('page-process-gone', page, details),
     isOwnPage: url => this.network.isOwnPage(url),
+    isCourseware: url => this.network.isCourseware(url),
   });
   readonly network: ShellNetwork = new ShellNetwork({
     cacheFolder: () => this.application.cacheFolder,

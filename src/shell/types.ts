@@ -644,6 +644,8 @@ export interface HttpResponse {
 /** Which pages belong to the client and its service. */
 export interface OwnPages {
   includes(url: string): boolean;
+  /** Whether an included page is courseware. Others have written it, so it can't lead or cover pages of the service. */
+  isCourseware?(url: string): boolean;
   /** The service's domains. WebSockets to their hosts carry the student's cookies. */
   domains(): readonly string[];
   /** Pages from folders of the disk share their storage and process where this returns the same for both folders. */

@@ -7,6 +7,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { click, drag } from '../../driver/input';
 import type { MainWindow } from '../../src/classroom';
 import type { Page, Window } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
@@ -151,6 +152,10 @@ const PLACES: Record<string, () => Promise<Page>> = {
   'a question': () => openView('question', join(lesson, 'index.html'), { parentBVName: 'room' }),
   'a view of the class': () => openView('view', join(lesson, 'index.html'), { sourceType: 81 }),
   'an overlay': () => openView('overlay', join(lesson, 'index.html'), { type: 'UIBV' }),
+  'a page of the scheme for editors': async () => {
+    await writePages('Courseware/app/editor/index.html');
+    return openView('editor', 'brask://box/courseware_local_app/editor/index.html');
+  },
   'a practice game': () => openAtHome('beforeClassBV'),
   'a view over the home page': () => openAtHome('home'),
 };
@@ -717,4 +722,102 @@ test("courseware in a frame of a page of the service sends the student's answers
     })`);
     expect(told).toContain(SECRET);
   }
+});
+
+const pause = () => new Promise(resolve => setTimeout(resolve, 1000));
+const served = (path: string) => `http://127.0.0.1:${HttpServer.getDefaultPort()}/${path}`;
+
+/** Shows the page in a frame of the window's own page, which is the service's, and clicks into it. */
+async function clickFrame(address: string, script = ''): Promise<void> {
+  const { page } = room.currentWindow!;
+  await page.loadURL(`${HOME}/page`);
+  await page.executeJavaScript(`new Promise(done => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    Object.assign(frame, { onload: done, src: ${JSON.stringify(address)} });
+  }).then(() => 1)`);
+  await click(page, { x: 50, y: 50 });
+  if (script) await page.executeJavaScript(`frames[0].postMessage({ code: ${JSON.stringify(script)} }, '*')`);
+  await pause();
+}
+
+test('courseware in a frame gets no rights of a classroom by taking the place of the page around it', async () => {
+  await room.browserViewManager!.destroyAllBrowserView();
+  entered.mockClear();
+  const names = ['lecture/1/114_game/index.html', 'Courseware/app/game/index.html'];
+  const [onDisk, ofApp] = await writePages(...names);
+  const game = `<script>
+    if (parent === window) EV2Client.invokeMethod.goClassRoom({ enter: '${STRANGER}/page' });
+    else onclick = () => { top.location = decodeURIComponent(location.hash.slice(1)); };
+  </script>`;
+  for (const path of [onDisk!, ofApp!]) await writeFile(path, game);
+  const ways = [
+    pathToFileURL(onDisk!).href,
+    served(names[0]!),
+    `${STRANGER}/courseware_local_app/game/index.html`,
+    `${STRANGER}/to?url=https://disk-of-this-computer.file${onDisk}`,
+  ];
+  for (const way of ways) await clickFrame(`${served(names[1]!)}#${encodeURIComponent(way)}`);
+  expect(entered).not.toHaveBeenCalled();
+});
+
+test("a stranger's frame can't have courseware run its script with the student's session", async () => {
+  const [path] = await writePages('Courseware/app/editor/index.html');
+  await writeFile(path!, `<script>eval(new URLSearchParams(location.search).get('addition'))</script>`);
+  school.seen.length = 0;
+  const addition = encodeURIComponent(`fetch('${HOME}/act', { credentials: 'include' })`);
+  const address = `${STRANGER}/courseware_local_app/editor/index.html?addition=${addition}`;
+  await clickFrame(`${STRANGER}/page`, `top.location = ${JSON.stringify(address)}`);
+  expect(school.seen.join()).not.toContain(SECRET);
+});
+
+test("a frame of courseware in the home page can't speak in the place of that page", async () => {
+  const { roleOf } = await import('../../src/network/rights');
+  const [path] = await writePages('lecture/1/114_game/index.html');
+  // The older object asks by a request whose address contains the port's secret.
+  await writeFile(
+    path!,
+    `<script>
+      const { open } = XMLHttpRequest.prototype;
+      XMLHttpRequest.prototype.open = function (...args) {
+        const [secret] = /[0-9a-f]{8}(-[0-9a-f]+){4}/.exec(args[1]);
+        top.postMessage({ secret: secret.slice(0, 36), text: '["send","last-word-1","word"]\\n[]', isRootFrame: true }, '*');
+        return open.apply(this, args);
+      };
+      DacetClient.localData.get('any');
+    </script>`,
+  );
+  const roles: string[] = [];
+  shell.messages.on('word', event => roles.push(roleOf(event)));
+  const { page } = shell.windows.create({ bridge: { ...bridgeScript('home'), nestedFrames: true } });
+  await page.loadURL(`${HOME}/page`);
+  await page.executeJavaScript(
+    `document.body.appendChild(document.createElement('iframe')).src = '${pathToFileURL(path!)}'; 1`,
+  );
+  await expect.poll(() => roles).toEqual(['courseware']);
+});
+
+test('courseware finds nothing that packages of other types have stored', async () => {
+  await room.browserViewManager!.destroyAllBrowserView();
+  const [honest, written] = await writePages(
+    'lecture/1/200_honest/index.html',
+    'lecture/AI/200_x/index.html',
+  );
+  const page = await openView('honest', honest!, { parentBVName: 'room' });
+  await page.executeJavaScript(`void (localStorage.draft = '${SECRET}')`);
+  const hostile = await openView('hostile', written!, { parentBVName: 'room' });
+  expect(await hostile.executeJavaScript('localStorage.draft')).toBeUndefined();
+});
+
+test("courseware of the local server can't throw the window off the screen", async () => {
+  const page = await openView('thrower', served('lecture/lesson/index.html'), { parentBVName: 'room' });
+  await page.executeJavaScript(`document.documentElement.style.cssText = 'app-region: drag; height: 100%';
+    let place = 0;
+    Object.defineProperty(MouseEvent.prototype, 'screenX', { get: () => (place += 3000) }); 1`);
+  const before = room.currentWindow!.getBounds();
+  await drag(
+    page,
+    [50, 60, 90].map(at => ({ x: at, y: at })),
+  );
+  await pause();
+  expect(room.currentWindow!.getBounds()).toEqual(before);
 });

@@ -129,6 +129,10 @@ export class ShellNetwork implements Network {
     return this.ownPages.includes(url);
   }
 
+  isCourseware(url: string): boolean {
+    return this.ownPages.isCourseware?.(url) ?? false;
+  }
+
   request(request: HttpRequest): Promise<HttpResponse> {
     return this.client.request(request);
   }

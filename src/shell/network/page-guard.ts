@@ -47,8 +47,8 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
 
   guardServiceWorkers();
   const isStranger = isOfStranger(own);
-  // The address map gives each folder of the disk a host with such a name.
-  if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(own)) {
+  // The hosts of the client's own pages don't end with a scheme, as those of courseware do: "box.brask".
+  if (isStranger || schemes.includes(own.split('.').at(-1)!)) {
     guardSockets();
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }

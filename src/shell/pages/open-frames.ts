@@ -8,6 +8,8 @@ interface OpenFrame {
   former: { url: string; leftAt: number }[];
   /** The last redirect by which a server has sent the frame to an address of the client's own schemes. */
   sentOn?: { by: string; to: string };
+  /** The address of the nested page that has the frame load its next document. */
+  ledBy?: string;
   /** The session that tells of the frame; when it ends, the frame has gone or has another one. */
   session: EngineSession;
 }
@@ -60,6 +62,11 @@ export class OpenFrames {
     return this.lately(id).flatMap(({ url, leftAt }) => (leftAt > after ? url : []));
   }
 
+  /** Whether the frame shows a page of this origin, or did so within the last seconds. */
+  hasShown(id: string, origin: string): boolean {
+    return [this.urlOf(id), ...this.justLeft(id)].some(url => originOf(url) === origin);
+  }
+
   /**
    * The address of a frame's document. For an empty page ("about:blank") it is that of the page before, which has
    * opened it, and whose site can still run scripts in it.
@@ -73,13 +80,18 @@ export class OpenFrames {
     if (frame) frame.sentOn = { by, to };
   }
 
+  lead(id: string, by: string): void {
+    const frame = this.frames.get(id);
+    if (frame) frame.ledBy = by;
+  }
+
   /**
-   * The address of what navigates the frame to `address`: the server that has redirected it there, or else the page in
-   * the frame. All other requests of the frame count as those of that page.
+   * The address of what navigates the frame to `address`: the server that has redirected it there, a stranger's page
+   * nested in it, or else the page in the frame. All other requests of the frame count as those of that page.
    */
   initiatorOf(id: string, address: string): string {
-    const { url = '', sentOn } = this.frames.get(id) ?? {};
-    return sentOn?.to === address ? sentOn.by : url;
+    const { url = '', sentOn, ledBy = url } = this.frames.get(id) ?? {};
+    return sentOn?.to === address ? sentOn.by : ledBy;
   }
 
   urlOf(id: string): string {

@@ -94,10 +94,12 @@ export class PagePort implements LinkOwner {
    * Takes a message that a document has sent while it was being left, and that has come through the window's page.
    * The same message may also come through the engine.
    */
-  hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string): void {
+  hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootId: string): void {
     if (secret !== this.secret) return;
     const { kind, key, channel, values: args } = readMessage(text);
-    const frame = { isMainFrame: isRootFrame, url: addressMap.fromEngine(`${origin}/`) };
+    // Nested frames know the secret, too, and could pass for the page around them.
+    const isMainFrame = isRootFrame && this.surroundings.frames.hasShown(rootId, origin);
+    const frame = { isMainFrame, url: addressMap.fromEngine(`${origin}/`) };
     // The document has gone and can't receive an answer.
     this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
   }

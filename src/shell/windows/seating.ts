@@ -70,7 +70,10 @@ export class Seating {
     const stops = [
       host.on('closed', lose),
       host.session.onClosed(lose),
-      host.on('news', news => news.is === 'last-word' && page.port.hearLastWord(news.word, news.origin)),
+      host.on(
+        'news',
+        news => news.is === 'last-word' && page.port.hearLastWord(news.word, news.origin, frameId),
+      ),
     ];
     page.once('destroyed', () => {
       for (const stop of stops) stop();

@@ -51,6 +51,7 @@ export interface WindowsListener {
   pageGone(page: Page, details: ProcessGoneDetails): void;
   /** Whether the address is one of the client's own pages. Other pages are sent no messages. */
   isOwnPage(url: string): boolean;
+  isCourseware(url: string): boolean;
 }
 
 /** All windows, views and pages, and which of the engine's frames belong to them. */
@@ -116,7 +117,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       host.refuseNavigation();
       // To its own scripts a view is the top window, so a page that navigates the top window means its own frame.
       const mayLead = page ? this.goesOn(page, session, url) : this.mayLead(session, url);
-      mayLead.then(may => (may ? this.pageOfSession(session)?.loadURL(url) : undefined)).catch(() => {});
+      mayLead.then(may => (may ? this.lead(session, url) : undefined)).catch(() => {});
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -124,6 +125,15 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
+  }
+
+  /** Navigates the page that the frame is or lies in. */
+  private async lead(session: EngineSession, url: string): Promise<void> {
+    const page = this.pageOfSession(session);
+    const leader = this.frames.urlOf(session.target.id);
+    if (!this.isOwnPage(addressMap.fromEngine(leader)))
+      this.frames.lead(page?.session?.target.id ?? '', leader);
+    await page?.loadURL(url);
   }
 
   /**
@@ -140,13 +150,14 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   /**
-   * Whether a nested frame may navigate the page around it. A stranger's frame may lead to the web only, and as in any
-   * browser it needs a click for that, unless it leads back to the service, as after a payment.
+   * Whether a nested frame may navigate the page around it. A stranger's frame, or one with courseware, may lead to
+   * online pages only, and as in any browser it needs a click for that, unless it leads back to the service, as after a
+   * payment.
    */
   private async mayLead(session: EngineSession, url: string): Promise<boolean> {
     const [from, to] = [this.frames.urlOf(session.target.id), url].map(one => addressMap.fromEngine(one));
-    if (this.isOwnPage(from!)) return true;
-    if (!/^https?:/.test(to!)) return false;
+    if (this.isOwnPage(from!) && !this.listener.isCourseware(from!)) return true;
+    if (!/^https?:/.test(to!) || this.listener.isCourseware(to!)) return false;
     if (await tellsInPage(session, WAS_CLICKED)) return true;
     // Otherwise the frame could load the home page again and again.
     if (!this.isOwnPage(to!) || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
@@ -395,9 +406,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     if (this.isOfService(page)) this.shellWindowOf(page)?.drag(news);
   }
 
-  /** Whether the page is neither a stranger's nor courseware, which lies in views and comes from the disk. */
-  private isOfService(page: ShellPage): boolean {
-    return this.isOwnPage(page.url) && (page.kind === 'window' || /^https?:/i.test(page.url));
+  /** Whether the page is neither a stranger's nor courseware, which lies in views. */
+  private isOfService({ url, kind }: ShellPage): boolean {
+    const isOnline = /^https?:/i.test(url) && !this.listener.isCourseware(url);
+    return this.isOwnPage(url) && (kind === 'window' || isOnline);
   }
 
   // --- what the network context asks
