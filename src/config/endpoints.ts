@@ -38,7 +38,10 @@ export interface Endpoints {
   testDomain: string;
   /** HTTPS pages of these domains count as safe without a look-up at `tools`. */
   safeDomains: readonly string[];
-  /** Pages of these may start programs; when absent, those of the home page's host and of the main API. */
+  /**
+   * Pages of these may start programs, and read, save and upload files; when absent, those of the home page's host and of
+   * the main API.
+   */
   trustedOrigins?: readonly string[];
 
   /** Sites whose answers say whether the network is there. */

@@ -13,6 +13,8 @@ export interface HttpClientParts {
   cookies: CookieStore;
   bodyOf(address: string): Promise<string>;
   userAgent(): string;
+  /** Resolves with true if other certificates may be trusted now. */
+  trustSystem(): Promise<boolean>;
 }
 
 const MOST_REDIRECTS = 20;
@@ -86,7 +88,11 @@ export class HttpClient {
     try {
       const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
       const { method, body } = hop;
-      response = await reach(url, { method, headers, body: body as BodyInit, redirect: 'manual', signal });
+      const sent: RequestInit = { method, headers, body: body as BodyInit, redirect: 'manual', signal };
+      response = await reach(url, sent).catch(async error => {
+        if (!isFromUnknownAuthority(error) || !(await this.parts.trustSystem())) throw error;
+        return reach(url, sent);
+      });
     } catch (cause) {
       throw this.failure(details, errorName(cause), cause);
     }
@@ -126,6 +132,9 @@ function isStaleConnection(error: unknown): boolean {
   const { cause } = error as { cause?: { code?: string; socket?: { bytesRead?: number } } };
   return cause?.code === 'UND_ERR_SOCKET' && Boolean(cause.socket?.bytesRead);
 }
+
+const isFromUnknownAuthority = (error: { cause?: { code?: string } }) =>
+  /SELF_SIGNED|UNABLE_TO/.test(error.cause?.code ?? '');
 
 function describe(id: string, { url, method, headers }: Hop): RequestDetails {
   const referrer = headers.referer ?? '';

@@ -15,6 +15,7 @@ import { pageUploads } from './page-uploads';
 import { HookChain } from './request-hooks';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
+import { trustSystem } from './system-authorities';
 
 export interface NetworkOwner {
   /** The folder of the engine's caches. */
@@ -52,6 +53,7 @@ export class ShellNetwork implements Network {
         return this.server.addressFor(address);
       },
       userAgent: () => owner.userAgent(),
+      trustSystem: () => trustSystem(owner.cacheFolder()),
     });
   }
 
