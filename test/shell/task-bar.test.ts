@@ -181,6 +181,23 @@ test("a stranger's server cannot cover the window with a question for a password
   stranger.close();
 });
 
+test("a page of the service can open the printer's dialog", async () => {
+  const address = real.page('<script>onbeforeprint = () => (document.title = "printed")</script>');
+  const { hostname } = new URL(address);
+  real.shell.network.setOwnPages({ includes: () => true, domains: () => [hostname] });
+  const window = real.shell.windows.create({ title: 'Marks', width: 500, height: 300 });
+  await window.page.loadURL(address);
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Marks');
+  await window.page.executeJavaScript('setTimeout(() => print()); 1');
+  // The page tells nothing until the dialog is closed.
+  const title = () => {
+    execFileSync('xdotool', ['key', 'Escape']);
+    return window.page.title;
+  };
+  await expect.poll(title, { interval: 500 }).toBe('printed');
+  window.destroy();
+});
+
 /** A window, and a stranger's page over it that runs the code. */
 async function openAsker(code: string) {
   real.shell.network.setOwnPages({ includes: url => !url.includes('asker.'), domains: () => [] });

@@ -547,6 +547,7 @@ const WAYS: Way[] = [
     () => `(globalThis.ele_winId = ${home.id}, DacetClient.invokeMethod('ErrorExit'))`,
     () => home.isDestroyed,
   ],
+  ["opens the printer's dialog", () => `/native/.test(print) && '${SECRET}'`],
   [
     'replaces the page of the window',
     () => `EV2Client.invokeMethod.jumpUrl('${STRANGER}/page', {})`,

@@ -64,6 +64,10 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
     if (pathname === '/worker.js')
       return response.writeHead(200, { 'content-type': 'text/javascript' }).end();
+    if (pathname === '/form') {
+      const fields = request.setEncoding('utf8').toArray();
+      return void fields.then(all => html(`${request.method} ${all.join('')} ${cookie}`));
+    }
     if (pathname === '/act') seen.push(cookie);
     response.end(`record of ${cookie}`);
   });

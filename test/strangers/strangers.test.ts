@@ -391,6 +391,9 @@ test("a stranger's frame can't navigate the home page without a click", async ()
   const leadTo = (url: string) => `setTimeout(() => { top.location = '${url}'; }); 1`;
   for (const url of [`${STRANGER}/page`, 'vedozeroz://static/own.txt', 'file:///'])
     await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(url))})`);
+  const post = `document.body.innerHTML = '<form method="post" target="_top" action="${STRANGER}/form">';
+    document.forms[0].submit()`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(post)})`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(page.url).toContain(`${HOME}/around`);
   await click(page, { x: 50, y: 50 });
@@ -401,6 +404,74 @@ test("a stranger's frame can't navigate the home page without a click", async ()
   // The way back to the service needs no click, as after a payment.
   await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(`${HOME}/page`))})`);
   await expect.poll(() => page.url).toContain(`${HOME}/page`);
+});
+
+test.each([
+  ['of the service', COURSE, SECRET],
+  ['of a stranger', STRANGER, ''],
+])(
+  'a form for the page around a frame %s keeps its fields, and only the service gets the session',
+  async (...of) => {
+    const [, host, session] = of;
+    for (const target of ['_top', '_parent']) {
+      openWindow('home');
+      await page.loadURL(`${HOME}/around?url=${host}/page`);
+      const form = `<form method="post" action="${HOME}/form" target="${target}"><input name="paid" value="yes">`;
+      const send = `document.body.innerHTML = ${JSON.stringify(form)}; setTimeout(() => document.forms[0].submit()); 1`;
+      await click(page, { x: 50, y: 50 });
+      await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
+      await expect.poll(() => page.executeJavaScript('document.body.innerText')).toContain('POST');
+      const text = await page.executeJavaScript('document.body.innerText');
+      expect(text).toBe(`POST paid=yes ${session && `student=${session}`}`.trim());
+    }
+  },
+);
+
+test('what a nested frame sends to the top window reaches the page around it, and no other', async () => {
+  openWindow('home');
+  const other = await openStranger('home', '/page');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const listen = `globalThis.heard = []; addEventListener('message', ({ data, origin, source }) =>
+    data.word && heard.push([data.word, origin, source === frames[0]])); 1`;
+  for (const one of [page, other]) await one.executeJavaScript(listen);
+  await page.executeJavaScript(`tellFrame("top.postMessage({ word: 'paid' }, '*')")`);
+  await expect.poll(() => page.executeJavaScript('heard')).toEqual([['paid', STRANGER, true]]);
+  expect(await other.executeJavaScript('heard')).toEqual([]);
+});
+
+test('a nested frame that leads the page around it elsewhere by `parent` is followed', async () => {
+  openWindow('home');
+  const ways = [
+    `parent.location.href = '${HOME}/page?0'`,
+    `parent.location.replace('${HOME}/page?1')`,
+    `document.body.innerHTML = '<a target="_parent" href="${HOME}/page?2">on</a>'; document.links[0].click()`,
+  ];
+  for (const [at, way] of ways.entries()) {
+    await page.loadURL(`${HOME}/around?url=${COURSE}/page`);
+    await page.executeJavaScript(`tellFrame(${JSON.stringify(`setTimeout(() => { ${way} }); 1`)})`);
+    await expect.poll(() => page.url).toContain(`${HOME}/page?${at}`);
+  }
+});
+
+test('only pages of the service can open the dialog of the printer', async () => {
+  const print = `new Promise(done => {
+    onbeforeprint = () => done('opened');
+    setTimeout(() => { print(); document.execCommand('print'); done('refused'); });
+  })`;
+  const told: Partial<Record<Place, string>> = {};
+  for (const place of Object.keys(PLACES) as Place[]) told[place] = await tellAt(place, print);
+  expect(told).toEqual({
+    'home page': 'opened',
+    'frame of its site': 'opened',
+    "stranger's frame": 'refused',
+    "stranger in the page's place": 'refused',
+  });
+});
+
+test('pages can store and delete cookies by the newer functions, too', async () => {
+  const read = `then(() => /newer=yes/.test(document.cookie))`;
+  expect(await tellAt('home page', `cookieStore.set('newer', 'yes').${read}`)).toBe('true');
+  expect(await tellAt('home page', `cookieStore.delete('newer').${read}`)).toBe('false');
 });
 
 test("a stranger's frame can't load the home page again and again", async () => {

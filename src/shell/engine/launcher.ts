@@ -25,8 +25,6 @@ const FACILITIES = ['clipboard', 'notifications'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
 const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {
-  // Any frame could cover the whole window with the print dialog, again and again.
-  printing: { enabled: false },
   profile: {
     default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },

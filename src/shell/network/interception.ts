@@ -7,7 +7,7 @@ import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
 import { letsFrame } from './framing';
 import { joinCookies } from './http-client';
-import type { Asker, PageFinder, ReservedHandler } from './page-finder';
+import type { Asker, PageFinder, ReservedHandler, SentForm } from './page-finder';
 import type { HookChain } from './request-hooks';
 
 export interface InterceptionParts {
@@ -117,6 +117,8 @@ const MOST_OPEN = 5000;
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
   private readonly moves = new Map<string, Move>();
+  /** Forms whose request a hook has just redirected. */
+  private readonly forms = new Map<string, SentForm>();
   /** When the latest worker of a page was started. */
   private readonly workers = new WeakMap<EngineSession, number>();
   /**
@@ -182,27 +184,38 @@ export class Interception {
   }
 
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
-  private async requestPaused(session: EngineSession, event: EngineRecord): Promise<void> {
+  private async requestPaused(session: EngineSession, paused: EngineRecord): Promise<void> {
+    const form = this.formOf(paused);
+    const event = form ? withForm(paused, form) : paused;
     const reserved = this.parts.reserved.get(hostOf(event.request.url));
     const [method, params] = reserved
       ? await this.answerReserved(reserved, session, event)
       : (this.decideWithoutHooks(session, event) ?? (await this.askHooks(session, event)));
-    await session.send(method, { requestId: event.requestId, ...params });
+    if (form && params?.responseCode === 307) keepLatest(this.forms, idOf(event), form);
+    const isSent = method === CONTINUE[0];
+    const fields = form && isSent && { method: 'POST', postData: form.body.toString('base64') };
+    await session.send(method, { requestId: event.requestId, ...params, ...fields });
+  }
+
+  /** The engine itself can only load an address in a frame. The shell adds the form that belongs to it. */
+  private formOf(event: EngineRecord): SentForm | undefined {
+    if (event.resourceType !== 'Document') return undefined;
+    const redirected = this.forms.get(idOf(event));
+    this.forms.delete(idOf(event));
+    return redirected ?? this.parts.finder.takeForm(event.frameId, event.request.url);
   }
 
   /** Undefined if the hooks are to decide. */
-  private decideWithoutHooks(
-    session: EngineSession,
-    { request, frameId, resourceType }: EngineRecord,
-  ): Decision | undefined {
+  private decideWithoutHooks(session: EngineSession, event: EngineRecord): Decision | undefined {
     const { finder, map } = this.parts;
+    const { request, frameId, resourceType } = event;
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
     // an unknown scheme, so it gets the mapped address.
     if (resourceType === 'Media' && map.declared.includes(schemeOf(request.url)))
       return this.redirect(request.url);
     if (resourceType !== 'Document') return undefined;
     if (finder.isHostFrame(frameId)) return finder.isHostPage(request.url) ? CONTINUE : STAY;
-    if (finder.isTakenBack(frameId)) return STAY;
+    if (finder.isTakenBack(frameId) || finder.takeForTop(session, frameId, event)) return STAY;
     // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
     // of its own.
     const address = map.toEngineWithin(this.viewAround(session, frameId), map.fromEngine(request.url));
@@ -223,7 +236,8 @@ export class Interception {
     const { request, frameId } = event;
     const isDocument = event.resourceType === 'Document';
     const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
-    const asker = this.parts.finder.findAsker(frameId, session, goesTo);
+    const found = this.parts.finder.findAsker(frameId, session, goesTo);
+    const asker = found && event.sender ? { ...found, frame: { ...found.frame, url: event.sender } } : found;
     const details = this.describe(event, session, asker);
     const movedWith = this.identityAfterMove(event, details.url);
     if (event.networkId) this.remember(event.networkId, details, session);
@@ -510,6 +524,13 @@ async function readBody(session: EngineSession, requestId: string, limit: number
  * one.
  */
 const idOf = ({ networkId, requestId }: EngineRecord): string => networkId ?? requestId;
+
+/** The request as the frame that has sent the form would have made it. */
+const withForm = (event: EngineRecord, { headers, sender }: SentForm): EngineRecord => ({
+  ...event,
+  sender,
+  request: { ...event.request, method: 'POST', headers: { ...event.request.headers, ...headers } },
+});
 
 function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): void {
   map.set(id, value);

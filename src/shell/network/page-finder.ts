@@ -1,4 +1,4 @@
-import type { EngineSession } from '../engine/session';
+import type { EngineRecord, EngineSession } from '../engine/session';
 import type { Page, RequestingFrame } from '../types';
 
 /** The page and the frame that have made a request. The windows know them, and the network context asks. */
@@ -7,6 +7,15 @@ export interface Asker {
   page: Page | null;
   /** With addresses in the engine's form. */
   frame: RequestingFrame;
+}
+
+/** A form that a nested frame has sent to the page around it. */
+export interface SentForm {
+  url: string;
+  headers: Record<string, string>;
+  body: Buffer;
+  /** The address of the page that has sent it. If one around that is a stranger's, the address of that one. */
+  sender: string;
 }
 
 /** What the network context needs of windows and views. */
@@ -28,6 +37,13 @@ export interface PageFinder {
   isTakenBack(frameId: string): boolean;
   /** Called when the frame's next document has arrived. Resolves when it may replace the last one. */
   documentArrives(frameId: string): Promise<void>;
+  /**
+   * Takes a form that a nested frame sends to the page around it, and loads the answer there. False for all other
+   * requests.
+   */
+  takeForTop(session: EngineSession, frameId: string, event: EngineRecord): boolean;
+  /** The form with which the frame asks for its next document, if it asks for this address. Returned only once. */
+  takeForm(frameId: string, url: string): SentForm | undefined;
   /** Notes that a server has redirected the frame to an address of the client's own schemes. */
   sentOn(frameId: string, by: string, to: string): void;
 }

@@ -1,8 +1,8 @@
 import { NEARBY_HOST } from './nearby-hosts';
 
 /**
- * Limits WebSockets, service workers, shared workers, media devices and dialogs within the pages themselves, because none
- * of them passes a request hook.
+ * Limits WebSockets, service workers, shared workers, media devices, dialogs and printing within the pages themselves,
+ * because none of them passes a request hook.
  * Sockets send the cookies of their host, so strangers' pages can't open one to the service. Neither they nor pages
  * from the disk can open one to programs on this computer or in its private network, which trust every connection.
  * The engine doesn't report all requests of shared workers, so neither of these pages can start one. Browsers of phones
@@ -58,6 +58,8 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
   const root = [...location.ancestorOrigins].at(-2) ?? own;
   if (isOfStranger(root)) guardDevices();
   if (isStranger && root !== own) refuseDialogs();
+  const pages = [own, ...[...location.ancestorOrigins].slice(0, -1)];
+  if (!pages.every(one => URL.canParse(one) && isOfService(new URL(one).hostname))) refusePrinting();
   dropMessagesOfOtherViews();
 
   function isOfStranger(from: string): boolean {
@@ -116,6 +118,17 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
    */
   function refuseDialogs(): void {
     Object.assign(globalThis, { alert() {}, confirm: () => false, prompt: () => null });
+  }
+
+  /** The browser's question about the printer covers the whole window. Only pages of the service may ask it. */
+  function refusePrinting(): void {
+    Object.assign(globalThis, { print() {} });
+    const { execCommand } = Document.prototype;
+    const isPrint = /^print$/i;
+    Document.prototype.execCommand = function (command, ...rest) {
+      const name = `${command}`;
+      return apply(exec, isPrint, [name]) === null && apply(execCommand, this, [name, ...rest]);
+    };
   }
 
   /** Refuses camera, microphone, screen, clipboard and speech recognition. Pages of plain http lack most of these. */

@@ -57,6 +57,20 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   if (scope.Worker) scope.Worker = startsWorkers(scope.Worker);
   if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
 
+  if (scope.CookieStore) {
+    const { prototype } = scope.CookieStore;
+    const { set } = prototype;
+    const read = (cookie: unknown) => (typeof cookie === 'object' ? cookie : { name: cookie });
+    Object.assign(prototype, {
+      set(this: CookieStore, cookie: unknown, value: unknown) {
+        return Reflect.apply(set, this, [{ value, ...read(cookie), sameSite: 'none' }]);
+      },
+      delete(this: CookieStore, cookie: unknown) {
+        return Reflect.apply(set, this, [{ ...read(cookie), value: '', expires: 0, sameSite: 'none' }]);
+      },
+    });
+  }
+
   if (typeof Document === 'undefined') return;
   // A page that goes to a local file would end at an empty page.
   const { navigation } = scope as unknown as { navigation: EventTarget };

@@ -242,27 +242,6 @@ function runInPage(
     const own = { configurable: true, enumerable: true };
     Object.defineProperty(window, 'parent', { ...own, value: window, writable: true });
     Object.defineProperty(window, 'frameElement', { ...own, value: null });
-    keepForms();
-  }
-
-  /**
-   * Sends forms for the top window to this page itself. The shell leads the page wherever it navigates the top window,
-   * but without the form's fields.
-   */
-  function keepForms(): void {
-    const keep = (form: HTMLFormElement, button: HTMLElement | null = null) => {
-      const named = [button?.getAttribute('formtarget'), form.getAttribute('target')].find(Boolean);
-      const target = named ?? document.querySelector('base[target]')?.getAttribute('target');
-      if (!/^_(top|parent)$/i.test(target ?? '')) return;
-      form.setAttribute('target', '_self');
-      button?.removeAttribute('formtarget');
-    };
-    addEventListener('submit', event => keep(event.target as HTMLFormElement, event.submitter), true);
-    const { submit } = HTMLFormElement.prototype;
-    HTMLFormElement.prototype.submit = function () {
-      keep(this);
-      submit.call(this);
-    };
   }
 
   function watchPage(): void {

@@ -2,6 +2,7 @@ import { PRODUCT } from '../engine/product';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
+import { TOP_KEY } from '../pages/top-window';
 import { VISIBILITY_KEY } from '../pages/visibility';
 import type { Rectangle, Size } from '../types';
 
@@ -74,7 +75,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY].map(text => JSON.stringify(text))});
 }</script>`;
 
 const FACILITIES = [
@@ -114,7 +115,13 @@ const SANDBOX = [
   .map(name => `allow-${name}`)
   .join(' ');
 
-function runInHost(binding: string, allow: string, sandbox: string, visibilityKey: string): HostCalls {
+function runInHost(
+  binding: string,
+  allow: string,
+  sandbox: string,
+  visibilityKey: string,
+  topKey: string,
+): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shown = document.getElementById('shown')!;
@@ -191,11 +198,16 @@ function runInHost(binding: string, allow: string, sandbox: string, visibilityKe
   const tellSeen = (frame: HTMLIFrameElement) =>
     frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
 
-  addEventListener('message', ({ data, origin, source }) => {
-    const asker =
-      data?.[visibilityKey] === null && [...frames.values()].find(frame => frame.contentWindow === source);
-    if (asker) tellSeen(asker);
-    if (typeof data?.text === 'string' && data.secret) tell({ is: 'last-word', word: data, origin });
+  addEventListener('message', ({ data, origin, source, ports }) => {
+    if (data?.[visibilityKey] === null) {
+      const asker = [...frames.values()].find(frame => frame.contentWindow === source);
+      if (asker) tellSeen(asker);
+    } else if (typeof data?.text === 'string' && data.secret) {
+      tell({ is: 'last-word', word: data, origin });
+    } else {
+      // It isn't for this page: `replaceTop` passes it on.
+      (source as Window | null)?.postMessage({ [topKey]: { origin, message: data } }, '*', [...ports]);
+    }
   });
 
   const newFrame = () => {

@@ -3,13 +3,14 @@ import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
-import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
+import type { Asker, PageFinder, ReservedAnswer, ReservedRequest, SentForm } from '../network/page-finder';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { TELL_ESC } from '../pages/full-screen';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
+import { FORM_MARK, REPLACE_TOP } from '../pages/top-window';
 import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -78,6 +79,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private ledBackAt = Number.NEGATIVE_INFINITY;
   /** Where pages have last navigated the top window to. */
   private readonly ledTo = new WeakMap<ShellPage, string>();
+  /** The forms with which pages are about to load their next document. */
+  private readonly forms = new WeakMap<ShellPage, SentForm>();
 
   constructor(
     readonly messages: MessageRegistry,
@@ -121,7 +124,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + TELL_ESC,
+        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + TELL_ESC + REPLACE_TOP,
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
@@ -431,6 +434,35 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   sentOn(frameId: string, by: string, to: string): void {
     this.frames.sentOn(frameId, by, to);
+  }
+
+  takeForTop(session: EngineSession, frameId: string, { request }: EngineRecord): boolean {
+    const { url, urlFragment, headers, postDataEntries = [] } = request;
+    if (urlFragment !== FORM_MARK) return false;
+    const page = this.pageOfSession(session);
+    const { url: sender, around } = this.findAsker(frameId, session)!.frame;
+    const pages = [sender, ...around];
+    const form = {
+      url,
+      headers,
+      body: Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
+      sender: pages.find(one => !this.isOwnPage(addressMap.fromEngine(one))) ?? sender,
+    };
+    const load = async () => {
+      if (!page || !(await this.mayLead(session, url))) return;
+      this.forms.set(page, form);
+      await page.loadURL(url).finally(() => this.forms.delete(page));
+    };
+    load().catch(() => {});
+    return true;
+  }
+
+  takeForm(frameId: string, url: string): SentForm | undefined {
+    const page = this.seating.pageIn(frameId);
+    const form = page && this.forms.get(page);
+    if (form?.url !== url) return undefined;
+    this.forms.delete(page!);
+    return form;
   }
 
   isHostFrame(frameId: string): boolean {

@@ -1,0 +1,87 @@
+/** The key of a message to the top window, on its way back to the frame that has sent it. */
+export const TOP_KEY = 'velmoraTop';
+/** Marks the address of a form that a nested frame sends to the page around it. */
+export const FORM_MARK = '#velmoraTop';
+
+/**
+ * Runs in every frame. To the engine, the top window is the host page; to pages it is the page of their window or view.
+ * So that page gets what its frames send to the top window: messages, forms, and new addresses.
+ */
+export const REPLACE_TOP = `{ const __name = f => f; (${replaceTop})('${TOP_KEY}', '${FORM_MARK}'); }`;
+
+function replaceTop(key: string, mark: string): void {
+  // Read before the page can change `origin`, and the port changes `parent`.
+  const { top, parent, origin } = window;
+  let root: Window = window;
+  while (root.parent !== root && root.parent !== top) root = root.parent;
+
+  /**
+   * The host page returns each message to its sender, who passes it on. That way the engine itself tells the page who has
+   * sent it. If the frame shows a page of another origin by now, that one must not speak for it.
+   */
+  const passOn = (event: MessageEvent) => {
+    const returned = event.source === top && event.data?.[key];
+    if (!returned) return;
+    event.stopImmediatePropagation();
+    if (returned.origin === origin) root.postMessage(returned.message, '*', [...event.ports]);
+  };
+  addEventListener('message', passOn, true);
+
+  const isForRoot = (named: string | null) => {
+    const target = named || document.querySelector('base[target]')?.getAttribute('target') || '';
+    return /^_top$/i.test(target) || (/^_parent$/i.test(target) && (root === window || root === parent));
+  };
+  /** Changes an attribute until the browser has read it. */
+  const lend = (element: Element, name: string, value: string) => {
+    const before = element.getAttribute(name);
+    element.setAttribute(name, value);
+    setTimeout(() => (before === null ? element.removeAttribute(name) : element.setAttribute(name, before)));
+  };
+
+  /** Without this, the page would be led to the form's address, but without the fields. */
+  const keepFields = (form: HTMLFormElement, button: HTMLElement | null = null) => {
+    const read = (name: string) => button?.getAttribute(`form${name}`) || form.getAttribute(name);
+    if (!isForRoot(read('target'))) return;
+    // What a button says counts more than what its form says.
+    const [sender, prefix] = button ? [button, 'form'] : [form, ''];
+    const isPost = /^post$/i.test(read('method') ?? '');
+    lend(sender, `${prefix}target`, isPost || root === window ? '_self' : '_top');
+    if (!isPost || root === window) return;
+    const address = new URL(read('action') || location.href, document.baseURI);
+    address.hash = mark;
+    lend(sender, `${prefix}action`, address.href);
+  };
+  addEventListener('submit', event => keepFields(event.target as HTMLFormElement, event.submitter), true);
+  const { submit } = HTMLFormElement.prototype;
+  HTMLFormElement.prototype.submit = function () {
+    keepFields(this);
+    submit.call(this);
+  };
+
+  if (root !== parent) return;
+  // The engine lets frames navigate the top window, but not the page around them.
+  const follow = (event: MouseEvent) => {
+    const link = event
+      .composedPath()
+      .find(one => one instanceof Element && one.matches('a, area')) as Element;
+    if (link && isForRoot(link.getAttribute('target'))) lend(link, 'target', '_top');
+  };
+  addEventListener('click', follow, true);
+  /**
+   * Whether a script may have meant a frame beside this one, which the engine refuses in the same words. Pages of another
+   * site don't see those frames, and seldom mean them.
+   */
+  const isAmongNamed = () => {
+    try {
+      return parent.document.querySelectorAll('frame[name], iframe[name]').length > (window.name ? 1 : 0);
+    } catch {
+      return false;
+    }
+  };
+  const lead = (error: unknown) => {
+    const [, address] = /permission to navigate the target frame to '(.*)'\.$/s.exec(`${error}`) ?? [];
+    if (address !== undefined && !isAmongNamed()) top!.location.href = address;
+  };
+  addEventListener('error', ({ message }) => lead(message));
+  addEventListener('unhandledrejection', ({ reason }) => lead(reason));
+}
