@@ -7,11 +7,12 @@ import { zipOf } from '../service/zip';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
 import { CONFIG, resourceFiles } from '../src/update/hot/resources';
-import { makeProgram, ownNode, type System } from './installed-program';
+import { makeProgram, type System } from './installed-program';
+import { testedNode } from './shipped-node';
 
 /**
  * Lays the client as an installed program into `folder`. `appRoot` is the folder of the built client. `node` is the
- * path of a Node program to use; without it, one is downloaded.
+ * path of a Node program to use in place of the one that ships.
  */
 export async function packageClient(
   system: System,
@@ -30,7 +31,7 @@ export async function packageClient(
 /** Makes an installed client for this computer, for scripts and tests. */
 export async function packageForHere(folder: string, appRoot: string): Promise<void> {
   const system = process.platform === 'win32' ? 'windows' : 'linux';
-  await packageClient(system, folder, appRoot, await ownNode());
+  await packageClient(system, folder, appRoot, testedNode());
 }
 
 /** Makes the zip file that the service offers as a hot update. */

@@ -1,6 +1,6 @@
 /**
  * `npm run test:windows`: the unit tests and the smoke test, run by the Node of Windows under Wine. The browser is the
- * one of Linux, see lend-browser.ts. The first call sets up what it needs, in ~/.cache/velmora-windows/.
+ * one of Linux, see lend-browser.ts. The first call sets up what it needs, in ~/.cache/.
  *
  * `-- unit FILES` runs only these unit tests, `-- smoke` only the smoke test.
  */

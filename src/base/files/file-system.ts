@@ -1,5 +1,16 @@
 /** File operations that the other files of this folder share. They log nothing, and throw when they fail. */
-import { constants, cpSync, realpathSync, type Stats, statSync } from 'node:fs';
+import {
+  constants,
+  copyFileSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  realpathSync,
+  type Stats,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
@@ -40,19 +51,29 @@ export interface CopyOptions {
   overwrite?: boolean;
 }
 
-const copySettings = ({ overwrite = false }: CopyOptions = {}) => ({
-  recursive: true,
-  force: overwrite,
-  errorOnExist: !overwrite,
-  verbatimSymlinks: true,
-  // Copy-on-write, where the disk supports it, takes no time and no space.
-  mode: constants.COPYFILE_FICLONE,
-});
+export const copyPath = (from: string, to: string, { overwrite = false }: CopyOptions = {}) =>
+  cp(from, to, {
+    recursive: true,
+    force: overwrite,
+    errorOnExist: !overwrite,
+    verbatimSymlinks: true,
+    // Copy-on-write, where the disk supports it, takes no time and no space.
+    mode: constants.COPYFILE_FICLONE,
+  });
 
-export const copyPath = (from: string, to: string, options?: CopyOptions) =>
-  cp(from, to, copySettings(options));
-export const copyPathSync = (from: string, to: string, options?: CopyOptions) =>
-  cpSync(from, to, copySettings(options));
+/** Not with `cpSync`: on Windows, that of Node 22 ends the client when a path has Chinese letters. */
+export function copyPathSync(from: string, to: string, { overwrite = false }: CopyOptions = {}): void {
+  const entry = lstatSync(from);
+  if (entry.isDirectory()) {
+    const names = readdirSync(from);
+    mkdirSync(to, { recursive: true });
+    for (const name of names) copyPathSync(join(from, name), join(to, name), { overwrite });
+    return;
+  }
+  mkdirSync(dirname(to), { recursive: true });
+  if (entry.isSymbolicLink()) symlinkSync(readlinkSync(from), to);
+  else copyFileSync(from, to, constants.COPYFILE_FICLONE | (overwrite ? 0 : constants.COPYFILE_EXCL));
+}
 
 /** Moves a file or folder, also to another disk, and replaces what is at `to`. */
 export async function movePath(from: string, to: string): Promise<void> {

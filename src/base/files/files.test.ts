@@ -26,7 +26,7 @@ const folders = new FolderHelper();
 let folder: string;
 let lines: string[];
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'velmora-files-'));
+  folder = mkdtempSync(join(tmpdir(), 'velmora-文件-'));
   lines = [];
   for (const level of ['info', 'error'] as const) {
     for (const log of [FileLog, FolderLog]) {

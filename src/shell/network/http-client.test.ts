@@ -66,9 +66,7 @@ beforeEach(() => {
     storeLines: async (lines: string[]) => void stored.push(...lines),
   } as unknown as CookieStore;
   const bodyOf = async (address: string) => `data:,${encodeURIComponent(address)}`;
-  const trustSystem = async () => false;
-  const map = new AddressMap();
-  client = new HttpClient({ map, hooks, cookies, bodyOf, userAgent: () => 'velmora', trustSystem });
+  client = new HttpClient({ map: new AddressMap(), hooks, cookies, bodyOf, userAgent: () => 'velmora' });
 });
 
 test('one request keeps its id through hooks, redirects and its end', async () => {

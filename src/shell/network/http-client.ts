@@ -6,6 +6,7 @@ import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
 import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
 import type { HookChain } from './request-hooks';
+import { trustSystem } from './system-authorities';
 
 export interface HttpClientParts {
   map: AddressMap;
@@ -13,8 +14,6 @@ export interface HttpClientParts {
   cookies: CookieStore;
   bodyOf(address: string): Promise<string>;
   userAgent(): string;
-  /** Resolves with true if other certificates may be trusted now. */
-  trustSystem(): Promise<boolean>;
 }
 
 const MOST_REDIRECTS = 20;
@@ -89,8 +88,8 @@ export class HttpClient {
       const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
       const { method, body } = hop;
       const sent: RequestInit = { method, headers, body: body as BodyInit, redirect: 'manual', signal };
-      response = await reach(url, sent).catch(async error => {
-        if (!isFromUnknownAuthority(error) || !(await this.parts.trustSystem())) throw error;
+      response = await reach(url, sent).catch(error => {
+        if (!isFromUnknownAuthority(error) || !trustSystem()) throw error;
         return reach(url, sent);
       });
     } catch (cause) {

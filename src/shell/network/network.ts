@@ -15,7 +15,6 @@ import { pageUploads } from './page-uploads';
 import { HookChain } from './request-hooks';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
-import { trustSystem } from './system-authorities';
 
 export interface NetworkOwner {
   /** The folder of the engine's caches. */
@@ -53,7 +52,6 @@ export class ShellNetwork implements Network {
         return this.server.addressFor(address);
       },
       userAgent: () => owner.userAgent(),
-      trustSystem: () => trustSystem(owner.cacheFolder()),
     });
   }
 

@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process';
 import dns from 'node:dns';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import tls from 'node:tls';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import { certificate } from '../../../test/support/certificate';
@@ -13,20 +14,18 @@ import { AddressMap } from './address-map';
 import { CookieStore } from './cookie-store';
 import { HttpClient } from './http-client';
 import { HookChain } from './request-hooks';
-import { trustSystem } from './system-authorities';
 
-const UNREADABLE = '-----BEGIN CERTIFICATE-----\nMIIB\n-----END CERTIFICATE-----';
-vi.mock('../desktop/programs', async original => ({
-  ...(await original<object>()),
-  runProgram: async () => ({ output: `${UNREADABLE}\n${certificate.cert}` }),
-}));
+/** Only Linux names the file of its authorities in a variable. */
+const canTest = process.platform === 'linux' && 'setDefaultCACertificates' in tls;
 
-test('an authority that the system trusts is trusted by this process, and by those that it starts later', async () => {
+test.runIf(canTest)('an authority of the system is trusted here, and by later processes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'));
   const server = createServer(certificate, (_, response) => response.end('there')).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
-  vi.stubEnv('NODE_EXTRA_CA_CERTS', undefined);
+  writeFileSync(join(folder, 'system.pem'), certificate.cert);
+  vi.stubEnv('SSL_CERT_FILE', join(folder, 'system.pem'));
+  vi.stubEnv('NODE_USE_SYSTEM_CA', undefined);
   vi.spyOn(dns, 'lookup').mockImplementation(((
     _host: string,
     _options: object,
@@ -39,7 +38,6 @@ test('an authority that the system trusts is trusted by this process, and by tho
     cookies: new CookieStore(() => false),
     bodyOf: async () => '',
     userAgent: () => 'velmora',
-    trustSystem: () => trustSystem(folder),
   });
   expect(await (await client.request({ url: `https://fronts.test:${port}/` })).text()).toBe('there');
 

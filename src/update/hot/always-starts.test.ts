@@ -3,7 +3,7 @@ import { type ChildProcess, execFile, fork, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
-  cpSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -15,6 +15,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -71,7 +72,7 @@ beforeAll(async () => {
   await service.start();
   const origin = await service.openHost('secure', 0, true);
   await packageForHere(join(root, 'program'), clientOf(1));
-  cpSync(resources, fresh, { recursive: true });
+  await cp(resources, fresh, { recursive: true });
   url = origin + addPackageFile('update.zip', await updateBundle(clientOf(2))).path;
 }, 60_000 * PATIENCE);
 afterAll(async () => {
@@ -81,7 +82,7 @@ afterAll(async () => {
 beforeEach(reinstall);
 
 function reinstall(): void {
-  for (const name of [files.archive, files.config]) cpSync(name.replace(resources, fresh), name);
+  for (const name of [files.archive, files.config]) copyFileSync(name.replace(resources, fresh), name);
   rmSync(files.staged, { recursive: true, force: true });
 }
 
@@ -103,7 +104,7 @@ async function starts(times: number): Promise<(string | undefined)[]> {
 /** Puts a client's archive and configuration in place, as a hot update does. */
 async function putInPlace(client: string): Promise<void> {
   await writeArchive(files.archive, client, ['main.js', CONFIG]);
-  cpSync(join(client, CONFIG), files.config);
+  copyFileSync(join(client, CONFIG), files.config);
 }
 
 const startWorker = () =>
