@@ -90,9 +90,9 @@ const isOnDisk = (address: string) => /^(file|qelliveprotocol):/i.test(address);
 /** Windows in which a stranger's page was shown, or courseware of the local server. Either may lead to any package. */
 const strayWindows = new WeakSet<Page>();
 
-/** Notes that another page begins to load in a window or view, which may have shown courseware until now. */
-export function noteLoad(page: Page, leftAddress: string, address: string): void {
-  if (page.kind === 'view' && isFetchedPage(leftAddress)) coursewareViews.add(page);
+/** Notes what begins to load in a window or view. */
+export function noteLoad(page: Page, address: string): void {
+  if (page.kind === 'view' && isFetchedPage(address)) coursewareViews.add(page);
   if (page.kind === 'window' && !isOnDisk(address) && roleOfFrame(address) !== 'guest')
     strayWindows.add(page);
 }

@@ -303,6 +303,22 @@ test('a dialog stays open when other pages of its process are closed or replaced
   real.shell.windows.busyLimit = limit;
 });
 
+test('a page that shows a dialog can be replaced, and the others of its process live on', async () => {
+  const { window, view, press } = await openAsker('alert()');
+  await press();
+  const other = real.shell.windows.createView();
+  window.addView(other);
+  await other.page.loadURL(view.page.url);
+  const gone = vi.fn();
+  other.page.on('process-gone', gone);
+  await view.page.executeJavaScript('setTimeout(() => alert()); 1');
+  await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
+  await view.page.loadURL(real.page('next', 'asker.localhost'));
+  expect(await other.page.executeJavaScript('1')).toBe(1);
+  expect(gone).not.toHaveBeenCalled();
+  other.destroy();
+});
+
 test('a hidden window shows no dialogs, because nobody could answer them', async () => {
   const { window, view } = await openAsker(`alert(); document.title = 'read'`);
   window.hide();

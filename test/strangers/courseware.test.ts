@@ -761,13 +761,20 @@ test('courseware in a frame gets no rights of a classroom by taking the place of
   expect(entered).not.toHaveBeenCalled();
 });
 
-test("a stranger's frame can't have courseware run its script with the student's session", async () => {
+test("a stranger can't have courseware run his script with the student's session", async () => {
   const [path] = await writePages('Courseware/app/editor/index.html');
   await writeFile(path!, `<script>eval(new URLSearchParams(location.search).get('addition'))</script>`);
   school.seen.length = 0;
   const addition = encodeURIComponent(`fetch('${HOME}/act', { credentials: 'include' })`);
   const address = `${STRANGER}/courseware_local_app/editor/index.html?addition=${addition}`;
   await clickFrame(`${STRANGER}/page`, `top.location = ${JSON.stringify(address)}`);
+  expect(school.seen.join()).not.toContain(SECRET);
+  // The service links to his server, which redirects there. The client would recognise the folder's plain name.
+  const link = `${STRANGER}/to?url=${encodeURIComponent(address).replaceAll('_', '%5F')}`;
+  const { page } = room.currentWindow!;
+  await page.loadURL(`${HOME}/page`);
+  await page.executeJavaScript(`void (location.href = ${JSON.stringify(link)})`);
+  await pause();
   expect(school.seen.join()).not.toContain(SECRET);
 });
 

@@ -296,9 +296,11 @@ describe('requests', () => {
     const ask = `['camera', 'microphone', 'clipboard-read'].map(name => document.featurePolicy.allowsFeature(name))`;
     expect(await tellAt('home page', ask)).toBe('true,true,true');
     expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false');
-    // The engine ignores all lines of this header if one of them is invalid.
-    await page.loadURL(`${STRANGER}/with?permissions-policy=(`);
-    expect(await page.executeJavaScript(ask)).toEqual([false, false, false]);
+    // The engine ignores all lines of the first header if one of them is invalid. An invalid second one saves no file.
+    for (const header of ['permissions-policy=(', 'content-disposition=attachment=a']) {
+      await page.loadURL(`${STRANGER}/with?${header}`);
+      expect(await page.executeJavaScript(ask)).toEqual([false, false, false]);
+    }
     // The engine gives them back to a document that the page has made itself.
     await page.executeJavaScript(`setTimeout(() => {
       location.href = URL.createObjectURL(new Blob(['<title>made</title>'], { type: 'text/html' }));
@@ -406,18 +408,21 @@ test("a stranger's frame can't navigate the home page without a click", async ()
   await expect.poll(() => page.url).toContain(`${HOME}/page`);
 });
 
+const formFor = (target: string, action = `${HOME}/form`) =>
+  `<form method="post" action="${action}" target="${target}"><input name="paid" value="yes"></form>`;
+const SEND = 'setTimeout(() => document.forms[0].submit());';
+
 test.each([
-  ['of the service', COURSE, SECRET],
-  ['of a stranger', STRANGER, ''],
+  ['of the service', COURSE, `${HOME}/form`, SECRET],
+  ['of a stranger', STRANGER, `${HOME}/form`, ''],
+  ['of a stranger whose server redirects it', STRANGER, `${STRANGER}/to?url=${HOME}/form`, ''],
 ])(
   'a form for the page around a frame %s keeps its fields, and only the service gets the session',
-  async (...of) => {
-    const [, host, session] = of;
+  async (_, host, action, session) => {
     for (const target of ['_top', '_parent']) {
       openWindow('home');
       await page.loadURL(`${HOME}/around?url=${host}/page`);
-      const form = `<form method="post" action="${HOME}/form" target="${target}"><input name="paid" value="yes">`;
-      const send = `document.body.innerHTML = ${JSON.stringify(form)}; setTimeout(() => document.forms[0].submit()); 1`;
+      const send = `document.body.innerHTML = ${JSON.stringify(formFor(target, action))}; ${SEND} 1`;
       await click(page, { x: 50, y: 50 });
       await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
       await expect.poll(() => page.executeJavaScript('document.body.innerText')).toContain('POST');
@@ -426,6 +431,41 @@ test.each([
     }
   },
 );
+
+test('a long form for the page around a frame keeps its fields, too', async () => {
+  openWindow('home');
+  await page.loadURL(`${HOME}/around?url=${HOME}/page`);
+  const send = `document.body.innerHTML = ${JSON.stringify(formFor('_top'))};
+    Object.assign(document.forms[0].paid, { type: 'hidden', value: 'x'.repeat(100_000) }); ${SEND} 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
+  const length = () => page.executeJavaScript('(frames[0] ?? window).document.body.innerText.length');
+  await expect.poll(length).toBeGreaterThan(100_000);
+});
+
+test("a stranger's form gets no session from a frame that he has written himself", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const written = `${formFor('_top')}<script>${SEND}</script>`;
+  const write = `document.body.appendChild(document.createElement('iframe')).srcdoc = ${JSON.stringify(written)}`;
+  await click(page, { x: 50, y: 50 });
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
+  await expect.poll(() => page.executeJavaScript('document.body.innerText')).toBe('POST paid=yes');
+});
+
+test("the home page stays itself when a stranger's frame leads it to a file, which is saved", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  await click(page, { x: 50, y: 50 });
+  const failed = vi.fn();
+  page.on('did-fail-load', failed);
+  const lead = `setTimeout(() => { top.location = '${STRANGER}/with?content-disposition=attachment'; }); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(lead)})`);
+  await expect.poll(() => failed.mock.calls.length).toBe(1);
+  await expect.poll(() => page.url).toContain(`${HOME}/around`);
+  await page.executeJavaScript(`document.body.innerHTML = ${JSON.stringify(formFor('_self'))}; ${SEND} 1`);
+  const text = () => page.executeJavaScript('document.body.innerText');
+  await expect.poll(text).toBe(`POST paid=yes student=${SECRET}`);
+});
 
 test('what a nested frame sends to the top window reaches the page around it, and no other', async () => {
   openWindow('home');
@@ -548,9 +588,12 @@ test.each([
 test("a partner's page made of custom elements isn't taken for an empty one", async () => {
   const { showsSomething } = await import('../../src/home/page-arrival');
   await page.loadURL(`${PARTNER}/page`);
-  expect(await showsSomething(page)).toBe(false);
+  const put = (markup: string) => page.executeJavaScript(`app.innerHTML = '${markup}'`);
   await page.executeJavaScript(`document.body.append(document.createElement('x-app'));
-    document.body.lastChild.attachShadow({ mode: 'open' }).innerHTML = '<h1>shop</h1>'`);
+    globalThis.app = document.body.lastChild.attachShadow({ mode: 'open' }); 1`);
+  await put('<style>h1 { color: red }</style>');
+  expect(await showsSomething(page)).toBe(false);
+  await put('<style>h1 { color: red }</style><h1>shop</h1>');
   expect(await showsSomething(page)).toBe(true);
 });
 

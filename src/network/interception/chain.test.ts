@@ -143,17 +143,17 @@ test('the mark of the main process is removed from headers, even before the inte
 test('a view that has shown courseware can no longer be led to another program on this computer', () => {
   const { ask } = installed(url => url);
   const page = { kind: 'view' } as Page;
-  const leave = (url: string) =>
+  const load = (url: string) =>
     ask(
-      request('http://127.0.0.1:88/', 'mainFrame', {
+      request(url, 'mainFrame', {
         method: 'GET',
         page,
-        frame: { isMainFrame: true, url, around: [] },
+        frame: { isMainFrame: true, url: HOME, around: [] },
       }),
     );
-  expect(leave('https://h/a')).toEqual({});
-  expect(leave('qelliveprotocol://c/courseware/index.html')).toEqual({ cancel: true });
-  expect(leave('https://h/a')).toEqual({ cancel: true });
+  expect(load('http://127.0.0.1:88/')).toEqual({});
+  expect(load(FILE)).toEqual({});
+  expect(load('http://127.0.0.1:88/')).toEqual({ cancel: true });
 });
 
 test("addresses of the client's own schemes are not rewritten", () => {

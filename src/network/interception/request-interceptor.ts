@@ -66,7 +66,7 @@ export class RequestInterceptor {
 
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
     const { page, frame, resourceType } = request;
-    if (page && resourceType === 'mainFrame') noteLoad(page, frame?.url ?? '', request.url);
+    if (page && resourceType === 'mainFrame') noteLoad(page, request.url);
     if (mayFetch(request)) return needsLookUp(request) ? { onlyAfar: true } : {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${frame?.url}]`);
     return { cancel: true };

@@ -47,7 +47,7 @@ export class AddressMap {
     const mapped = this.toEngine(address);
     if (!this.ofDisk.includes(schemeOf(address)) || !URL.canParse(around)) return mapped;
     const [url, { hostname }] = [new URL(mapped), new URL(around)];
-    if (hostname.replace(OF_FOLDER, '') === url.hostname.replace(OF_FOLDER, '')) url.hostname = hostname;
+    if (hostname.replace(FOLDER, '') === url.hostname.replace(FOLDER, '')) url.hostname = hostname;
     return url.href;
   }
 
@@ -63,7 +63,8 @@ export class AddressMap {
     if (dot < 0) return first && isStandingAlone(host) ? `${first}://${host}${rest}` : address;
     const scheme = host.slice(dot + 1);
     if (!this.isOwnScheme(scheme)) return address;
-    const name = this.ofDisk.includes(scheme) ? host.slice(0, dot).replace(FOLDER, '') : host.slice(0, dot);
+    const plain = this.ofDisk.includes(scheme) ? host.replace(FOLDER, '') : host;
+    const name = plain.slice(0, plain.lastIndexOf('.'));
     return `${scheme}://${scheme === 'file' && name === 'disk-of-this-computer' ? '' : name}${rest}`;
   }
 
@@ -79,8 +80,7 @@ export class AddressMap {
 
 /** A folder's name is the same at every start: what its pages have stored is found again. */
 const nameOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
-const FOLDER = /--[0-9a-f]{16}$/;
-const OF_FOLDER = /--[0-9a-f]{16}(?=\.[^.]*$)/;
+const FOLDER = /--[0-9a-f]{16}(?=\.[^.]*$)/;
 
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';

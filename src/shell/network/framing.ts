@@ -3,6 +3,24 @@ interface Header {
   value: string;
 }
 
+export const forbidsFraming = (headers: readonly Header[]): boolean =>
+  headers.some(
+    ({ name, value }) =>
+      /^x-frame-options$/i.test(name) ||
+      (/^content-security-policy$/i.test(name) && /frame-ancestors/i.test(value)),
+  );
+
+/** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
+export function frameableHeaders(headers: readonly Header[]): Header[] {
+  const dropped = new Set(['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']);
+  return headers.flatMap(({ name, value }) => {
+    if (dropped.has(name.toLowerCase())) return [];
+    if (name.toLowerCase() !== 'content-security-policy') return [{ name, value }];
+    // One line can have several policies, with commas between them.
+    return [{ name, value: value.replace(/(^|[;,])\s*frame-ancestors\b[^;,]*/gi, '$1') }];
+  });
+}
+
 /**
  * Whether the headers of the document at `url` let the pages at `around` show it in a frame. The engine can't tell:
  * it also asks about the shell's own page around all others, which no site has ever heard of.

@@ -5,10 +5,11 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
-import { letsFrame } from './framing';
+import { forbidsFraming, frameableHeaders, letsFrame } from './framing';
 import { joinCookies } from './http-client';
-import type { Asker, PageFinder, ReservedHandler, SentForm } from './page-finder';
+import type { Asker, PageFinder, ReservedHandler } from './page-finder';
 import type { HookChain } from './request-hooks';
+import { addForm, readForm, type SentForm } from './sent-form';
 
 export interface InterceptionParts {
   map: AddressMap;
@@ -39,6 +40,10 @@ interface OpenRequest {
   tellNearby?(isNearby: boolean): void;
   /** The cookies of its answer on their way into the store. */
   cookies?: Promise<void>;
+  /** A form that has not been sent yet, because a hook has redirected the request. */
+  form?: SentForm;
+  /** The stranger whose server has redirected the document, and who therefore answers for where that leads. */
+  redirectedBy?: string;
 }
 
 /** A request that a hook has sent to another host. */
@@ -106,9 +111,8 @@ const LONGEST_DOCUMENT = 32 * 1024 * 1024;
 const LONGEST_IN_FRAME = 8 * 1024 * 1024;
 const PIECE = 256 * 1024;
 
-/** Types of files that the engine saves instead of showing them. */
-const SAVED_TYPE =
-  /^\s*(application\/(?![^;]*\b(json|xml|pdf|\w*script|ogg|mpegurl)\b)|text\/(csv|calendar))/i;
+/** Types of files that are saved instead of shown. */
+const SAVED_TYPE = /^\s*(application\/(?![^;]*\b(json|xml|\w*script|ogg|mpegurl)\b)|text\/(csv|calendar))/i;
 
 /** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
@@ -117,8 +121,6 @@ const MOST_OPEN = 5000;
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
   private readonly moves = new Map<string, Move>();
-  /** Forms whose request a hook has just redirected. */
-  private readonly forms = new Map<string, SentForm>();
   /** When the latest worker of a page was started. */
   private readonly workers = new WeakMap<EngineSession, number>();
   /**
@@ -185,24 +187,21 @@ export class Interception {
 
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
   private async requestPaused(session: EngineSession, paused: EngineRecord): Promise<void> {
-    const form = this.formOf(paused);
-    const event = form ? withForm(paused, form) : paused;
+    const event = this.withForm(paused);
     const reserved = this.parts.reserved.get(hostOf(event.request.url));
     const [method, params] = reserved
       ? await this.answerReserved(reserved, session, event)
       : (this.decideWithoutHooks(session, event) ?? (await this.askHooks(session, event)));
-    if (form && params?.responseCode === 307) keepLatest(this.forms, idOf(event), form);
-    const isSent = method === CONTINUE[0];
-    const fields = form && isSent && { method: 'POST', postData: form.body.toString('base64') };
-    await session.send(method, { requestId: event.requestId, ...params, ...fields });
+    await session.send(method, { requestId: event.requestId, ...params });
   }
 
-  /** The engine itself can only load an address in a frame. The shell adds the form that belongs to it. */
-  private formOf(event: EngineRecord): SentForm | undefined {
-    if (event.resourceType !== 'Document') return undefined;
-    const redirected = this.forms.get(idOf(event));
-    this.forms.delete(idOf(event));
-    return redirected ?? this.parts.finder.takeForm(event.frameId, event.request.url);
+  /** The paused request, with the form that a nested frame sends by it. */
+  private withForm(event: EngineRecord): EngineRecord {
+    if (event.resourceType !== 'Document') return event;
+    const { map, finder } = this.parts;
+    const redirected = this.open.get(event.networkId)?.form;
+    const form = redirected ?? finder.takeForm(event.frameId, map.fromEngine(event.request.url));
+    return form ? addForm(event, form) : event;
   }
 
   /** Undefined if the hooks are to decide. */
@@ -215,7 +214,12 @@ export class Interception {
       return this.redirect(request.url);
     if (resourceType !== 'Document') return undefined;
     if (finder.isHostFrame(frameId)) return finder.isHostPage(request.url) ? CONTINUE : STAY;
-    if (finder.isTakenBack(frameId) || finder.takeForTop(session, frameId, event)) return STAY;
+    if (finder.isTakenBack(frameId)) return STAY;
+    const form = readForm(event);
+    if (form) {
+      finder.navigateTop(session, frameId, request.url, form);
+      return STAY;
+    }
     // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
     // of its own.
     const address = map.toEngineWithin(this.viewAround(session, frameId), map.fromEngine(request.url));
@@ -236,11 +240,11 @@ export class Interception {
     const { request, frameId } = event;
     const isDocument = event.resourceType === 'Document';
     const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
-    const found = this.parts.finder.findAsker(frameId, session, goesTo);
-    const asker = found && event.sender ? { ...found, frame: { ...found.frame, url: event.sender } } : found;
+    const asker = this.parts.finder.findAsker(frameId, session, goesTo);
     const details = this.describe(event, session, asker);
     const movedWith = this.identityAfterMove(event, details.url);
     if (event.networkId) this.remember(event.networkId, details, session);
+    const open = this.open.get(event.networkId);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
     const { cancel, redirectURL, requestHeaders, onlyAfar } = await this.parts.hooks.depart(details, headers);
@@ -248,9 +252,9 @@ export class Interception {
     if (redirectURL) {
       const identity = await this.identityIn(details, headers);
       if (identity) keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
+      if (open) open.form = event.form;
       return this.redirect(redirectURL);
     }
-    const open = this.open.get(event.networkId);
     if (open && onlyAfar) {
       open.isNearby = new Promise(tell => {
         open.tellNearby = tell;
@@ -261,7 +265,13 @@ export class Interception {
     const sent = requestHeaders ?? (movedWith && headers);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
-    const more = { ...url, ...(list && { headers: list }), ...(onlyAfar && { interceptResponse: true }) };
+    const form = event.form && { method: 'POST', postData: event.form.postData };
+    const more = {
+      ...url,
+      ...form,
+      ...(list && { headers: list }),
+      ...(onlyAfar && { interceptResponse: true }),
+    };
     return ['Fetch.continueRequest', more];
   }
 
@@ -329,13 +339,17 @@ export class Interception {
     const read = (address: string) => this.parts.map.fromEngine(address);
     const frame = asker?.frame ?? workerAsFrame(session);
     const { url, method, headers } = event.request;
+    const isDocument = event.resourceType === 'Document';
     // Only requests of the page that the frame shows now have a `networkId`. All others come from its workers, or
     // from a page that has just left the frame.
-    const isOfShownPage = event.networkId !== undefined || event.resourceType === 'Document';
+    const isOfShownPage = event.networkId !== undefined || isDocument;
     const left = isOfShownPage ? [] : this.parts.finder.justLeft(event.frameId, this.workers.get(session));
     const around = [...(frame?.around ?? []), ...left];
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
-    const type = event.resourceType === 'Document' ? documentType : RESOURCE_TYPES[event.resourceType];
+    const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
+    // A redirect within the service doesn't change who navigates the frame.
+    const last = isDocument ? this.open.get(event.networkId) : undefined;
+    const initiator = last?.redirectedBy ?? last?.details.frame?.url;
     return {
       id: idOf(event),
       // Without the part behind "#", which redirects keep by themselves.
@@ -344,7 +358,7 @@ export class Interception {
       resourceType: type ?? 'other',
       referrer: read(headers.Referer ?? headers.referer ?? ''),
       page: asker?.page ?? null,
-      frame: frame && { ...frame, url: read(frame.url), around: around.map(read) },
+      frame: frame && { ...frame, url: initiator ?? read(frame.url), around: around.map(read) },
       isOfWorker: !isOfShownPage,
       timestamp: Date.now(),
     };
@@ -407,24 +421,21 @@ export class Interception {
       responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
     if (event.resourceType === 'Document') {
       const target = status >= 300 && status < 400 ? asRead(header('location')) : '';
+      // A plain http address of the service leads on to the same one by https.
+      if (target && open && !this.parts.isOwnPage(open.details.url.replace(/^http:/, 'https:')))
+        open.redirectedBy = open.details.url;
       // The engine crashes when a document is redirected to a scheme that it blocks.
       if (this.parts.map.declared.includes(schemeOf(target))) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-        const to = this.parts.map.fromEngine(this.parts.map.toEngine(target)).replace(/#.*$/s, '');
-        this.parts.finder.sentOn(event.frameId, event.request.url, to);
+        this.parts.finder.sentOn(event.frameId, event.request.url, target);
         return this.parts.navigate(session, event.frameId, target);
       }
-      const forbidsFrames = responseHeaders.some(
-        ({ name, value }: EngineRecord) =>
-          /^x-frame-options$/i.test(name) ||
-          (/^content-security-policy$/i.test(name) && /frame-ancestors/i.test(value)),
-      );
-      const isAttachment = /^\s*attachment/i.test(header('content-disposition'));
+      // A header that only begins with this word doesn't keep the engine from showing the page.
+      const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
       const isPdf = /^\s*application\/pdf\b/i.test(header('content-type'));
       // A file that is saved is in no frame. The engine saves it itself, however long it is.
       const isSaved =
         isAttachment ||
-        isPdf ||
         SAVED_TYPE.test(header('content-type')) ||
         Number(header('content-length')) > LONGEST_DOCUMENT;
       // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
@@ -432,7 +443,7 @@ export class Interception {
         url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
       );
       const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
-      if (forbidsFrames && mayBeFramed && !isSaved && !target && status >= 200)
+      if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
         return this.answerFrameable(session, event);
       if (!isSaved && !target) await this.parts.finder.documentArrives(event.frameId);
       const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
@@ -525,13 +536,6 @@ async function readBody(session: EngineSession, requestId: string, limit: number
  */
 const idOf = ({ networkId, requestId }: EngineRecord): string => networkId ?? requestId;
 
-/** The request as the frame that has sent the form would have made it. */
-const withForm = (event: EngineRecord, { headers, sender }: SentForm): EngineRecord => ({
-  ...event,
-  sender,
-  request: { ...event.request, method: 'POST', headers: { ...event.request.headers, ...headers } },
-});
-
 function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): void {
   map.set(id, value);
   if (map.size > MOST_OPEN) map.delete(map.keys().next().value!);
@@ -579,15 +583,4 @@ function asAttachment(headers: HeaderList): HeaderList {
   const isDisposition = ({ name }: HeaderList[number]) => name.toLowerCase() === 'content-disposition';
   const value = (headers.find(isDisposition)?.value ?? '').replace(/^[^;]*/, 'attachment');
   return [...headers.filter(header => !isDisposition(header)), { name: 'content-disposition', value }];
-}
-
-/** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
-function frameableHeaders(headers: HeaderList): HeaderList {
-  const dropped = new Set(['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']);
-  return headers.flatMap(({ name, value }) => {
-    if (dropped.has(name.toLowerCase())) return [];
-    if (name.toLowerCase() !== 'content-security-policy') return [{ name, value }];
-    // One line can have several policies, with commas between them.
-    return [{ name, value: value.replace(/(^|[;,])\s*frame-ancestors\b[^;,]*/gi, '$1') }];
-  });
 }

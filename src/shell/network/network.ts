@@ -175,12 +175,12 @@ export class ShellNetwork implements Network {
         let source = '';
         let added: Promise<EngineRecord> | undefined;
         const install = async () => {
-          const before = added;
           if (source === script()) return;
           source = script();
+          const last = added;
           added = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
-          if (before) await session.send('Page.removeScriptToEvaluateOnNewDocument', await before);
-          await added;
+          const removed = last?.then(id => session.send('Page.removeScriptToEvaluateOnNewDocument', id));
+          await Promise.all([added, removed]);
         };
         // The service can move its pages to another domain at any time.
         session.on('Fetch.requestPaused', ({ resourceType }) => {

@@ -1,5 +1,6 @@
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineSession } from '../engine/session';
 import type { Page, RequestingFrame } from '../types';
+import type { SentForm } from './sent-form';
 
 /** The page and the frame that have made a request. The windows know them, and the network context asks. */
 export interface Asker {
@@ -7,15 +8,6 @@ export interface Asker {
   page: Page | null;
   /** With addresses in the engine's form. */
   frame: RequestingFrame;
-}
-
-/** A form that a nested frame has sent to the page around it. */
-export interface SentForm {
-  url: string;
-  headers: Record<string, string>;
-  body: Buffer;
-  /** The address of the page that has sent it. If one around that is a stranger's, the address of that one. */
-  sender: string;
 }
 
 /** What the network context needs of windows and views. */
@@ -37,13 +29,10 @@ export interface PageFinder {
   isTakenBack(frameId: string): boolean;
   /** Called when the frame's next document has arrived. Resolves when it may replace the last one. */
   documentArrives(frameId: string): Promise<void>;
-  /**
-   * Takes a form that a nested frame sends to the page around it, and loads the answer there. False for all other
-   * requests.
-   */
-  takeForTop(session: EngineSession, frameId: string, event: EngineRecord): boolean;
-  /** The form with which the frame asks for its next document, if it asks for this address. Returned only once. */
-  takeForm(frameId: string, url: string): SentForm | undefined;
+  /** Sends a nested frame's form to the address, and shows the answer in the page around it, if the frame may do that. */
+  navigateTop(session: EngineSession, frameId: string, url: string, form: SentForm): void;
+  /** The form with which the frame loads this address. Returned only once. */
+  takeForm(frameId: string, address: string): SentForm | undefined;
   /** Notes that a server has redirected the frame to an address of the client's own schemes. */
   sentOn(frameId: string, by: string, to: string): void;
 }

@@ -53,12 +53,12 @@ function guardPage(schemes: string[], domains: string[], nearby: string): void {
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
   if (typeof document === 'undefined') return;
-  // The last ancestor is the host page, the one before it the page of the window or view. Frames nested in a page of
-  // the service keep the permissions that this page passes on to them.
-  const root = [...location.ancestorOrigins].at(-2) ?? own;
+  // This page and those around it, up to the page of the window or view. The last ancestor is the host page.
+  const pages = [own, ...[...location.ancestorOrigins].slice(0, -1)];
+  const root = pages.at(-1)!;
+  // Frames nested in a page of the service keep the permissions that this page passes on to them.
   if (isOfStranger(root)) guardDevices();
   if (isStranger && root !== own) refuseDialogs();
-  const pages = [own, ...[...location.ancestorOrigins].slice(0, -1)];
   if (!pages.every(one => URL.canParse(one) && isOfService(new URL(one).hostname))) refusePrinting();
   dropMessagesOfOtherViews();
 

@@ -14,7 +14,7 @@ export function pageShim(schemes: readonly string[]): string {
 function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   const scope = globalThis;
   const own = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
-  /** Of these addresses, the engine refuses only those of frames and workers. */
+  /** For frames and workers, which can't load local files either. */
   const ownOrFile = new RegExp(`^\\s*(file|${schemes.join('|')}):`, 'i');
   const map = (address: unknown, mapped = own): unknown => {
     const text = typeof address === 'string' || address instanceof URL ? String(address) : '';

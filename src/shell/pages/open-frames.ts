@@ -1,4 +1,14 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
+import { addressMap } from '../network/address-map';
+import type { SentForm } from '../network/sent-form';
+
+/** What has a frame load its next document, where that isn't the page in the frame. */
+interface Lead {
+  /** The address of a server that has redirected the frame, or of a page nested in it. */
+  by: string;
+  to: string;
+  form?: SentForm;
+}
 
 interface OpenFrame {
   /** "" while nothing has been loaded. */
@@ -6,16 +16,17 @@ interface OpenFrame {
   parent: string;
   /** What the frame showed before, and until when. */
   former: { url: string; leftAt: number }[];
-  /** The last redirect by which a server has sent the frame to an address of the client's own schemes. */
-  sentOn?: { by: string; to: string };
-  /** The address of the nested page that has the frame load its next document. */
-  ledBy?: string;
+  lead?: Lead;
   /** The session that tells of the frame; when it ends, the frame has gone or has another one. */
   session: EngineSession;
 }
 
 /** The origin of an address. An address without one ("null") stands for itself, so that it equals no other. */
 const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin.replace(/^null$/, url) : url);
+
+/** The address as the client writes it, and without the part behind "#", which isn't sent. */
+const asRequested = (address: string): string =>
+  addressMap.fromEngine(addressMap.toEngine(address)).replace(/#.*$/s, '');
 
 /**
  * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have
@@ -38,7 +49,7 @@ export class OpenFrames {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.frames.get(frameId);
       // Without web security a page can show any address as its own. Only a change within the loaded origin counts.
-      if (frame && originOf(url) === originOf(frame.url)) note(frameId, url, frame.parent);
+      if (frame && originOf(url) === originOf(frame.url)) frame.url = url;
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.forget(frameId);
@@ -75,23 +86,32 @@ export class OpenFrames {
     return /^about:blank\b/.test(url) ? this.urlOf(id) : url + urlFragment;
   }
 
-  sentOn(id: string, by: string, to: string): void {
+  /** Notes what has the frame load its next document. Returns a function that forgets it again. */
+  lead(id: string, { by, to, form }: Lead): () => void {
     const frame = this.frames.get(id);
-    if (frame) frame.sentOn = { by, to };
-  }
-
-  lead(id: string, by: string): void {
-    const frame = this.frames.get(id);
-    if (frame) frame.ledBy = by;
+    const lead = { by, to: asRequested(to), form };
+    if (frame) frame.lead = lead;
+    return () => {
+      if (frame?.lead === lead) frame.lead = undefined;
+    };
   }
 
   /**
-   * The address of what navigates the frame to `address`: the server that has redirected it there, a stranger's page
-   * nested in it, or else the page in the frame. All other requests of the frame count as those of that page.
+   * The address of what navigates the frame to `address`: its last lead if that leads there, or else the page in the
+   * frame. All other requests of the frame count as those of that page.
    */
   initiatorOf(id: string, address: string): string {
-    const { url = '', sentOn, ledBy = url } = this.frames.get(id) ?? {};
-    return sentOn?.to === address ? sentOn.by : ledBy;
+    const { url = '', lead } = this.frames.get(id) ?? {};
+    return lead?.to === address ? lead.by : url;
+  }
+
+  /** The form with which the frame loads this address. Returned only once. */
+  takeForm(id: string, address: string): SentForm | undefined {
+    const lead = this.frames.get(id)?.lead;
+    if (lead?.to !== address) return undefined;
+    const { form } = lead;
+    lead.form = undefined;
+    return form;
   }
 
   urlOf(id: string): string {

@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url';
 import { EMPTY_PAGE, NO_CONTENT, RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { addressMap } from '../network/address-map';
-import { ShellError } from '../tools/errors';
+import { LOAD_ABORTED, ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { LoadFailure, LoadFileOptions } from '../types';
@@ -97,6 +97,16 @@ export class PageLoading implements LoadListener {
     }
   }
 
+  /** Loads an address to which one of its frames leads. If that only saves a file, the page keeps its own address. */
+  async leadTo(url: string): Promise<void> {
+    await this.loadURL(url).catch(error => {
+      const { session, port } = this.page;
+      if (error.code === LOAD_ABORTED && this.url === url && session)
+        this.url = port.urlOfFrame(session.target.id);
+      throw error;
+    });
+  }
+
   replaceURL(url: string): Promise<void> {
     this.history.replaceCurrent();
     return this.loadURL(url);
@@ -174,6 +184,8 @@ export class PageLoading implements LoadListener {
     const { page } = this;
     const { witness } = page;
     if (!page.session || !witness) return false;
+    // It can't be left while it shows a dialog. If it always shows the next one, it hangs.
+    page.endDialogs();
     do {
       if (await witness.pulse.answersWithin(BUSY_LIMIT_MS)) return false;
       page.endDialogs();

@@ -269,6 +269,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   // --- for the rest of the shell
 
+  leadTo(url: string): Promise<void> {
+    return this.loading.leadTo(url);
+  }
+
   whenFree(url: string): Promise<void> {
     return this.surroundings.whenFree(url);
   }

@@ -1,7 +1,7 @@
+import { FORM_MARK } from '../network/sent-form';
+
 /** The key of a message to the top window, on its way back to the frame that has sent it. */
 export const TOP_KEY = 'velmoraTop';
-/** Marks the address of a form that a nested frame sends to the page around it. */
-export const FORM_MARK = '#velmoraTop';
 
 /**
  * Runs in every frame. To the engine, the top window is the host page; to pages it is the page of their window or view.

@@ -3,14 +3,15 @@ import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
-import type { Asker, PageFinder, ReservedAnswer, ReservedRequest, SentForm } from '../network/page-finder';
+import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
+import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { TELL_ESC } from '../pages/full-screen';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
-import { FORM_MARK, REPLACE_TOP } from '../pages/top-window';
+import { REPLACE_TOP } from '../pages/top-window';
 import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -32,6 +33,7 @@ import type { Host } from './host';
 import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';
 import { type Seat, Seating } from './seating';
+import { TopNavigation, type TopNavigationOwner } from './top-navigation';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
@@ -39,10 +41,6 @@ import { ShellWindow, type WindowOwner } from './window';
 const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
-const LED_BACK_PAUSE_MS = 30_000;
-/** A page that tries to break out of a frame does that as it arrives. */
-const ARRIVING_MS = 5000;
-const WAS_CLICKED = 'navigator.userActivation.isActive';
 const MOST_DIALOGS_IN_A_ROW = 10;
 /** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
@@ -56,7 +54,9 @@ export interface WindowsListener {
 }
 
 /** All windows, views and pages, and which of the engine's frames belong to them. */
-export class WindowManager implements Windows, PageFinder, PageSurroundings, ViewOwner, WindowOwner {
+export class WindowManager
+  implements Windows, PageFinder, PageSurroundings, ViewOwner, WindowOwner, TopNavigationOwner
+{
   readonly blockingAnswers = new BlockingAnswers();
   readonly frames = new OpenFrames();
   /** Milliseconds. A page that does not answer for so long counts as unresponsive. */
@@ -75,12 +75,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
-  /** When a stranger's frame last led a page back to the service without a click. */
-  private ledBackAt = Number.NEGATIVE_INFINITY;
-  /** Where pages have last navigated the top window to. */
-  private readonly ledTo = new WeakMap<ShellPage, string>();
-  /** The forms with which pages are about to load their next document. */
-  private readonly forms = new WeakMap<ShellPage, SentForm>();
+  private readonly topNavigation = new TopNavigation(this);
 
   constructor(
     readonly messages: MessageRegistry,
@@ -116,11 +111,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const page = this.seating.pageIn(session.target.id);
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
       const host = this.pool?.hostOf(frameId);
-      if (!host) return;
-      host.refuseNavigation();
-      // To its own scripts a view is the top window, so a page that navigates the top window means its own frame.
-      const mayLead = page ? this.goesOn(page, session, url) : this.mayLead(session, url);
-      mayLead.then(may => (may ? this.lead(session, url) : undefined)).catch(() => {});
+      host?.refuseNavigation();
+      if (host) this.navigateTop(session, session.target.id, url);
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -130,50 +122,16 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     ]);
   }
 
-  /** Navigates the page that the frame is or lies in. */
-  private async lead(session: EngineSession, url: string): Promise<void> {
-    const page = this.pageOfSession(session);
-    const leader = this.frames.urlOf(session.target.id);
-    if (!this.isOwnPage(addressMap.fromEngine(leader)))
-      this.frames.lead(page?.session?.target.id ?? '', leader);
-    await page?.loadURL(url);
-  }
-
-  /**
-   * False for a page that is trying to break out of a frame: it leads the top window to its own address, as it has just
-   * done, and would do so without end.
-   */
-  private async goesOn(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
-    const [from, to] = [page.url, addressMap.fromEngine(url)].map(one => one.replace(/[?#].*/s, ''));
-    const isRepeated = from === to && this.ledTo.get(page) === url;
-    this.ledTo.set(page, url);
-    return (
-      !isRepeated || (await tellsInPage(session, `${WAS_CLICKED} || performance.now() > ${ARRIVING_MS}`))
-    );
-  }
-
-  /**
-   * Whether a nested frame may navigate the page around it. A stranger's frame, or one with courseware, may lead to
-   * online pages only, and as in any browser it needs a click for that, unless it leads back to the service, as after a
-   * payment.
-   */
-  private async mayLead(session: EngineSession, url: string): Promise<boolean> {
-    const [from, to] = [this.frames.urlOf(session.target.id), url].map(one => addressMap.fromEngine(one));
-    if (this.isOwnPage(from!) && !this.listener.isCourseware(from!)) return true;
-    if (!/^https?:/.test(to!) || this.listener.isCourseware(to!)) return false;
-    if (await tellsInPage(session, WAS_CLICKED)) return true;
-    // Otherwise the frame could load the home page again and again.
-    if (!this.isOwnPage(to!) || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
-    this.ledBackAt = performance.now();
-    return true;
-  }
-
   get isDialogOpen(): boolean {
     return this.pool?.hasDialog ?? false;
   }
 
   isOwnPage(url: string): boolean {
     return this.listener.isOwnPage(url);
+  }
+
+  isCourseware(url: string): boolean {
+    return this.listener.isCourseware(url);
   }
 
   private crashed({ targetId, status, errorCode }: EngineRecord): void {
@@ -215,7 +173,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     for (const window of this.windows) window.stack.placeAnew();
   }
 
-  private pageOfSession(session: EngineSession | null): ShellPage | undefined {
+  pageOfSession(session: EngineSession | null): ShellPage | undefined {
     if (!session) return undefined;
     return this.seating.pageIn(session.target.id) ?? this.pageOfSession(session.parent);
   }
@@ -411,8 +369,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   /** Whether the page is neither a stranger's nor courseware, which lies in views. */
   private isOfService({ url, kind }: ShellPage): boolean {
-    const isOnline = /^https?:/i.test(url) && !this.listener.isCourseware(url);
-    return this.isOwnPage(url) && (kind === 'window' || isOnline);
+    return this.isOwnPage(url) && (kind === 'window' || !this.isCourseware(url));
   }
 
   // --- what the network context asks
@@ -433,36 +390,16 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   sentOn(frameId: string, by: string, to: string): void {
-    this.frames.sentOn(frameId, by, to);
+    this.frames.lead(frameId, { by, to });
   }
 
-  takeForTop(session: EngineSession, frameId: string, { request }: EngineRecord): boolean {
-    const { url, urlFragment, headers, postDataEntries = [] } = request;
-    if (urlFragment !== FORM_MARK) return false;
-    const page = this.pageOfSession(session);
-    const { url: sender, around } = this.findAsker(frameId, session)!.frame;
-    const pages = [sender, ...around];
-    const form = {
-      url,
-      headers,
-      body: Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'))),
-      sender: pages.find(one => !this.isOwnPage(addressMap.fromEngine(one))) ?? sender,
-    };
-    const load = async () => {
-      if (!page || !(await this.mayLead(session, url))) return;
-      this.forms.set(page, form);
-      await page.loadURL(url).finally(() => this.forms.delete(page));
-    };
-    load().catch(() => {});
-    return true;
+  navigateTop(session: EngineSession, frameId: string, url: string, form?: SentForm): void {
+    // The page itself announces that a load has failed.
+    this.topNavigation.navigate(session, frameId, url, form).catch(() => {});
   }
 
-  takeForm(frameId: string, url: string): SentForm | undefined {
-    const page = this.seating.pageIn(frameId);
-    const form = page && this.forms.get(page);
-    if (form?.url !== url) return undefined;
-    this.forms.delete(page!);
-    return form;
+  takeForm(frameId: string, address: string): SentForm | undefined {
+    return this.frames.takeForm(frameId, address);
   }
 
   isHostFrame(frameId: string): boolean {
@@ -488,14 +425,6 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     if (kind === 'empty') return { headers: { 'content-type': 'text/html' }, body: '<!doctype html>' };
     return { status: 204, body: '' };
   }
-}
-
-/** Asked in a world of its own, where the page's scripts can't change the answer. */
-async function tellsInPage(session: EngineSession, expression: string): Promise<boolean> {
-  const { id: frameId } = session.target;
-  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
-  const { result } = await session.send('Runtime.evaluate', { contextId, expression });
-  return result.value === true;
 }
 
 /** Pages of one site share a process. */

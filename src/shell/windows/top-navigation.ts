@@ -1,0 +1,88 @@
+import type { EngineSession } from '../engine/session';
+import { addressMap } from '../network/address-map';
+import type { Asker } from '../network/page-finder';
+import type { SentForm } from '../network/sent-form';
+import type { OpenFrames } from '../pages/open-frames';
+import type { ShellPage } from '../pages/page';
+
+const LED_BACK_PAUSE_MS = 30_000;
+/** A page that tries to break out of a frame does that as it arrives. */
+const ARRIVING_MS = 5000;
+const WAS_CLICKED = 'navigator.userActivation.isActive';
+
+export interface TopNavigationOwner {
+  readonly frames: OpenFrames;
+  pageOfSession(session: EngineSession): ShellPage | undefined;
+  findAsker(frameId: string, session: EngineSession): Asker | null;
+  isOwnPage(url: string): boolean;
+  isCourseware(url: string): boolean;
+}
+
+/**
+ * To its own scripts, the page of a window or view is the top window. To the engine, that is the host page. So when a
+ * frame navigates the top window, its page is navigated instead: the page itself, or the one around a nested frame.
+ */
+export class TopNavigation {
+  /** When a stranger's frame last led a page back to the service without a click. */
+  private ledBackAt = Number.NEGATIVE_INFINITY;
+  /** Where pages have last navigated the top window to. */
+  private readonly ledTo = new WeakMap<ShellPage, string>();
+
+  constructor(private readonly owner: TopNavigationOwner) {}
+
+  /** Loads the address if the frame may navigate its page. `form` is what the frame sends there. */
+  async navigate(session: EngineSession, frameId: string, url: string, form?: SentForm): Promise<void> {
+    const { owner } = this;
+    const page = owner.pageOfSession(session);
+    const root = page?.session?.target.id;
+    const frame = owner.findAsker(frameId, session)?.frame;
+    if (!page || !root || !frame) return;
+    const isAllowed =
+      session.target.id === root ? this.goesOn(page, session, url) : this.mayLead(session, url);
+    if (!(await isAllowed)) return;
+    // An empty frame acts for the page around it, and a stranger answers for all frames in his page.
+    const pages = [frame.url, ...frame.around].filter(one => !/^(about:|$)/.test(one));
+    const by = pages.find(one => !owner.isOwnPage(addressMap.fromEngine(one))) ?? pages[0] ?? '';
+    const forget = owner.frames.lead(root, { by, to: url, form });
+    await page.leadTo(url).finally(forget);
+  }
+
+  /**
+   * False for a page that is trying to break out of a frame: it leads the top window to its own address, as it has just
+   * done, and would do so without end.
+   */
+  private async goesOn(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
+    const [from, to] = [page.url, addressMap.fromEngine(url)].map(one => one.replace(/[?#].*/s, ''));
+    const isRepeated = from === to && this.ledTo.get(page) === url;
+    this.ledTo.set(page, url);
+    return (
+      !isRepeated || (await tellsInPage(session, `${WAS_CLICKED} || performance.now() > ${ARRIVING_MS}`))
+    );
+  }
+
+  /**
+   * Whether a nested frame may navigate the page around it. A stranger's frame, or one with courseware, may lead to
+   * online pages only, and as in any browser it needs a click for that, unless it leads back to the service, as after a
+   * payment.
+   */
+  private async mayLead(session: EngineSession, url: string): Promise<boolean> {
+    const { owner } = this;
+    const from = addressMap.fromEngine(owner.frames.urlOf(session.target.id));
+    const to = addressMap.fromEngine(url);
+    if (owner.isOwnPage(from) && !owner.isCourseware(from)) return true;
+    if (!/^https?:/.test(to) || owner.isCourseware(to)) return false;
+    if (await tellsInPage(session, WAS_CLICKED)) return true;
+    // Otherwise the frame could load the home page again and again.
+    if (!owner.isOwnPage(to) || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
+    this.ledBackAt = performance.now();
+    return true;
+  }
+}
+
+/** Asked in a world of its own, where the page's scripts can't change the answer. */
+async function tellsInPage(session: EngineSession, expression: string): Promise<boolean> {
+  const { id: frameId } = session.target;
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
+  const { result } = await session.send('Runtime.evaluate', { contextId, expression });
+  return result.value === true;
+}
