@@ -49,7 +49,7 @@ export async function measureEntry(): Promise<number> {
 async function enter(client: DrivenClient, home: number): Promise<number> {
   await client.until(home, `${OPEN_LESSON} !== null`);
   const clicked = (await client.run(home, CLICK)) as number;
-  const room = await client.page('/student/room/enter');
+  const room = await client.page('/student/mix-room-live/enter');
   const begun = (await client.run(room.id, SCRIPTS_BEGIN)) as number;
   await client.close(room.id);
   await delay(BETWEEN_ENTRIES);

@@ -39,7 +39,7 @@ export async function measureLesson() {
 }
 
 export async function teacher(client: DrivenClient) {
-  const { url } = await client.page('/student/room/class', 30_000);
+  const { url } = await client.page('/student/mix-room-live/room', 30_000);
   return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
 }
 

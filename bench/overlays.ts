@@ -38,7 +38,7 @@ export async function measureOverlays() {
   try {
     // Courseware runs below the overlays while they are measured.
     await openLesson(client);
-    const { id: room } = await client.page('/student/room/class');
+    const { id: room } = await client.page('/student/mix-room-live/room');
     const lesson = new Lesson(client, room, `${service.origin}/packages/${EMPTY}`);
     const openings = { overlay: [] as number[], empty: [] as number[] };
     // The first overlay doesn't count, because it loads what all others share.

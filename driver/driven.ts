@@ -13,6 +13,11 @@ import { scenes } from './scenes';
 
 // Fake devices, so that there are a microphone, a loudspeaker and a camera on every computer.
 application.appendSwitch('use-fake-device-for-media-stream');
+// The key of the stand-in's certificate. `scripts/trust-stand-in.mjs` tells only Node to trust it.
+application.appendSwitch(
+  'ignore-certificate-errors-spki-list',
+  'Ld+WMDvP5GGsXCXifd5NGZwQHOuCWlmWytEroagquFA=',
+);
 
 /** How long to wait until a page has drawn two frames, and until a moving element stands still. Milliseconds. */
 const FRAMES_LIMIT = 1000;

@@ -1,6 +1,7 @@
 /**
  * `npm run smoke`: uses the real client as a student does, headless and with the stand-in service. Prints a line for
- * each step, saves pictures of the windows to out/smoke/, and ends at the first step that fails.
+ * each step, saves pictures of the windows to out/smoke/, and ends at the first step that fails. As root on Linux it runs
+ * on a private internet, where the service has many hosts over https.
  *
  * `-- --desktop` opens the windows on a display. There the client minimises those that it would otherwise hide, as it
  * does on Windows and macOS. The pictures are in out/smoke-desktop/. `-- --until "<step>"` ends after that step.
@@ -16,10 +17,13 @@ import { DrivenClient } from '../driver/client';
 import { ownHome } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
 import { holdHomePage } from '../service/peers/home';
+import { isOnInternet } from '../service/public-hosts';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 import { openDisplay } from './display';
+import { runOnPrivateInternet } from './private-internet';
 import { printReports } from './reports';
+import { testedNode } from './shipped-node';
 import type { Context } from './smoke/context';
 import { steps } from './smoke/student';
 import { startStandIn } from './stand-in';
@@ -32,6 +36,13 @@ const LONGEST_STEP = 180_000 * PATIENCE;
 const [first, last] = [placeOf('--from', 0), placeOf('--until', steps.length - 1)];
 
 ensureBrowser();
+if (!onDisplay && !isOnInternet) {
+  // Downloads the Node of the installed client, because the private internet leads nowhere.
+  testedNode();
+  const code = runOnPrivateInternet();
+  if (code !== undefined) process.exit(code);
+  console.log('The private internet needs Linux and root. Without it the stand-in is one host, over http.');
+}
 await build({ driven: true });
 await rm(out, { recursive: true, force: true });
 

@@ -1,6 +1,7 @@
 /** Starts the stand-in service and writes the configuration with which the client finds it. */
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isOnInternet } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
 import { allPlayedBy } from '../src/config/endpoints';
 import { APP_ROOT } from './build';
@@ -13,12 +14,14 @@ export async function startStandIn(
 ): Promise<Service> {
   const service = await startService(port);
   const built = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
+  const endpoints = allPlayedBy(service.origin);
+  const { storage, reachability } = endpoints;
   const config = {
     ...built,
     envType: 'Test',
-    appHost: service.origin,
     lorqUrl: `${service.origin}/lorq/list`,
-    endpoints: allPlayedBy(service.origin),
+    // On the private internet the stand-in has the hosts that the built configuration names.
+    ...(isOnInternet ? { endpoints: { storage, reachability } } : { appHost: service.origin, endpoints }),
     ...changes,
   };
   await mkdir(dirname(configPath), { recursive: true });

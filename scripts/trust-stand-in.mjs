@@ -1,6 +1,6 @@
 /**
- * Imported before other programs are started. Makes them trust the certificate of the stand-in's class server, which
- * is good for this machine's loopback only, beside everything that this process was told to trust.
+ * Imported before other programs are started. Makes them trust the stand-in's certificate, which is good only for this
+ * machine's loopback and for names that don't exist in the world, beside everything that this process was told to trust.
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';

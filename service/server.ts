@@ -9,18 +9,21 @@
  * `GET /__requests` answers the record of requests, `DELETE /__requests` empties it.
  */
 import { readdir, readFile } from 'node:fs/promises';
-import {
-  createServer,
-  type IncomingMessage,
-  type RequestListener,
-  type Server,
-  type ServerResponse,
-} from 'node:http';
-import { createServer as createSecureServer, Server as SecureServer } from 'node:https';
-import type { AddressInfo, Socket } from 'node:net';
-import { Readable } from 'node:stream';
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
+import { createSecureServer } from 'node:http2';
+import { type AddressInfo, createServer as createSocketServer, type Server, type Socket } from 'node:net';
+import { Duplex, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { parseForm } from './form';
+import {
+  CONTENT_NETWORK,
+  changeAddress,
+  isOnInternet,
+  publicHeaders,
+  publicName,
+  publish,
+  toContentNetwork,
+} from './public-hosts';
 
 export interface ServiceRequest {
   method: string;
@@ -82,8 +85,10 @@ const MAX_RECORDED_BODY = 1_000_000;
 
 export class Service {
   readonly requests: RecordedRequest[] = [];
-  private readonly servers = new Map<string, Server>();
-  private readonly wires = new Set<Socket>();
+  /** Each host's server accepts connections, and passes them on to an HTTP server. */
+  private readonly hosts = new Map<string, { server: Server; origin: string }>();
+  /** All connections, with the name of the host. */
+  private readonly wires = new Map<Socket, string>();
   private isOutOfReach = false;
   private readonly endings: (() => void | Promise<void>)[] = [];
 
@@ -91,6 +96,7 @@ export class Service {
 
   async start(port = 0): Promise<this> {
     await this.openHost('main', port);
+    if (isOnInternet) await this.openHost(CONTENT_NETWORK);
     for (const peer of this.peers) {
       if (peer.start) this.endings.push(await peer.start(this));
     }
@@ -98,29 +104,36 @@ export class Service {
   }
 
   /** Opens another address with the same routes, for peers that play several hosts. Returns its origin. */
-  async openHost(name: string, port = 0, isSecure = false): Promise<string> {
+  async openHost(name: string, port = 0, isSecure = isOnInternet): Promise<string> {
     const answer: RequestListener = (request, response) => {
       this.serve(name, request, response).catch(error => {
         if (!response.headersSent) response.writeHead(500);
         response.end(String(error));
       });
     };
-    const server = isSecure ? createSecureServer(await certificate(), answer) : createServer(answer);
-    server.on('connection', wire => {
+    const http = isSecure
+      ? createSecureServer({ ...(await certificate()), allowHTTP1: true }, answer as never)
+      : createServer(answer);
+    const server = createSocketServer(wire => {
       if (this.isOutOfReach) return wire.destroy();
-      this.wires.add(wire);
-      wire.once('close', () => this.wires.delete(wire));
+      this.wires.set(wire, name);
+      wire.on('error', () => {}).once('close', () => this.wires.delete(wire));
+      // From a socket itself TLS would read directly, and `changeNetwork` could not stop it.
+      http.emit('connection', isSecure ? Duplex.from({ readable: wire, writable: wire }) : wire);
     });
     await new Promise<void>((resolve, reject) => {
-      server.once('error', reject).listen(port, '127.0.0.1', resolve);
+      const place = isOnInternet ? { port: 443, host: publish(name) } : { port, host: '127.0.0.1' };
+      server.once('error', reject).listen(place, resolve);
     });
-    this.servers.set(name, server);
+    const host = isOnInternet ? publicName(name) : `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    this.hosts.set(name, { server, origin: `${isSecure ? 'https' : 'http'}://${host}` });
     return this.originOf(name);
   }
 
   /** Makes all open connections dead without closing them, as when the student's computer joins another network. */
   changeNetwork(): void {
-    for (const wire of this.wires) {
+    if (isOnInternet) changeAddress();
+    for (const wire of this.wires.keys()) {
       wire.pause();
       wire.write = () => true;
     }
@@ -129,31 +142,30 @@ export class Service {
   /** With false all connections are cut and new ones refused, as if the student's computer had no network. */
   setReachable(isReachable: boolean): void {
     this.isOutOfReach = !isReachable;
-    if (!isReachable) for (const wire of this.wires) wire.destroy();
+    if (!isReachable) for (const wire of this.wires.keys()) wire.destroy();
   }
 
   /** The host stops answering, as if it had gone from the network. */
   async closeHost(name: string): Promise<void> {
-    const server = this.servers.get(name);
-    this.servers.delete(name);
-    server?.closeAllConnections();
-    await new Promise<void>(resolve => (server ? server.close(() => resolve()) : resolve()));
+    const host = this.hosts.get(name);
+    this.hosts.delete(name);
+    for (const [wire, owner] of this.wires) if (owner === name) wire.destroy();
+    await new Promise<void>(resolve => (host ? host.server.close(() => resolve()) : resolve()));
   }
 
   get origin(): string {
     return this.originOf('main');
   }
 
-  originOf(host: string): string {
-    const server = this.servers.get(host);
-    if (!server) throw new Error(`no host "${host}"`);
-    const scheme = server instanceof SecureServer ? 'https' : 'http';
-    return `${scheme}://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  originOf(name: string): string {
+    const host = this.hosts.get(name);
+    if (!host) throw new Error(`no host "${name}"`);
+    return host.origin;
   }
 
   async close(): Promise<void> {
     for (const end of this.endings) await end();
-    for (const name of [...this.servers.keys()]) await this.closeHost(name);
+    for (const name of [...this.hosts.keys()]) await this.closeHost(name);
   }
 
   private async serve(host: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -168,6 +180,8 @@ export class Service {
   private async answer(request: ServiceRequest): Promise<ServiceAnswer> {
     if (request.path.startsWith('/__')) return this.answerTests(request);
     if (request.method === 'OPTIONS') return { status: 204 };
+    const redirect = isOnInternet && toContentNetwork(request);
+    if (redirect) return redirect;
     for (const route of this.peers.flatMap(peer => peer.routes)) {
       const match = matchRoute(route, request);
       if (match) return route.answer(request, match === true ? null : match);
@@ -193,7 +207,7 @@ export class Service {
   }
 }
 
-/** A certificate for this computer's loopback only. The processes that the project starts trust it. */
+/** A certificate for loopback and for names that don't exist in the world. All processes of the project trust it. */
 async function certificate() {
   const [key, cert] = await Promise.all(
     ['key.pem', 'certificate.pem'].map(name => readFile(new URL(`class/${name}`, import.meta.url))),
@@ -274,7 +288,7 @@ async function send(answer: ServiceAnswer, method: string, response: ServerRespo
     'access-control-allow-methods': '*',
     'cache-control': 'no-store',
     'content-type': isRaw ? 'text/plain; charset=utf-8' : 'application/json; charset=utf-8',
-    ...answer.headers,
+    ...(isOnInternet ? publicHeaders(answer.headers) : answer.headers),
   });
   if (method === 'HEAD') response.end();
   else if (body instanceof Readable) await pipeline(body, response);

@@ -59,7 +59,7 @@ export function weekOf(now: Date, origin: string): Lesson[] {
 function addressOf(origin: string, ids: Pick<Lesson, 'lessonId' | 'courseId'>, kind: Lesson['kind']): string {
   const page = kind === 'web' ? 'older' : 'enter';
   const query = { ...ids, liveRoomId: liveRoomOf(ids.lessonId), ...(kind === 'ai' && { ai: '1' }) };
-  return `${origin}/student/room/${page}?${new URLSearchParams(query)}`;
+  return `${origin}/student/mix-room-live/${page}?${new URLSearchParams(query)}`;
 }
 
 /** A lesson's class has a number of its own. */

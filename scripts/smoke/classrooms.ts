@@ -1,14 +1,25 @@
 /** The student enters and leaves each kind of classroom. These steps begin on the home page and end there. */
 import { strict as assert } from 'node:assert';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { nextRoom } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
-import { CLASSROOM, type Context, FILLS_WINDOW, HOME_PAGE, requested, type Step } from './context';
+import {
+  CLASSROOM,
+  type Context,
+  dataFolder,
+  FILLS_WINDOW,
+  HOME_PAGE,
+  requested,
+  type Step,
+} from './context';
 import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
+  ["courseware on the disk opens in the room's page", openLocalCourseware],
   ["the teacher's messages arrive, even after a disconnection", loseLine],
   ["the teacher's messages arrive, even in another network", changeNetwork],
   ['the lesson moves to another room, and the client follows', followToNextRoom],
@@ -70,6 +81,28 @@ async function enterLiveClass(context: Context) {
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await untilWindowFilled(context, id);
   await photograph('live-class');
+}
+
+/** The client answers this address itself, whatever its host. The service must still know the student. */
+async function openLocalCourseware(context: Context) {
+  const { client, service } = context;
+  const folder = join(dataFolder(context), 'Temp/Courseware/app/whoami');
+  await mkdir(folder, { recursive: true });
+  await writeFile(
+    join(folder, 'index.html'),
+    `<script>fetch('${service.origin}/student/api/me', { credentials: 'include' })
+      .then(answer => answer.json())
+      .then(({ data }) => parent.postMessage({ student: data?.name ?? 'nobody' }, '*'))</script>`,
+    { mode: 0o600 },
+  );
+  const { id } = await client.page(CLASSROOM);
+  const src = 'https://courseware.velmora.example/courseware_local_app/whoami/index.html';
+  await client.run(
+    id,
+    `addEventListener('message', ({ data }) => (globalThis.student ??= data.student));
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${src}' }))`,
+  );
+  assert.equal(await client.until(id, 'globalThis.student'), '子涵');
 }
 
 /** The home page must not come into sight meanwhile, because the student hasn't left. */
@@ -153,10 +186,10 @@ export async function leaveByWindow(context: Context, window: number): Promise<v
 async function enterOlderClass(context: Context) {
   const { client, photograph, service } = context;
   await enter(context, 'web');
-  const { id } = await client.page('/student/room/older');
+  const { id } = await client.page('/student/mix-room-live/older');
   await client.until(id, `document.body.innerText.includes('何老师')`);
   await photograph('older-class');
-  const { headers } = await requested(service, '/student/room/older');
+  const { headers } = await requested(service, '/student/mix-room-live/older');
   assert.equal(headers.pragma, 'no-cache', 'no room of yesterday');
   await client.click(id, 'header .leave');
   await client.click(id, '.question .leave');
@@ -180,7 +213,7 @@ async function findRoomClosed(context: Context) {
 async function openClassAgain(context: Context) {
   const { client, photograph } = context;
   await enter(context, 'live');
-  const entrance = await client.page('/student/room/enter');
+  const entrance = await client.page('/student/mix-room-live/enter');
   await client.until(entrance.id, `document.body.innerText !== ''`);
   roomPages.fault = 'down';
   const { id } = await client.page('ui_dialog_default');

@@ -25,7 +25,7 @@ export type Step = [name: string, go: (context: Context) => Promise<unknown>];
 export const HOME_PAGE = '/student/home';
 /** Takes the place of the home page when there is no network. */
 export const OFFLINE_HOME = '/new-front-win-client/index.html';
-export const CLASSROOM = '/student/room/class';
+export const CLASSROOM = '/student/mix-room-live/room';
 
 /** Waits until the service has been asked for the path. */
 export function requested(
@@ -42,8 +42,12 @@ export function requested(
 export const settingsFolder = ({ home }: Context): string =>
   join(home, process.platform === 'win32' ? 'Roaming' : '.config', 'Orvane');
 
+/** The client's folder for lessons, courseware and logs. */
+export const dataFolder = ({ home }: Context): string =>
+  join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
+
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
-export async function storedFiles({ home }: Context): Promise<string[]> {
-  const data = join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
+export async function storedFiles(context: Context): Promise<string[]> {
+  const data = dataFolder(context);
   return (await readdir(data, { recursive: true })).map(path => join(data, path));
 }

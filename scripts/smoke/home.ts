@@ -1,12 +1,25 @@
-/** The home page loses the network and gets it back. Begins and ends with the student signed in on the home page. */
+/** The home page leads away and loses the network. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { holdHomePage } from '../../service/peers/home';
 import { type Context, HOME_PAGE, OFFLINE_HOME, type Step } from './context';
 
 export const homeSteps: Step[] = [
+  ["a partner's page in a frame leads back to the home page", comeBackFromPartner],
   ['without a network the offline home page takes over', goOffline],
   ['as soon as the service answers the student is back on the home page', goOnline],
 ];
+
+async function comeBackFromPartner({ client, service }: Context) {
+  const { id } = await client.page(HOME_PAGE);
+  const partner = await service.openHost('www.partner.example');
+  const back = encodeURIComponent(`${service.origin}${HOME_PAGE}?from=partner`);
+  await client.run(
+    id,
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${partner}/partner?back=${back}' }))`,
+  );
+  await client.page('from=partner');
+  await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
+}
 
 /** Tells the page that the network has gone. The service no longer answers requests for the home page. */
 async function goOffline({ client, photograph }: Context) {

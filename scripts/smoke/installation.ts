@@ -2,10 +2,12 @@
 import { cp, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DrivenClient } from '../../driver/client';
+import { isOnInternet } from '../../service/public-hosts';
 import { PRODUCT } from '../../src/shell/engine/product';
 import { resourceFiles } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
 import { packageForHere } from '../installed-client';
+import { testedNode } from '../shipped-node';
 
 export interface Version {
   appVersion: string;
@@ -13,6 +15,12 @@ export interface Version {
 }
 
 const isWindows = process.platform === 'win32';
+
+/** As where a school or a virus scanner reads all connections: only the system knows the authority. */
+const trustedBySystem = () =>
+  isOnInternet && testedNode() !== process.execPath
+    ? { NODE_EXTRA_CA_CERTS: '', SSL_CERT_FILE: process.env.NODE_EXTRA_CA_CERTS }
+    : {};
 
 export class Installation {
   readonly files;
@@ -44,7 +52,10 @@ export class Installation {
     const installed = join(this.program, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
     const local = join(this.folder, 'Local');
     const own = { XDG_CONFIG_HOME: local, APPDATA: join(this.folder, 'Roaming'), LOCALAPPDATA: local };
-    return new DrivenClient({ installed, env: { ...env, ...own, VELMORA_RUNTIME_CONFIG: '' } });
+    return new DrivenClient({
+      installed,
+      env: { ...env, ...own, ...trustedBySystem(), VELMORA_RUNTIME_CONFIG: '' },
+    });
   }
 
   async version(): Promise<number> {

@@ -19,7 +19,7 @@ export const olderWidgetSteps: Step[] = [
   ['the service for marks fails, and the lesson plays on', failMarks],
 ];
 
-const OLDER_CLASS = '/student/room/older';
+const OLDER_CLASS = '/student/mix-room-live/older';
 const says = (text: string) => `document.body.innerText.includes('${text}')`;
 /** Whether the list has scrolled to its end, or stands still: while it moves, a click would miss. */
 const IS_AT_END = `(({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight > scrollHeight - 2)(document.querySelector('.list'))`;

@@ -31,7 +31,7 @@ const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
 
 const page = (name: string, file = 'index.html'): Route => ({
   method: 'GET',
-  path: `/student/room/${name}`,
+  path: `/student/mix-room-live/${name}`,
   answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', file)),
 });
 
@@ -109,7 +109,12 @@ function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer 
   if (!picture?.startsWith('data:image/jpeg;base64,')) return refusal(5, '这不是一张照片');
   photos.push(picture);
   const pid = `photo-${photos.length}.jpg`;
-  return given({ pid, width: 484, height: 272, url: `${request.origin}/student/room/photos/${pid}` });
+  return given({
+    pid,
+    width: 484,
+    height: 272,
+    url: `${request.origin}/student/mix-room-live/photos/${pid}`,
+  });
 }
 
 /** The addresses by which testers enter a room. Each is new, so that no cache knows it. */
@@ -119,7 +124,7 @@ const testRoom: Route = {
   answer({ query }) {
     const ids = new URLSearchParams(query);
     if (!ids.get('liveRoomId')) ids.set('liveRoomId', liveRoomOf(ids.get('lessonId') ?? ''));
-    return { status: 302, headers: { location: `/student/room/enter?${ids}` } };
+    return { status: 302, headers: { location: `/student/mix-room-live/enter?${ids}` } };
   },
 };
 
@@ -129,10 +134,10 @@ export const peer: Peer = {
     Object.assign(roomPages, change);
   },
   routes: [
-    ...['enter', 'class', 'older'].map(name => page(name)),
+    ...['enter', 'room', 'older'].map(name => page(name)),
     page('film', 'film.html'),
     testRoom,
-    assetsOf('room', '/student/room'),
+    assetsOf('room', '/student/mix-room-live'),
     { method: 'GET', path: '/common-ui.html', answer: overlayPage },
     assetsOf(OVERLAYS, ''),
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },

@@ -46,7 +46,8 @@ export const peer: Peer = {
     socket.on('message', (request, sender) => {
       if (!clocks.ntpSilent) socket.send(answerTo(request), sender.port, sender.address);
     });
-    socket.bind(Number(new URL(service.origin).port), '127.0.0.1');
+    const { hostname, port } = new URL(service.origin);
+    socket.bind(Number(port || 123), hostname);
     await once(socket, 'listening');
     return () => {
       socket.close();

@@ -16,7 +16,7 @@ const room = (choose: Room) => () =>
 /** The pages, by the last part of the address. */
 const PAGES: Record<string, () => ReturnType<typeof h>> = {
   enter: () => h(EntrancePage),
-  class: room(({ recording }) => (recording ? AiClass : LiveClass)),
+  room: room(({ recording }) => (recording ? AiClass : LiveClass)),
   older: room(() => OlderClass),
 };
 

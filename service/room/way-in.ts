@@ -25,7 +25,7 @@ const name = 'room';
 
 /** Opens the classroom, as a view over the page that the client has opened. */
 export async function openClassroom({ isCoursewareLate = false } = {}): Promise<void> {
-  const { href: url } = new URL(`class${location.search}${isCoursewareLate ? '&late=1' : ''}`, location.href);
+  const { href: url } = new URL(`room${location.search}${isCoursewareLate ? '&late=1' : ''}`, location.href);
   if (!roomClient) return location.replace(url);
   const { invokeMethod, bvManager } = roomClient;
   if (await bvManager.hasBrowserView({ name })) return;

@@ -132,6 +132,8 @@ export class PlayerEngine {
     const [place] = this.places;
     if (!place) return this.fail(-1, '没有可以播放的地址');
     if (isLocalPlaylist(place)) return this.openPieces(place, position);
+    // Without this, the page can't take a picture of a film whose host redirects to a content network.
+    this.video.crossOrigin = isLocalPath(place) ? null : 'use-credentials';
     this.video.src = isLocalPath(place) ? fileAddress(place) : place;
     this.video.currentTime = position;
     this.start();

@@ -1,0 +1,49 @@
+/**
+ * How the stand-in looks on the private internet of `scripts/private-internet.ts`: as a real service does, with all
+ * hosts of the configuration that ships with the client, each over https and with a public IP address.
+ */
+import { spawnSync } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
+import { DEFAULT_ENDPOINTS } from '../src/config/endpoints';
+import type { ServiceAnswer, ServiceRequest } from './server';
+
+/** The file in which the private internet looks up its hosts. */
+const hostsFile = process.env.VELMORA_HOSTS_FILE;
+export const isOnInternet = hostsFile !== undefined;
+
+export const CONTENT_NETWORK = 'files.velmora-cdn.example';
+
+/** Films and courseware packages are on the content network. The main host redirects there. */
+export const toContentNetwork = ({ host, path, query }: ServiceRequest): ServiceAnswer | undefined =>
+  host === 'main' && /^\/(package-files|films)\//.test(path)
+    ? { status: 302, headers: { location: `https://${CONTENT_NETWORK}${path}?${query}` } }
+    : undefined;
+
+export const publicName = (host: string): string => {
+  if (host === 'main') return 'api.velmora.example';
+  return host.includes('.') ? host : `${host}.velmora.example`;
+};
+
+let addresses = 1;
+
+/** Gives one of the stand-in's hosts a public IP address, and returns that. */
+export function publish(host: string): string {
+  addresses += 1;
+  const address = `203.0.113.${addresses}`;
+  // The main host plays all hosts that the client knows.
+  const others = host === 'main' ? JSON.stringify(DEFAULT_ENDPOINTS).match(/\w[\w.-]*\.example/g)! : [];
+  appendFileSync(hostsFile!, `${[address, publicName(host), ...others].join(' ')}\n`);
+  return address;
+}
+
+/** Gives the student's computer another address, as a new network does. His browser then drops its connections. */
+export const changeAddress = () => spawnSync('ip', ['address', 'add', '192.0.2.1/24', 'dev', 'card']);
+
+type Headers = NonNullable<ServiceAnswer['headers']>;
+
+/** What real hosts add: nobody else may frame their pages, and the session is good for all hosts of the service. */
+export const publicHeaders = ({ 'set-cookie': cookie, ...headers }: Headers = {}): Headers => ({
+  ...headers,
+  'x-frame-options': 'SAMEORIGIN',
+  ...(cookie && { 'set-cookie': `${cookie}; Domain=velmora.example; Secure; HttpOnly` }),
+});
