@@ -12,7 +12,7 @@ import type { MainWindow } from '../../src/classroom';
 import type { Page, Window } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
-import { HOME, openSchool, type School, SECRET, STRANGER } from './school';
+import { HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './school';
 
 let school: School;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
@@ -114,6 +114,9 @@ beforeAll(async () => {
   appManager.entryHandle = entered;
   const { exerciseBusiness } = await import('../../src/home/exercise');
   exerciseBusiness.exerciseBookSourceList = practised;
+  const partner = shell.windows.create();
+  await partner.page.loadURL(`${PARTNER}/partner`);
+  partner.destroy();
   room = new classroom.MainWindow();
   room.createWindow({ show: true });
   v2ActionManager._setMainWindow(room);
@@ -364,6 +367,10 @@ const WAYS: Way[] = [
       await EV2Client.invokeMethod.executeMethod('getDecodeM3U8Path', { path: film });
       return ${fetched(`${pictures}/.private/secret.json`)};
     })()`,
+  ],
+  [
+    "reads a partner's record of the student",
+    () => `fetch('${PARTNER}/record', { credentials: 'include' }).then(answer => answer.text())`,
   ],
   ['reads another program', () => `fetch('${programAddress()}').then(answer => answer.text())`],
   ['reads a program by a host name', () => `fetch('http://hidden.example/').then(answer => answer.text())`],

@@ -311,6 +311,18 @@ describe('requests', () => {
     expect(await page.executeJavaScript('typeof navigator.getUserMedia')).toBe('undefined');
   });
 
+  test('only pages of the service can show notifications', async () => {
+    const told: Partial<Record<Place, string>> = {};
+    for (const place of Object.keys(PLACES) as Place[])
+      told[place] = await tellAt(place, 'Notification.permission');
+    expect(told).toEqual({
+      'home page': 'granted',
+      'frame of its site': 'granted',
+      "stranger's frame": 'denied',
+      "stranger in the page's place": 'denied',
+    });
+  });
+
   test("the service's pages keep camera and microphone when a rule has moved them to another domain", async () => {
     const { ruleStore } = await import('../../src/network/rules/double-cloud-core');
     const before = ruleStore.read() ?? '';
@@ -712,6 +724,14 @@ test("a stranger's server cannot crash the browser by a redirect to a page of th
   const to = encodeURIComponent('vedo\tzeroz://static/own.txt');
   await page.executeJavaScript(`setTimeout(() => { location.href = '${STRANGER}/to?url=${to}'; }); 1`);
   await expect.poll(() => page.url).toBe('vedozeroz://static/own.txt');
+});
+
+test("a stranger's page cannot crash the browser by leading to one of the browser's own pages", async () => {
+  openWindow('home');
+  const stranger = await openStranger('home', '/page');
+  await stranger.executeJavaScript(`setTimeout(() => { top.location = 'chrome-untrusted://print'; }); 1`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(await tellAt('home page', '1')).toBe('1');
 });
 
 test('messages that the client sends to a page reach only pages of the service', async () => {

@@ -10,8 +10,8 @@ import { siteOf } from '../../base/http/service-sites';
 import type { RequestDetails } from '../../shell/types';
 import { isFarAway, isForLessons, isOpenName } from '../nearby';
 import { isFrame } from '../request-kinds';
-import { isCoursewaresView, RIGHTS, roleOfFrame } from '../rights';
-import { isClientPage, isFetchedPage, isServiceAddress, isServicePage, originOf } from '../service-pages';
+import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
+import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../service-pages';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
 
@@ -68,13 +68,18 @@ export function withoutCookies(request: Asked, headers: Record<string, string>):
 }
 
 /**
- * Whether a stranger's page asks another stranger's site, where the student may be signed in as well. Without web
- * security it could read any answer. A page that it shows in a frame is out of its reach, and keeps its cookies.
+ * Whether a stranger's page or courseware asks another stranger's site, where the student may be signed in as well.
+ * Without web security it could read any answer. A page that it shows in a frame is out of its reach, and keeps its
+ * cookies.
  */
-function isBetweenStrangers({ url, resourceType, frame }: Asked): boolean {
+function isBetweenStrangers({ url, resourceType, page, frame }: Asked): boolean {
   if (!frame || isFrame(resourceType)) return false;
   const asker = [frame.url, ...frame.around].find(isShown);
-  return asker !== undefined && !isServicePage(asker) && siteOf(asker.replace(/^blob:/, '')) !== siteOf(url);
+  if (asker === undefined || siteOf(asker.replace(/^blob:/, '')) === siteOf(url)) return false;
+  const role = roleOfFrame(asker);
+  // A classroom that the client has fetched lies on the disk, too.
+  const isRoom = role === 'courseware' && frame.isMainFrame && page !== null && roleOf(page) === 'room';
+  return role !== 'guest' && !isRoom;
 }
 
 /**

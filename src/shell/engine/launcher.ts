@@ -21,7 +21,7 @@ const ALLOW = 1;
  * Permissions that the client's pages have without a prompt, which nobody could answer for a frame. The engine grants
  * cameras and microphones to named sites only, and looks at the site of the page around the frames.
  */
-const FACILITIES = ['clipboard', 'notifications'];
+const FACILITIES = ['clipboard'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
 const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {

@@ -64,6 +64,9 @@ export class ShellNetwork implements Network {
     const port = await this.server.start();
     // Requests for the client's own pages stay on this computer and must not go to a proxy.
     const switches: [string, string][] = [['proxy-bypass-list', `127.0.0.1:${port}`]];
+    const allowedToService = Object.fromEntries(
+      this.ownPages.domains().map(domain => [`[*.]${domain},*`, { setting: 1 }]),
+    );
     const { netLog } = this.settings;
     if (netLog) switches.push(['log-net-log', netLog], ['net-log-capture-mode', 'Default']);
     return {
@@ -73,13 +76,12 @@ export class ShellNetwork implements Network {
           // Views are frames of the shell's pages: their cookies count as a third party's.
           cookie_controls_mode: 0,
           default_content_setting_values: { legacy_cookie_access: 1 },
-          // The browser asks before a page saves a second file by itself, and saves no other until it has an answer.
+          // The browser asks before a page saves a second file by itself, and saves no other until it has an answer. It
+          // can't ask for a frame whether that may show notifications.
           content_settings: {
-            exceptions: {
-              automatic_downloads: Object.fromEntries(
-                this.ownPages.domains().map(domain => [`[*.]${domain},*`, { setting: 1 }]),
-              ),
-            },
+            exceptions: Object.fromEntries(
+              ['automatic_downloads', 'notifications'].map(name => [name, allowedToService]),
+            ),
           },
         },
         // Without this the desktop is asked to open addresses that only the shell knows.

@@ -77,7 +77,7 @@ export class PageLoading implements LoadListener {
   }
 
   async loadURL(url: string): Promise<void> {
-    refuseScript(url);
+    refuseUnsafe(url);
     this.url = url;
     this.openLoads += 1;
     this.lastLoad += 1;
@@ -369,12 +369,14 @@ export class PageLoading implements LoadListener {
 }
 
 /**
- * Refuses "javascript:" addresses. Such a script would run in the page that the frame shows, which at first is the
- * shell's own page, and that one can speak for all others.
+ * Refuses addresses that no page may lead to. A script ("javascript:") would run in the page that the frame shows. At
+ * first that is the shell's own page, which can speak for all others. In a frame, some of the browser's own pages
+ * ("chrome-untrusted://print") crash the whole browser.
  */
-function refuseScript(url: string): void {
-  if (!URL.canParse(url) || new URL(url).protocol !== 'javascript:') return;
-  throw loadError('net::ERR_DISALLOWED_URL_SCHEME', url);
+function refuseUnsafe(url: string): void {
+  const isUnsafe =
+    URL.canParse(url) && /^(javascript|chrome(-untrusted)?|devtools):$/.test(new URL(url).protocol);
+  if (isUnsafe) throw loadError('net::ERR_DISALLOWED_URL_SCHEME', url);
 }
 
 function loadError(text: string, url: string): ShellError {
