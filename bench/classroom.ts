@@ -51,7 +51,8 @@ async function enter(client: DrivenClient, home: number): Promise<number> {
   const clicked = (await client.run(home, CLICK)) as number;
   const room = await client.page('/student/mix-room-live/enter');
   const begun = (await client.run(room.id, SCRIPTS_BEGIN)) as number;
-  await client.close(room.id);
+  // The home page hears only of students who leave by the room's page. Until then its button is disabled.
+  await client.run(room.id, 'void EV2Client.invokeMethod.exitClassRoom()');
   await delay(BETWEEN_ENTRIES);
   return begun - clicked;
 }
