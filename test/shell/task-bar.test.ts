@@ -182,20 +182,23 @@ test("a stranger's server cannot cover the window with a question for a password
 });
 
 test("a page of the service can open the printer's dialog", async () => {
-  const address = real.page('<script>onbeforeprint = () => (document.title = "printed")</script>');
+  const address = real.page(`<html onclick="setTimeout(print)"><script>
+    onbeforeprint = () => (document.title = 'printed')</script>`);
   const { hostname } = new URL(address);
   real.shell.network.setOwnPages({ includes: () => true, domains: () => [hostname] });
   const window = real.shell.windows.create({ title: 'Marks', width: 500, height: 300 });
+  // Its dialog would hold up the pages of the next tests.
+  onTestFinished(() => window.destroy());
   await window.page.loadURL(address);
   await expect.poll(() => taskBar().at(-1)?.name).toBe('Marks');
-  await window.page.executeJavaScript('setTimeout(() => print()); 1');
+  // The click also gives the window the keyboard.
+  await click(window.page, { x: 60, y: 60 });
   // The page tells nothing until the dialog is closed.
   const title = () => {
     execFileSync('xdotool', ['key', 'Escape']);
     return window.page.title;
   };
   await expect.poll(title, { interval: 500 }).toBe('printed');
-  window.destroy();
 });
 
 /** A window, and a stranger's page over it that runs the code. */
