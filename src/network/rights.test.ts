@@ -5,7 +5,7 @@ import { localData } from '../base/store/local-data';
 import { APP_USER_LOCAL_TEMP_PATH, apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
 import type { Page } from '../shell/types';
 import type { ActionKind, Right } from '../vocabulary/contracts/channel';
-import { mayAsk, mayReach, noteOpener, roleOf } from './rights';
+import { cookiesFor, mayAsk, mayReach, noteOpener, roleOf } from './rights';
 import { ruleStore } from './rules/double-cloud-core';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
@@ -91,6 +91,16 @@ test('a page cannot change or close a page that has more rights', () => {
     pages.map(({ page }) => (mayReach(sender, page, 'call') ? '●' : '·')).join(''),
   );
   expect(reached).toEqual(['●●●●●', '●●●●●', '··●●●', '··●●●', '·····']);
+});
+
+test("only courseware gets no cookies of other companies' sites by the client's requests", () => {
+  const sites = [HOME, STRANGER];
+  const gets = [HOME, GUEST, PACKAGE].map(url => sites.map(cookiesFor(open(url, 'view'))));
+  expect(gets).toEqual([
+    [true, true],
+    [true, true],
+    [true, false],
+  ]);
 });
 
 test('a view that has shown courseware, or was opened by it, has no more rights than courseware', () => {

@@ -14,7 +14,14 @@ import { tableOf } from '../vocabulary/table';
 import { isLessonFile, isLessonsFolder, isLessonsOwn } from './lesson-files';
 import { isClassEntry, isClassState, isLessonsEntry, isLessonsEvent, isLessonsState } from './lesson-names';
 import { isFarAway, isForLessons } from './nearby';
-import { isClientPage, isFetchedPage, isServicePage, originOf, trustedOrigins } from './service-pages';
+import {
+  isClientPage,
+  isFetchedPage,
+  isServiceAddress,
+  isServicePage,
+  originOf,
+  trustedOrigins,
+} from './service-pages';
 
 export type Role =
   /** Ships with the client. */
@@ -35,8 +42,11 @@ export type Role =
   | 'stranger';
 
 type Rule = (target: unknown) => boolean;
-/** What a page may name in its calls, for each kind of right; `reaches` has the roles of pages that it may change and close. */
-type Rights = Readonly<Partial<Record<Right | 'reaches', Rule>>>;
+/**
+ * What a page may name in its calls, for each kind of right. `reaches` has the roles of pages that it may change and
+ * close, `signsIn` the addresses that get the student's cookies when the client requests them on behalf of the page.
+ */
+type Rights = Readonly<Partial<Record<Right | 'reaches' | 'signsIn', Rule>>>;
 
 const anything: Rule = () => true;
 const of =
@@ -51,6 +61,7 @@ const COURSEWARE: Rights = {
   changes: isLessonsOwn,
   replaces: isLessonsFolder,
   fetches: isForLessons,
+  signsIn: address => isServiceAddress(String(address)),
   remembers: isLessonsState,
   stores: isLessonsEntry,
   announces: isLessonsEvent,
@@ -58,6 +69,7 @@ const COURSEWARE: Rights = {
 /** A classroom says which class this is, and runs it. */
 const CLASSROOM: Rights = {
   ...COURSEWARE,
+  signsIn: anything,
   remembers: isClassState,
   stores: isClassEntry,
   announces: anything,
@@ -158,6 +170,10 @@ export function mayAsk(
 /** Whether the sender may change, cover and close the other page. */
 export const mayReach = (sender: Sender, page: Page, call: string): boolean =>
   isGranted(roleOf(sender), 'reaches', roleOf(page), call, sender);
+
+/** Which addresses get the student's cookies when the client requests them on behalf of the sender. */
+export const cookiesFor = (sender: Sender): ((address: string) => boolean) =>
+  RIGHTS[roleOf(sender)].signsIn ?? (() => false);
 
 /**
  * Notes that a page has opened or navigated a view. `end` removes the view when an untrusted opener has gone: nobody

@@ -624,8 +624,8 @@ export interface HttpRequest {
   /** Milliseconds for the whole request; none: no limit. */
   timeout?: number;
   signal?: AbortSignal;
-  /** False: the request neither sends nor stores cookies. */
-  cookies?: boolean;
+  /** Whether the request sends and stores cookies. A function decides that for each address that redirects lead to. */
+  cookies?: boolean | ((url: string) => boolean);
 }
 
 export interface HttpResponse {

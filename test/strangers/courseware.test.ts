@@ -114,6 +114,11 @@ beforeAll(async () => {
   appManager.entryHandle = entered;
   const { exerciseBusiness } = await import('../../src/home/exercise');
   exerciseBusiness.exerciseBookSourceList = practised;
+  const { fetch } = globalThis;
+  // Node doesn't find the partner's name. His answer repeats the cookies.
+  vi.stubGlobal('fetch', async (url: string, request: { headers: Record<string, string> }) =>
+    url.startsWith(PARTNER) ? new Response(JSON.stringify(request.headers)) : fetch(url, request),
+  );
   const partner = shell.windows.create();
   await partner.page.loadURL(`${PARTNER}/partner`);
   partner.destroy();
@@ -371,6 +376,10 @@ const WAYS: Way[] = [
   [
     "reads a partner's record of the student",
     () => `fetch('${PARTNER}/record', { credentials: 'include' }).then(answer => answer.text())`,
+  ],
+  [
+    "reads a partner's record of the student by the client's own requests",
+    () => `EV2Client.invokeMethod.core_httpRequest({ url: '${PARTNER}/record', type: 'GET' })`,
   ],
   ['reads another program', () => `fetch('${programAddress()}').then(answer => answer.text())`],
   ['reads a program by a host name', () => `fetch('http://hidden.example/').then(answer => answer.text())`],

@@ -15,8 +15,8 @@ export function serveBeforeClassViews(messages: Pick<Messages, 'handle'>): void 
       return true;
     },
     'PC_BEFORECLASS_V2:AssetsCheck': (_event, path) => listAssets(path),
-    'PC_BEFORECLASS_V2:HttpRequest': (_event, form) => proxyForm('HttpRequest', form),
-    'PC_BEFORECLASS_V2:CoreHttpRequest': (_event, request) => proxyRequest(request),
+    'PC_BEFORECLASS_V2:HttpRequest': (event, form) => proxyForm(event, 'HttpRequest', form),
+    'PC_BEFORECLASS_V2:CoreHttpRequest': (event, request) => proxyRequest(event, request),
     'PC_BEFORECLASS_V2:FileReader': (_event, file) => readForPage('FileReader', file),
   });
 }

@@ -94,7 +94,7 @@ export const commonMethods = {
   RefreshCloudRules: () => doubleCloud.updateBeforeClassRules(),
   HttpRequest: async call => {
     const { url, params, additional } = readRecord(call.args[0]);
-    const content = await postForm(readText(url), params);
+    const content = await postForm(call.event, readText(url), params);
     call.answer('RetHttpRequest', {
       ...DONE,
       httpErrorCode: 200,

@@ -5,16 +5,23 @@ import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
 import { refuseHiddenNearby } from '../../network/nearby';
+import { cookiesFor } from '../../network/rights';
+import type { MessageEvent } from '../../shell/types';
 import { decodePicture } from './pictures';
 
 export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
 const UPLOAD_TIME_LIMIT_MS = 10_000;
 
 /** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
-export async function postForm(url: string, params: unknown): Promise<unknown> {
+export async function postForm(sender: MessageEvent, url: string, params: unknown): Promise<unknown> {
   const body = isObject(params) ? (params as Fields) : String(params ?? '');
   await refuseHiddenNearby(url);
-  const response = await netRequest(url, { method: 'POST', body, headers: FORM_TYPE });
+  const response = await netRequest(url, {
+    method: 'POST',
+    body,
+    headers: FORM_TYPE,
+    cookies: cookiesFor(sender),
+  });
   return response.json();
 }
 

@@ -5,17 +5,19 @@ import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
 import { refuseHiddenNearby } from '../../network/nearby';
+import { cookiesFor } from '../../network/rights';
+import type { MessageEvent } from '../../shell/types';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
 import { FORM_TYPE, postForm } from './http-for-pages';
 
 const parseIfText = (value: unknown) => (typeof value === 'string' ? JSON.parse(value) : value);
 
 /** `funcName` is the name by which the page has asked. */
-export async function proxyForm(funcName: string, arg: ProxiedForm) {
+export async function proxyForm(sender: MessageEvent, funcName: string, arg: ProxiedForm) {
   const answered = { funcName, arg };
   try {
     IpcLog.info(funcName, arg.url);
-    const data = await postForm(arg.url, parseIfText(arg.params));
+    const data = await postForm(sender, arg.url, parseIfText(arg.params));
     const { errNo } = data as { errNo?: unknown };
     return { ...answered, errNo: 0, errMsg: 'success', data: { errorTips: '', errNo, data } };
   } catch (error) {
@@ -24,7 +26,7 @@ export async function proxyForm(funcName: string, arg: ProxiedForm) {
 }
 
 /** The page chooses method, fields and headers, but not the form of the body. */
-export async function proxyRequest({ url, type, params, headers }: ProxiedRequest) {
+export async function proxyRequest(sender: MessageEvent, { url, type, params, headers }: ProxiedRequest) {
   try {
     IpcLog.info(url);
     await refuseHiddenNearby(url);
@@ -33,6 +35,7 @@ export async function proxyRequest({ url, type, params, headers }: ProxiedReques
     const response = await netRequest(url, {
       method,
       headers: { ...FORM_TYPE, ...others },
+      cookies: cookiesFor(sender),
       ...payload(method, params),
     });
     return { errorTips: '', errCode: 0, data: await response.json() };

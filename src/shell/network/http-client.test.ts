@@ -128,6 +128,15 @@ test('a request without cookies neither sends nor stores any', async () => {
   expect(stored).toEqual(['old=1']);
 });
 
+test('a redirect to another host can lead out of the addresses that get cookies', async () => {
+  stored.push('own=1');
+  const cookies = (url: string) => url.startsWith(base());
+  const [here, away] = await Promise.all(
+    ['/302', '/away'].map(async path => (await client.request({ url: base() + path, cookies })).json()),
+  );
+  expect([here.cookie, away.cookie]).toEqual(['own=1; a=1; b=2', undefined]);
+});
+
 test.each([
   ['/slow', { timeout: 50 }, 'timeout', 'net::ERR_TIMED_OUT'],
   ['/loop', {}, 'refused', 'net::ERR_TOO_MANY_REDIRECTS'],

@@ -54,7 +54,7 @@ export class HttpClient {
         continue;
       }
       const headers = lowerCase(departure.requestHeaders ?? hop.headers);
-      const response = await this.send({ ...hop, headers }, details, request.cookies !== false, signal);
+      const response = await this.send({ ...hop, headers }, details, usesCookies(request, hop.url), signal);
       const next = nextHop(hop, response);
       // A far host may not redirect to a program nearby: a page may have asked, and would read the answer.
       if (next && (await comesNear(hop.url, next.url)))
@@ -77,9 +77,9 @@ export class HttpClient {
   ): Promise<Response> {
     const { map, cookies, hooks } = this.parts;
     const isOwn = map.isOwn(hop.url);
-    const usesCookies = withCookies && !isOwn && cookies.isReady;
+    const hasCookies = withCookies && !isOwn && cookies.isReady;
     const headers: Record<string, string> = { 'user-agent': this.parts.userAgent(), ...hop.headers };
-    const cookie = usesCookies
+    const cookie = hasCookies
       ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url))
       : headers.cookie;
     if (cookie) headers.cookie = cookie;
@@ -96,7 +96,7 @@ export class HttpClient {
       throw this.failure(details, errorName(cause), cause);
     }
     const lines = await hooks.arrive(details, response.status, headerLists(response));
-    if (usesCookies && lines.length > 0) await cookies.storeLines(lines, hop.url);
+    if (hasCookies && lines.length > 0) await cookies.storeLines(lines, hop.url);
     return response;
   }
 
@@ -139,6 +139,9 @@ function describe(id: string, { url, method, headers }: Hop): RequestDetails {
   const referrer = headers.referer ?? '';
   return { id, url, method, resourceType: 'other', referrer, page: null, frame: null, timestamp: Date.now() };
 }
+
+const usesCookies = ({ cookies = true }: HttpRequest, url: string): boolean =>
+  typeof cookies === 'function' ? cookies(url) : cookies;
 
 function limitOf({ timeout, signal }: HttpRequest): AbortSignal | undefined {
   if (!timeout) return signal;
