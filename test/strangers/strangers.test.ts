@@ -479,6 +479,36 @@ test("the home page stays itself when a stranger's frame leads it to a file, whi
   await expect.poll(text).toBe(`POST paid=yes student=${SECRET}`);
 });
 
+const FLOOD =
+  'setInterval(() => { for (let count = 0; count < 2000; count += 1) top.postMessage(count, "*"); })';
+test.each([
+  ['its own script', `setTimeout(() => ${FLOOD})`],
+  [
+    'a sandboxed frame in it',
+    `document.body.innerHTML = '<iframe sandbox="allow-scripts" srcdoc="<script>${FLOOD.replaceAll('"', '&quot;')}</script>"></iframe>'`,
+  ],
+])("a stranger's frame that sends messages to the top window without end is ended: %s", async (_, code) => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(`${code}; 1`)})`);
+  await new Promise(resolve => setTimeout(resolve, 2000));
+  const at = performance.now();
+  const view = shell.windows.createView();
+  page.window!.addView(view);
+  await view.page.loadURL(`${HOME}/page`);
+  expect(performance.now() - at).toBeLessThan(1000);
+  view.destroy();
+});
+
+test("a stranger's page that sends messages to the top window without end is ended", async () => {
+  openWindow('home');
+  const stranger = await openStranger('home', '/page');
+  const gone = vi.fn();
+  stranger.on('process-gone', gone);
+  await stranger.executeJavaScript(`setTimeout(() => ${FLOOD}); 1`);
+  await expect.poll(() => gone.mock.calls.length).toBe(1);
+});
+
 test('what a nested frame sends to the top window reaches the page around it, and no other', async () => {
   openWindow('home');
   const other = await openStranger('home', '/page');

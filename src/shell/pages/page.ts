@@ -62,6 +62,8 @@ export interface PageSurroundings {
   browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
   isOwnPage(url: string): boolean;
+  /** Whether this is neither a stranger's page nor courseware. */
+  isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
   /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
   /** Settles when the process that the address gets contains no closed page any more that may hang. */
@@ -465,13 +467,32 @@ export class ShellPage extends Events<PageEvents> implements Page {
     const ended = new Promise<void>(resolve => {
       this.processEnded = resolve;
     });
+    this.crash((this.witness ?? this).session);
+    await within(ended, CRASH_LIMIT_MS);
+  }
+
+  /**
+   * Ends the page, or the frames in it, that flood the top window with messages; pages of the service live on. `origin` is
+   * the sender's. A sandboxed frame has none ("null"), and could lie in any of them.
+   */
+  endFlood(origin: string): void {
+    const { frames } = this.surroundings;
+    for (const session of [this.session, ...this.nested]) {
+      if (!session || !(origin === 'null' || frames.hasShown(session.target.id, origin))) continue;
+      const url = addressMap.fromEngine(frames.urlOf(session.target.id));
+      const isTrusted = this.surroundings.isOfService(
+        session === this.session ? this : { url, kind: 'view' },
+      );
+      if (!isTrusted) this.crash(session);
+    }
+  }
+
+  private crash(session: EngineSession | null): void {
     // The browser crashes if a nested frame is lost while its dialog is open. The script that has opened it ends first,
     // because it could open the next one at once.
-    this.session?.send('Runtime.terminateExecution').catch(() => {});
+    session?.send('Runtime.terminateExecution').catch(() => {});
     this.endDialogs();
-    const { session } = this.witness ?? this;
-    if (session) inBackground(session.send('Page.crash'));
-    await within(ended, CRASH_LIMIT_MS);
+    session?.send('Page.crash').catch(() => {});
   }
 
   /** Called by the window or view that owns it. */

@@ -25,7 +25,9 @@ export type HostNews =
   /** The engine asks whether the window's own page may be left ("beforeunload"). */
   | { is: 'asked' }
   /** `origin` is the sender's origin as the engine states it. */
-  | { is: 'last-word'; word: LastWord; origin: string };
+  | { is: 'last-word'; word: LastWord; origin: string }
+  /** The page, or a frame of this origin in it, sends so many messages that all windows wait. */
+  | { is: 'flood'; page: number; origin: string };
 
 /** Not every engine can lock keys. */
 interface LockingNavigator extends Navigator {
@@ -198,7 +200,27 @@ function runInHost(
   const tellSeen = (frame: HTMLIFrameElement) =>
     frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
 
+  /** Messages a second. With more, the browser hardly gets to anything else, and all windows wait. */
+  const MOST_MESSAGES = 5000;
+  let second = 0;
+  /** How many messages each page and its frames have sent in this second. */
+  let sent = new Map<number, number>();
+
+  /** Counts a message. Returns whether its page has sent too many, which the shell is told once a second. */
+  const isTooMuch = (source: Window | null, origin: string): boolean => {
+    if (performance.now() > second + 1000) [second, sent] = [performance.now(), new Map()];
+    let root = source;
+    while (root?.parent && root.parent !== window) root = root.parent;
+    const [page] = [...frames].find(([, frame]) => frame.contentWindow === root) ?? [];
+    if (page === undefined) return false;
+    const count = (sent.get(page) ?? 0) + 1;
+    sent.set(page, count);
+    if (count === MOST_MESSAGES) tell({ is: 'flood', page, origin });
+    return count >= MOST_MESSAGES;
+  };
+
   addEventListener('message', ({ data, origin, source, ports }) => {
+    if (isTooMuch(source as Window | null, origin)) return;
     if (data?.[visibilityKey] === null) {
       const asker = [...frames.values()].find(frame => frame.contentWindow === source);
       if (asker) tellSeen(asker);

@@ -70,10 +70,10 @@ export class Seating {
     const stops = [
       host.on('closed', lose),
       host.session.onClosed(lose),
-      host.on(
-        'news',
-        news => news.is === 'last-word' && page.port.hearLastWord(news.word, news.origin, frameId),
-      ),
+      host.on('news', news => {
+        if (news.is === 'last-word') page.port.hearLastWord(news.word, news.origin, frameId);
+        if (news.is === 'flood' && news.page === page.id) page.endFlood(news.origin);
+      }),
     ];
     page.once('destroyed', () => {
       for (const stop of stops) stop();

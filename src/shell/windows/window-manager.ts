@@ -367,8 +367,8 @@ export class WindowManager
     if (this.isOfService(page)) this.shellWindowOf(page)?.drag(news);
   }
 
-  /** Whether the page is neither a stranger's nor courseware, which lies in views. */
-  private isOfService({ url, kind }: ShellPage): boolean {
+  /** Courseware lies in views. What the client has fetched and shows in a window is a classroom. */
+  isOfService({ url, kind }: Pick<ShellPage, 'url' | 'kind'>): boolean {
     return this.isOwnPage(url) && (kind === 'window' || !this.isCourseware(url));
   }
 
