@@ -41,7 +41,9 @@ if (!onDisplay && !isOnInternet) {
   testedNode();
   const code = runOnPrivateInternet();
   if (code !== undefined) process.exit(code);
-  console.log('The private internet needs Linux and root. Without it the stand-in is one host, over http.');
+  console.log(
+    'The private internet needs Linux, and root with the right to create namespaces. Without it the stand-in is one host, over http.',
+  );
 }
 await build({ driven: true });
 await rm(out, { recursive: true, force: true });

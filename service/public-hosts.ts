@@ -42,8 +42,12 @@ export const changeAddress = () => spawnSync('ip', ['address', 'add', '192.0.2.1
 type Headers = NonNullable<ServiceAnswer['headers']>;
 
 /** What real hosts add: nobody else may frame their pages, and the session is good for all hosts of the service. */
-export const publicHeaders = ({ 'set-cookie': cookie, ...headers }: Headers = {}): Headers => ({
-  ...headers,
-  'x-frame-options': 'SAMEORIGIN',
-  ...(cookie && { 'set-cookie': `${cookie}; Domain=velmora.example; Secure; HttpOnly` }),
-});
+export function publicHeaders(origin: string, headers: Headers = {}): Headers {
+  const domain = new URL(origin).hostname.endsWith('.velmora.example') ? '; Domain=velmora.example' : '';
+  const cookies = [headers['set-cookie'] ?? []].flat().map(cookie => `${cookie}${domain}; Secure; HttpOnly`);
+  return {
+    ...headers,
+    'x-frame-options': 'SAMEORIGIN',
+    ...(cookies.length > 0 && { 'set-cookie': cookies }),
+  };
+}

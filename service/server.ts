@@ -174,7 +174,7 @@ export class Service {
     if (!asked.path.startsWith('/__')) await this.record(asked, answer.status ?? 200);
     if (answer.hang) return;
     if (answer.delay) await new Promise(resolve => setTimeout(resolve, answer.delay));
-    await send(answer, asked.method, response);
+    await send(answer, asked, response);
   }
 
   private async answer(request: ServiceRequest): Promise<ServiceAnswer> {
@@ -207,7 +207,7 @@ export class Service {
   }
 }
 
-/** A certificate for loopback and for names that don't exist in the world. All processes of the project trust it. */
+/** A certificate for loopback and for names that don't exist in the world. What npm and vitest start here trusts it. */
 async function certificate() {
   const [key, cert] = await Promise.all(
     ['key.pem', 'certificate.pem'].map(name => readFile(new URL(`class/${name}`, import.meta.url))),
@@ -278,7 +278,11 @@ async function readRequest(host: string, origin: string, request: IncomingMessag
   };
 }
 
-async function send(answer: ServiceAnswer, method: string, response: ServerResponse): Promise<void> {
+async function send(
+  answer: ServiceAnswer,
+  { method, origin }: ServiceRequest,
+  response: ServerResponse,
+): Promise<void> {
   const { body } = answer;
   const isRaw =
     typeof body === 'string' || body instanceof Uint8Array || body instanceof Readable || body === undefined;
@@ -288,7 +292,7 @@ async function send(answer: ServiceAnswer, method: string, response: ServerRespo
     'access-control-allow-methods': '*',
     'cache-control': 'no-store',
     'content-type': isRaw ? 'text/plain; charset=utf-8' : 'application/json; charset=utf-8',
-    ...(isOnInternet ? publicHeaders(answer.headers) : answer.headers),
+    ...(isOnInternet ? publicHeaders(origin, answer.headers) : answer.headers),
   });
   if (method === 'HEAD') response.end();
   else if (body instanceof Readable) await pipeline(body, response);

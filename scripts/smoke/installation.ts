@@ -16,7 +16,10 @@ export interface Version {
 
 const isWindows = process.platform === 'win32';
 
-/** As where a school or a virus scanner reads all connections: only the system knows the authority. */
+/**
+ * Variables with which the system trusts the stand-in's certificate but Node doesn't, as where a school or a virus scanner
+ * reads all connections.
+ */
 const trustedBySystem = () =>
   isOnInternet && testedNode() !== process.execPath
     ? { NODE_EXTRA_CA_CERTS: '', SSL_CERT_FILE: process.env.NODE_EXTRA_CA_CERTS }

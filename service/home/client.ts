@@ -60,7 +60,8 @@ export const client = {
   },
   /** Calls `listener` when the student is back from a class. Returns a function that removes the listener. */
   onReturn(listener: () => void) {
-    // The client tells it only if he has left by the room's page. If he has closed the window, this page is seen again.
+    // The client sends this event only if he leaves by the room's page. If he closes the window instead, this page becomes
+    // visible.
     const look = () => document.hidden || listener();
     dacet?.addEventListener('OnExitVideoShow', listener);
     document.addEventListener('visibilitychange', look);

@@ -97,9 +97,12 @@ const coursewareViews = new WeakSet<Page>();
  */
 export const isCoursewaresView = (page: Page): boolean => coursewareViews.has(page);
 
-/** A classroom that the client has fetched lies there, but so does courseware. */
+/** Whether the page is on the disk, where downloaded classrooms and courseware are. */
 const isOnDisk = (address: string) => /^(file|qelliveprotocol):/i.test(address);
-/** Windows in which a stranger's page was shown, or courseware of the local server. Either may lead to any package. */
+/**
+ * Windows that have shown a stranger's page, or courseware of the local server. Such a page can navigate the window to any
+ * package, so nothing that is shown there later counts as a classroom.
+ */
 const strayWindows = new WeakSet<Page>();
 
 /** Notes what begins to load in a window or view. */

@@ -648,7 +648,7 @@ export interface OwnPages {
   isCourseware?(url: string): boolean;
   /** The service's domains. WebSockets to their hosts carry the student's cookies. */
   domains(): readonly string[];
-  /** Pages from folders of the disk share their storage and process where this returns the same for both folders. */
+  /** Pages in two folders of the disk share storage and process if this returns the same text for both folders. */
   storageOf?(folder: string): string;
 }
 

@@ -8,7 +8,8 @@ import { createHash } from 'node:crypto';
  *   every other scheme       brask://box/a.js                https://box.brask/a.js
  *   local files              file:///C:/a.png                https://disk-of-this-computer.file/C:/a.png
  *
- * The host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
+ * Pages write the last form, and the engine gets the folder's name, too: "disk-of-this-computer--<16 digits>.file". The
+ * host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
  * nothing else. Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for
  * each folder, unless `storageOf` puts folders together: a piece of courseware that hangs or crashes takes no other one
  * along. This file is the only place that knows the mapping.

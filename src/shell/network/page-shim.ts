@@ -113,8 +113,8 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
       }
     }
   }).observe(document, { childList: true, subtree: true });
-  // In a frame the engine refuses this with an error, which would end the page's script. Pages of one site reach into
-  // each other without it.
+  // In a frame, setting `document.domain` throws, which would end the page's script. It isn't needed: pages of one site can
+  // reach into each other anyway.
   const domain = Object.getOwnPropertyDescriptor(Document.prototype, 'domain')!;
   let wider = '';
   Object.defineProperty(Document.prototype, 'domain', {

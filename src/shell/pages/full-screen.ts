@@ -137,8 +137,8 @@ export function followFullScreen(tell: (on: boolean) => void): void {
   // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
   addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
   // These listeners run before the page's own, so no page can keep the student in full screen.
-  // The browser reports its own full screen only when it draws the next picture. Asked to end it before that, it never
-  // does.
+  // The browser reports full screen only when it draws the next frame. If `exitFullscreen` is called before that, full
+  // screen never ends.
   const leave = () => atNextFrame(() => current.get() && void exitFullscreen());
   addEventListener('keydown', ({ key }) => key === 'Escape' && leave(), true);
   const hearNested = (event: MessageEvent) => {

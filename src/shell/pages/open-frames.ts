@@ -2,7 +2,7 @@ import type { EngineRecord, EngineSession } from '../engine/session';
 import { addressMap } from '../network/address-map';
 import type { SentForm } from '../network/sent-form';
 
-/** What has a frame load its next document, where that isn't the page in the frame. */
+/** A navigation that the frame's own page hasn't started: a server has redirected it, or a nested page has led there. */
 interface Lead {
   /** The address of a server that has redirected the frame, or of a page nested in it. */
   by: string;

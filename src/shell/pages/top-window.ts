@@ -4,8 +4,9 @@ import { FORM_MARK } from '../network/sent-form';
 export const TOP_KEY = 'velmoraTop';
 
 /**
- * Runs in every frame. To the engine, the top window is the host page; to pages it is the page of their window or view.
- * So that page gets what its frames send to the top window: messages, forms, and new addresses.
+ * Runs in every frame. Pages expect `top` to be the page of their window or view, but it is the host page, and scripts
+ * can't replace it. So what a frame sends to `top` is passed on to the page of its window or view: messages, forms and
+ * new addresses.
  */
 export const REPLACE_TOP = `{ const __name = f => f; (${replaceTop})('${TOP_KEY}', '${FORM_MARK}'); }`;
 

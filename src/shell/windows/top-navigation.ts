@@ -19,8 +19,8 @@ export interface TopNavigationOwner {
 }
 
 /**
- * To its own scripts, the page of a window or view is the top window. To the engine, that is the host page. So when a
- * frame navigates the top window, its page is navigated instead: the page itself, or the one around a nested frame.
+ * Pages expect `top` to be the page of their window or view, but it is the host page. So when a frame navigates `top`, the
+ * page of its window or view is navigated instead.
  */
 export class TopNavigation {
   /** When a stranger's frame last led a page back to the service without a click. */
