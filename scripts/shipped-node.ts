@@ -40,7 +40,9 @@ export function testedNode(): string {
   try {
     return nodeForHere();
   } catch {
-    console.warn(`It can't be fetched. The installed client is tested with Node ${process.versions.node}.`);
+    console.warn(
+      `Node ${VERSION} can't be downloaded. The installed client is tested with Node ${process.versions.node}.`,
+    );
     return process.execPath;
   }
 }

@@ -81,12 +81,15 @@ export function isLessonsFolder(name: unknown): boolean {
 
 /** In lower case. Courseware may write into the folder "AI", in which it could pass for a package of any type. */
 const IN_PACKAGE = new RegExp(`/${LECTURE}/(?!ai/)[\\w-]+/(\\d+)_[^/]+/.*`);
+/** Can lead into another folder than the one that seems to be named. */
+const ESCAPED_SLASH = /%(2f|5c)/;
 
 /**
  * The name of the storage for pages of this folder: that of the package's type. Each lesson has copies of its packages,
  * in folders named by their digests, but what courseware has stored must be there in the next lesson.
  */
-export const lessonStorageOf = (folder: string): string => folder.replace(IN_PACKAGE, `/${LECTURE}/$1/`);
+export const lessonStorageOf = (folder: string): string =>
+  ESCAPED_SLASH.test(folder) ? folder : folder.replace(IN_PACKAGE, `/${LECTURE}/$1/`);
 
 function pathOf(name: string): string {
   const address = name.replaceAll('\\', '/');

@@ -17,7 +17,7 @@ import { isFarAway, isForLessons } from './nearby';
 import {
   isClientPage,
   isFetchedPage,
-  isServiceAddress,
+  isOnlinePage,
   isServicePage,
   originOf,
   trustedOrigins,
@@ -61,7 +61,7 @@ const COURSEWARE: Rights = {
   changes: isLessonsOwn,
   replaces: isLessonsFolder,
   fetches: isForLessons,
-  signsIn: address => isServiceAddress(String(address)),
+  signsIn: address => isOnlinePage(String(address)),
   remembers: isLessonsState,
   stores: isLessonsEntry,
   announces: isLessonsEvent,
@@ -105,8 +105,8 @@ const isOnDisk = (address: string) => /^(file|qelliveprotocol):/i.test(address);
  */
 const strayWindows = new WeakSet<Page>();
 
-/** Notes what begins to load in a window or view. */
-export function noteLoad(page: Page, address: string): void {
+/** Notes what a window or view shows. */
+export function noteShown(page: Page, address: string): void {
   if (page.kind === 'view' && isFetchedPage(address)) coursewareViews.add(page);
   if (page.kind === 'window' && !isOnDisk(address) && roleOfFrame(address) !== 'guest')
     strayWindows.add(page);

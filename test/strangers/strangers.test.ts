@@ -444,6 +444,21 @@ test.each([
   },
 );
 
+test("a page's own listener may still change where its form goes", async () => {
+  openWindow('home');
+  await page.loadURL(`${HOME}/around?url=${COURSE}/page`);
+  const send = `document.body.innerHTML = ${JSON.stringify(formFor('', `${HOME}/none`))};
+    document.forms[0].onsubmit = event => {
+      Object.assign(event.target, { action: '${HOME}/form', target: '_top' });
+      event.stopPropagation();
+    };
+    setTimeout(() => document.forms[0].requestSubmit()); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
+  await expect
+    .poll(() => page.executeJavaScript('document.body.innerText'))
+    .toBe(`POST paid=yes student=${SECRET}`);
+});
+
 test('a long form for the page around a frame keeps its fields, too', async () => {
   openWindow('home');
   await page.loadURL(`${HOME}/around?url=${HOME}/page`);
@@ -519,6 +534,45 @@ test('what a nested frame sends to the top window reaches the page around it, an
   await page.executeJavaScript(`tellFrame("top.postMessage({ word: 'paid' }, '*')")`);
   await expect.poll(() => page.executeJavaScript('heard')).toEqual([['paid', STRANGER, true]]);
   expect(await other.executeJavaScript('heard')).toEqual([]);
+});
+
+test("a stranger's page can't break the views that are opened after it", async () => {
+  openWindow('home');
+  const stranger = await openStranger('home', '/page');
+  await stranger.executeJavaScript(`setTimeout(() => { location = 'about:srcdoc'; }); 1`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  const widths: unknown[] = [];
+  for (const width of [210, 220]) {
+    const view = shell.windows.createView();
+    page.window!.addView(view);
+    view.setBounds({ x: 0, y: 0, width, height: 200 });
+    await view.page.loadURL(`${HOME}/page`);
+    widths.push(await view.page.executeJavaScript('innerWidth'));
+  }
+  expect(widths).toEqual([210, 220]);
+});
+
+test("a stranger can't have pages loaded ahead of a click, past all limits", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  // The browser loads nothing ahead while the page around is still loading.
+  await new Promise(resolve => setTimeout(resolve, 700));
+  const link = `document.head.append(
+    Object.assign(document.createElement('link'), { rel: 'prerender', href: '${HOME}/act?ahead' })); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(link)})`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(school.seen).toEqual([]);
+});
+
+test("a frame of the service isn't led by an error that repeats a text from outside", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES['frame of its site']);
+  const text = `permission to navigate the target frame to '${STRANGER}/page'.`;
+  const fail = `setTimeout(() => { parent.postMessage(1, ${JSON.stringify(text)}); });
+    Promise.reject(new Error(${JSON.stringify(text)})); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(fail)})`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(page.url).toContain(`${HOME}/around`);
 });
 
 test('a nested frame that leads the page around it elsewhere by `parent` is followed', async () => {

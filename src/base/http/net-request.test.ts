@@ -41,7 +41,9 @@ test("the session cookie replaces the caller's cookie, but only in requests to t
     ]),
   );
   expect(sent('/a').filter(([name]) => name === 'cookie')).toEqual([]);
-  expect(sent('https://other.example.org/')).toEqual(expect.arrayContaining([['cookie', 'mine']]));
+  const plain = runtimeConfig.appHost.replace('https:', 'http:');
+  for (const url of ['https://other.example.org/', plain])
+    expect(sent(url)).toEqual(expect.arrayContaining([['cookie', 'mine']]));
   expect(headers.cookie).toBe('mine');
 });
 

@@ -54,7 +54,10 @@ export async function netRequest(url: string, options: NetRequestOptions = {}): 
 export function _beforeRequest(url: string, { query, ...options }: NetRequestOptions): HttpRequest {
   const address = withQuery(absolute(url), query);
   const request = withForm(options);
-  const headers = { ...withSession(address, request.headers), ...sourceMark };
+  const { cookies = true } = request;
+  const hasSession = typeof cookies === 'function' ? cookies(address) : cookies;
+  const own = hasSession ? withSession(address, request.headers) : request.headers;
+  const headers = { ...own, ...sourceMark };
   return { ...request, timeout: request.timeout ?? limitOf(request.body), url: address, headers };
 }
 
@@ -80,7 +83,9 @@ function absolute(url: string): string {
 function withSession(address: string, headers: Record<string, string> = {}): Record<string, string> {
   isServiceAddress ??= serviceSites([runtimeConfig.appHost, ...CORE_DOMAIN]);
   const cookie = appState.getState(STATE.USER.COOKIE);
-  if (!cookie || !isServiceAddress(address)) return headers;
+  // Over plain http anybody in the same network could read it.
+  const isOpen = /^http:/i.test(address) && runtimeConfig.appHost.startsWith('https:');
+  if (!cookie || isOpen || !isServiceAddress(address)) return headers;
   const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'cookie');
   return { ...Object.fromEntries(others), Cookie: cookie };
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { FakePage } from '../../../test/support/fake-shell';
 import { runtimeConfig } from '../../config';
 import type { Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
 import { CacheRecovery } from './cache-recovery';
@@ -142,7 +143,7 @@ test('the mark of the main process is removed from headers, even before the inte
 
 test('a view that has shown courseware can no longer be led to another program on this computer', () => {
   const { ask } = installed(url => url);
-  const page = { kind: 'view' } as Page;
+  const page = new FakePage('view', {});
   const load = (url: string) =>
     ask(
       request(url, 'mainFrame', {
@@ -151,8 +152,10 @@ test('a view that has shown courseware can no longer be led to another program o
         frame: { isMainFrame: true, url: HOME, around: [] },
       }),
     );
-  expect(load('http://127.0.0.1:88/')).toEqual({});
   expect(load(FILE)).toEqual({});
+  // That was only a file to be saved.
+  expect(load('http://127.0.0.1:88/')).toEqual({});
+  page.emit('did-navigate', FILE);
   expect(load('http://127.0.0.1:88/')).toEqual({ cancel: true });
 });
 

@@ -3,10 +3,10 @@ import { inBackground } from '../../base/log/background';
 import { HttpLog } from '../../base/log/logger';
 import { runtimeConfig, studentAppConfig } from '../../config';
 import { application, desktop, network } from '../../shell';
-import type { BeforeRequestAnswer, Network, RequestDetails } from '../../shell/types';
+import type { BeforeRequestAnswer, Network, Page, RequestDetails } from '../../shell/types';
 import { HttpServer } from '../http-server';
 import { localLoadManager } from '../modules/local-load-manager';
-import { noteLoad } from '../rights';
+import { noteShown } from '../rights';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
@@ -32,6 +32,7 @@ export class RequestInterceptor {
    * untouched.
    */
   private readonly redirects = new Map<string, string>();
+  private readonly followed = new WeakSet<Page>();
 
   constructor(private readonly needs: InterceptorNeeds) {
     const { httpLogType } = needs;
@@ -64,9 +65,16 @@ export class RequestInterceptor {
     hooks.onCompleted(request => this.handleCompletion(request));
   }
 
+  /** Notes what the page shows from now on. A request isn't enough: it may only save a file. */
+  private follow(page: Page): void {
+    if (this.followed.has(page)) return;
+    this.followed.add(page);
+    page.on('did-navigate', url => noteShown(page, url));
+  }
+
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
     const { page, frame, resourceType } = request;
-    if (page && resourceType === 'mainFrame') noteLoad(page, request.url);
+    if (page && resourceType === 'mainFrame') this.follow(page);
     if (mayFetch(request)) return needsLookUp(request) ? { onlyAfar: true } : {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${frame?.url}]`);
     return { cancel: true };

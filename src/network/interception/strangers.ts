@@ -35,7 +35,7 @@ export function mayFetch(request: Asked): boolean {
   const askers = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
   const isOwnServer = originOf(url) !== '' && askers.some(asker => originOf(asker) === originOf(url));
   if (!frame || isFarAway(url) || isOwnServer) return true;
-  // Such pages count as fetched by the client, so a stranger may not even navigate there.
+  // Courseware has rights of its own, so a stranger's page may not even navigate there.
   const isCourseware = isFetchedPage(url) && !url.startsWith('file:');
   const pages = isCourseware ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.

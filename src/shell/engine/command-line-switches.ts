@@ -63,6 +63,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     // Keeps the browser from sending descriptions of the pages' forms to an autofill server, and from asking a time
     // server: the client has its own clock.
     .add('disable-features', 'AutofillServerCommunication,NetworkTimeServiceQuerying')
+    // Pages that are loaded ahead of a click ("prerender") would make their requests past the request chain.
+    .add('enable-features', 'NoStatePrefetchHoldback')
     // A lesson goes on while its window is covered or minimised.
     .add('disable-backgrounding-occluded-windows')
     .add('disable-renderer-backgrounding')

@@ -42,7 +42,7 @@ interface OpenRequest {
   cookies?: Promise<void>;
   /** A form that has not been sent yet, because a hook has redirected the request. */
   form?: SentForm;
-  /** The stranger whose server has redirected the document, and who therefore answers for where that leads. */
+  /** The last server outside the service that has redirected this document. It counts as the initiator. */
   redirectedBy?: string;
 }
 
@@ -89,6 +89,7 @@ const NOT_FOR_STRANGERS = [
   'clipboard-read',
   'clipboard-write',
   'geolocation',
+  'midi',
 ]
   .map(name => `${name}=()`)
   .join(', ');
@@ -427,7 +428,8 @@ export class Interception {
       // The engine crashes when a document is redirected to a scheme that it blocks.
       if (this.parts.map.declared.includes(schemeOf(target))) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-        this.parts.finder.sentOn(event.frameId, event.request.url, target);
+        const initiator = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
+        this.parts.finder.noteRedirect(event.frameId, initiator, target);
         return this.parts.navigate(session, event.frameId, target);
       }
       // A header that only begins with this word doesn't keep the engine from showing the page.

@@ -34,7 +34,7 @@ export interface PageFinder {
   /** The form with which the frame loads this address. Returned only once. */
   takeForm(frameId: string, address: string): SentForm | undefined;
   /** Notes that a server has redirected the frame to an address of the client's own schemes. */
-  sentOn(frameId: string, by: string, to: string): void;
+  noteRedirect(frameId: string, by: string, to: string): void;
 }
 
 /** A request to a reserved host, which the shell answers itself. */

@@ -184,7 +184,7 @@ export class PageLoading implements LoadListener {
     const { page } = this;
     const { witness } = page;
     if (!page.session || !witness) return false;
-    // It can't be left while it shows a dialog. If it always shows the next one, it hangs.
+    // A page with an open dialog can't navigate, so the dialog is closed first. A page that opens another one hangs.
     page.endDialogs();
     do {
       if (await witness.pulse.answersWithin(BUSY_LIMIT_MS)) return false;

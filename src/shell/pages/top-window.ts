@@ -39,7 +39,7 @@ function replaceTop(key: string, mark: string): void {
     setTimeout(() => (before === null ? element.removeAttribute(name) : element.setAttribute(name, before)));
   };
 
-  /** Without this, the page would be led to the form's address, but without the fields. */
+  /** Marks a form for the top window, so that the shell can send its fields. The engine would navigate without them. */
   const keepFields = (form: HTMLFormElement, button: HTMLElement | null = null) => {
     const read = (name: string) => button?.getAttribute(`form${name}`) || form.getAttribute(name);
     if (!isForRoot(read('target'))) return;
@@ -52,22 +52,44 @@ function replaceTop(key: string, mark: string): void {
     address.hash = mark;
     lend(sender, `${prefix}action`, address.href);
   };
-  addEventListener('submit', event => keepFields(event.target as HTMLFormElement, event.submitter), true);
+  // The page's own listeners run first, since they may change the form. Some of them stop the event.
+  const send = (event: SubmitEvent) => {
+    if (!event.defaultPrevented) keepFields(event.target as HTMLFormElement, event.submitter);
+  };
+  const watch = (event: SubmitEvent) => {
+    for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+      const stop = event[name];
+      event[name] = () => {
+        send(event);
+        stop.call(event);
+      };
+    }
+  };
+  addEventListener('submit', watch, true);
+  addEventListener('submit', send);
   const { submit } = HTMLFormElement.prototype;
   HTMLFormElement.prototype.submit = function () {
     keepFields(this);
     submit.call(this);
   };
 
-  if (root !== parent) return;
-  // The engine lets frames navigate the top window, but not the page around them.
   const follow = (event: MouseEvent) => {
     const link = event
       .composedPath()
       .find(one => one instanceof Element && one.matches('a, area')) as Element;
-    if (link && isForRoot(link.getAttribute('target'))) lend(link, 'target', '_top');
+    if (!link || !isForRoot(link.getAttribute('target'))) return;
+    // The host page runs no scripts of others.
+    const isScript = /^\s*javascript:/i.test(link.getAttribute('href') ?? '');
+    if (isScript && root === window) lend(link, 'target', '_self');
+    // The engine lets frames navigate the top window, but not the page around them.
+    if (!isScript && root === parent) lend(link, 'target', '_top');
   };
   addEventListener('click', follow, true);
+
+  if (root !== parent) return;
+  const { open } = window;
+  window.open = (url, target, ...rest) =>
+    open.call(window, url, target && isForRoot(target) ? '_top' : target, ...rest);
   /**
    * Whether a script may have meant a frame beside this one, which the engine refuses in the same words. Pages of another
    * site don't see those frames, and seldom mean them.
@@ -79,10 +101,14 @@ function replaceTop(key: string, mark: string): void {
       return false;
     }
   };
+  /** The engine's own words. Any other error may repeat a text from outside. */
+  const refusal =
+    /^[^:]*: The current window does not have permission to navigate the target frame to '(.*)'\.$/s;
   const lead = (error: unknown) => {
-    const [, address] = /permission to navigate the target frame to '(.*)'\.$/s.exec(`${error}`) ?? [];
+    const isRefusal = error instanceof DOMException && error.name === 'SecurityError';
+    const [, address] = (isRefusal && refusal.exec(error.message)) || [];
     if (address !== undefined && !isAmongNamed()) top!.location.href = address;
   };
-  addEventListener('error', ({ message }) => lead(message));
+  addEventListener('error', ({ error }) => lead(error));
   addEventListener('unhandledrejection', ({ reason }) => lead(reason));
 }

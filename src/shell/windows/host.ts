@@ -44,6 +44,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
    * replace the one that is loaded.
    */
   private readonly emptyFrames = new Set<string>();
+  /** The ids of all frames so far. The engine announces a frame again when it has ended the frame's process. */
+  private readonly announced = new Set<string>();
   private hasBegun = false;
   /** How often the host page was loaded, so that results of an earlier load can be ignored. */
   private loads = 0;
@@ -59,7 +61,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private hasLeft = false;
   /** The id of the frame whose dialog is open; "" while there is none. */
   private askingFrame = '';
-  private isSeen = true;
+  private isOnScreen = true;
   private dialogsInARow = 0;
   private dialogEndedAt = Number.NEGATIVE_INFINITY;
   private refusedAt = Number.NEGATIVE_INFINITY;
@@ -87,6 +89,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       if (parentFrameId !== session.target.id || this.awaited !== undefined) return;
+      if (this.announced.has(frameId)) return;
+      this.announced.add(frameId);
       this.emptyFrames.add(frameId);
       this.hasBegun = true;
       this.tellBegun();
@@ -209,13 +213,12 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   /**
-   * Notes whether the user can see the window. A hidden one shows no dialogs: he couldn't answer them, and all pages that
-   * share the process would wait for him.
+   * Notes whether the window is on the screen. Dialogs in another one are ended: nobody could answer them, and all pages
+   * that share the process would wait.
    */
-  async setSeen(on: boolean): Promise<void> {
-    this.isSeen = on;
+  setOnScreen(on: boolean): void {
+    this.isOnScreen = on;
     if (!on && this.hasDialog) this.endDialog();
-    await this.call('setSeen', on);
   }
 
   /** The host page's process has gone, and all frames with it. */
@@ -276,7 +279,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.askingFrame = frameId;
     this.dialogsInARow = isRecent(this.dialogEndedAt) ? this.dialogsInARow + 1 : 1;
     this.emit('dialog', frameId, this.dialogsInARow);
-    if (!this.isSeen && this.hasDialog) this.endDialog();
+    if (!this.isOnScreen && this.hasDialog) this.endDialog();
   }
 
   /**

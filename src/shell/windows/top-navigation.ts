@@ -8,7 +8,8 @@ import type { ShellPage } from '../pages/page';
 const LED_BACK_PAUSE_MS = 30_000;
 /** A page that tries to break out of a frame does that as it arrives. */
 const ARRIVING_MS = 5000;
-const WAS_CLICKED = 'navigator.userActivation.isActive';
+const WAS_JUST_CLICKED = 'navigator.userActivation.isActive';
+const WAS_CLICKED = 'navigator.userActivation.hasBeenActive';
 
 export interface TopNavigationOwner {
   readonly frames: OpenFrames;
@@ -37,11 +38,14 @@ export class TopNavigation {
     const root = page?.session?.target.id;
     const frame = owner.findAsker(frameId, session)?.frame;
     if (!page || !root || !frame) return;
-    const isAllowed =
-      session.target.id === root ? this.goesOn(page, session, url) : this.mayLead(session, url);
-    if (!(await isAllowed)) return;
     // An empty frame acts for the page around it, and a stranger answers for all frames in his page.
     const pages = [frame.url, ...frame.around].filter(one => !/^(about:|$)/.test(one));
+    const isTrusted = pages.slice(0, -1).every(one => this.isTrusted(one));
+    const isAllowed =
+      session.target.id === root
+        ? this.goesOn(page, session, url)
+        : isTrusted || this.mayLead(session, url, root);
+    if (!(await isAllowed)) return;
     const by = pages.find(one => !owner.isOwnPage(addressMap.fromEngine(one))) ?? pages[0] ?? '';
     const forget = owner.frames.lead(root, { by, to: url, form });
     await page.leadTo(url).finally(forget);
@@ -56,24 +60,28 @@ export class TopNavigation {
     const isRepeated = from === to && this.ledTo.get(page) === url;
     this.ledTo.set(page, url);
     return (
-      !isRepeated || (await tellsInPage(session, `${WAS_CLICKED} || performance.now() > ${ARRIVING_MS}`))
+      !isRepeated || (await tellsInPage(session, `${WAS_JUST_CLICKED} || performance.now() > ${ARRIVING_MS}`))
     );
   }
 
+  private isTrusted(address: string): boolean {
+    const url = addressMap.fromEngine(address);
+    return this.owner.isOwnPage(url) && !this.owner.isCourseware(url);
+  }
+
   /**
-   * Whether a nested frame may navigate the page around it. A stranger's frame, or one with courseware, may lead to
-   * online pages only, and as in any browser it needs a click for that, unless it leads back to the service, as after a
-   * payment.
+   * Whether a nested frame that a stranger or courseware answers for may navigate the page around it. It may lead to
+   * online pages only, and as in any browser it needs a click for that, unless it leads back, as after a payment: to the
+   * service or to the site of the page `root`.
    */
-  private async mayLead(session: EngineSession, url: string): Promise<boolean> {
+  private async mayLead(session: EngineSession, url: string, root: string): Promise<boolean> {
     const { owner } = this;
-    const from = addressMap.fromEngine(owner.frames.urlOf(session.target.id));
     const to = addressMap.fromEngine(url);
-    if (owner.isOwnPage(from) && !owner.isCourseware(from)) return true;
     if (!/^https?:/.test(to) || owner.isCourseware(to)) return false;
     if (await tellsInPage(session, WAS_CLICKED)) return true;
+    const leadsBack = owner.isOwnPage(to) || owner.frames.hasShown(root, new URL(url).origin);
     // Otherwise the frame could load the home page again and again.
-    if (!owner.isOwnPage(to) || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
+    if (!leadsBack || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
     this.ledBackAt = performance.now();
     return true;
   }

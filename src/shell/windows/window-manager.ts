@@ -389,7 +389,7 @@ export class WindowManager
     return this.frames.justLeft(frameId, after);
   }
 
-  sentOn(frameId: string, by: string, to: string): void {
+  noteRedirect(frameId: string, by: string, to: string): void {
     this.frames.lead(frameId, { by, to });
   }
 

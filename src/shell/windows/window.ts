@@ -148,7 +148,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private tellSeen(): void {
-    inBackground(this.host.then(host => host.setSeen(!this.isHidden)));
+    inBackground(this.host.then(host => host.setOnScreen(this.isShown)));
+    this.call('setSeen', !this.isHidden);
   }
 
   private forwardPageEvents(): void {
