@@ -127,6 +127,22 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test.each([
+  [
+    'that the server answers with an error is replaced soon',
+    (code: string) => code.includes('>= 400'),
+    [ERROR],
+  ],
+  ['that shows a dialog stays, however long the student reads it', () => new Promise(() => {}), []],
+])('a page in the home window %s', async (_, answer, pages) => {
+  home.page.answer = answer as typeof home.page.answer;
+  home.page.emit('did-navigate', home.page.url);
+  home.page.emit('did-finish-load');
+  await seconds(5);
+  if (pages.length === 0) await seconds(120);
+  expect(loaded).toEqual(pages);
+});
+
 test('a page that has lost scripts or styles on the way is loaded again at most twice, and never behind a class', async () => {
   const arrive = async () => {
     home.page.emit('did-navigate', home.page.url);

@@ -28,12 +28,17 @@ const REPLACED_WITHIN_MS = 500;
  */
 export type Missing = 'silent' | 'blank' | 'partial' | 'lost';
 
-/** Some pages have all that they show in shadow roots. */
-const SHOWS_SOMETHING = `Boolean(document.documentElement?.innerText?.trim()) || (function shows(root) {
-  return [...root.querySelectorAll('*')].some(one => one.shadowRoot ? shows(one.shadowRoot) :
-    one.getBoundingClientRect().width > 50 &&
-    (one.innerText?.trim() || one.matches('img, svg, canvas, video, iframe, frame, embed, object, input')));
-})(document)`;
+/** Some pages have all that they show in shadow roots. A hidden page still has its text. */
+const SHOWS_SOMETHING = `document.documentElement?.getClientRects().length > 0 && (
+  Boolean(document.documentElement.innerText?.trim()) || (function shows(root) {
+    return [...root.querySelectorAll('*')].some(one => one.shadowRoot ? shows(one.shadowRoot) :
+      one.getBoundingClientRect().width > 50 &&
+      (one.innerText?.trim() || one.matches('img, svg, canvas, video, iframe, frame, embed, object, input')));
+  })(document)
+)`;
+
+/** The server has answered with an error. The bridge script has hidden such a page, and nothing else will come. */
+const IS_REFUSAL = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
 /**
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
@@ -51,6 +56,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   let isThere = false;
   let timer: NodeJS.Timeout | undefined;
   let mayDrawUntil = 0;
+  let hangs = false;
   const stop = () => clearTimeout(timer);
   const after = (limit: number, look: () => void) => {
     stop();
@@ -60,8 +66,12 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     const { url } = page;
     // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
-    if ((await showsSomething(page)) || page.isDestroyed || page.url !== url) return;
-    if (performance.now() < mayDrawUntil) after(DRAWING_LIMIT_MS, lookAtPage);
+    const isFilled = await ask(page, SHOWS_SOMETHING);
+    const isRefusal = isFilled === false && (await ask(page, IS_REFUSAL));
+    if (isFilled || page.isDestroyed || page.url !== url) return;
+    // A page can't answer while it shows a dialog or the printer's window.
+    const isAsking = isFilled === undefined && !hangs;
+    if (isAsking || (performance.now() < mayDrawUntil && !isRefusal)) after(DRAWING_LIMIT_MS, lookAtPage);
     else tell('blank');
   };
 
@@ -99,17 +109,30 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     isThere = false;
     expectLoad();
   });
+  page.on('unresponsive', () => {
+    hangs = true;
+  });
+  page.on('responsive', () => {
+    hangs = false;
+  });
   page.on('destroyed', stop);
 }
 
 /** Whether there is anything to look at in the page. */
-export const showsSomething = (page: Page) => ask(page, SHOWS_SOMETHING);
+export const showsSomething = async (page: Page) => (await ask(page, SHOWS_SOMETHING)) ?? false;
 
 /** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
-export const lacksParts = async (page: Page) => page.url.startsWith('http') && ask(page, LACKS_PARTS);
+export const lacksParts = async (page: Page) =>
+  page.url.startsWith('http') && ((await ask(page, LACKS_PARTS)) ?? false);
 
+/** Undefined if the page doesn't answer. */
 const ask = (page: Page, question: string) =>
-  withinLimit('look at the page', () => page.executeJavaScript<boolean>(question), false, BUSY_LIMIT_MS);
+  withinLimit<boolean | undefined>(
+    'look at the page',
+    () => page.executeJavaScript<boolean>(question),
+    undefined,
+    BUSY_LIMIT_MS,
+  );
 
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 

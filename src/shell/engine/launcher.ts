@@ -25,6 +25,8 @@ const FACILITIES = ['clipboard'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
 const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {
+  // The browser would show a torn part of its toolbar over the page when a download begins.
+  download_bubble: { partial_view_enabled: false },
   profile: {
     default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
