@@ -201,15 +201,20 @@ test("a page of the service can open the printer's dialog", async () => {
   await expect.poll(title, { interval: 500 }).toBe('printed');
 });
 
+let askers = 0;
+
 /** A window, and a stranger's page over it that runs the code. */
 async function openAsker(code: string) {
+  askers += 1;
+  // The task bar may still list the last one.
+  const title = `Asked${askers}`;
   real.shell.network.setOwnPages({ includes: url => !url.includes('asker.'), domains: () => [] });
-  const window = real.shell.windows.create({ title: 'Asked', width: 500, height: 300 });
+  const window = real.shell.windows.create({ title, width: 500, height: 300 });
   await window.page.loadURL(real.page('x'));
   const view = real.shell.windows.createView();
   window.addView(view);
   await view.page.loadURL(real.page('view', 'asker.localhost'));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Asked');
+  await expect.poll(() => taskBar().at(-1)?.name).toBe(title);
   onTestFinished(() => {
     window.destroy();
     view.destroy();
