@@ -71,8 +71,6 @@ export function copyPathSync(from: string, to: string, { overwrite = false }: Co
     return;
   }
   mkdirSync(dirname(to), { recursive: true });
-  // A link, or a file that is read-only, can't be written over.
-  if (overwrite) rmSync(to, { force: true });
   if (entry.isSymbolicLink()) symlinkSync(readlinkSync(from), to);
   else copyFileSync(from, to, constants.COPYFILE_FICLONE | (overwrite ? 0 : constants.COPYFILE_EXCL));
 }

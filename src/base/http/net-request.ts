@@ -84,8 +84,8 @@ function withSession(address: string, headers: Record<string, string> = {}): Rec
   isServiceAddress ??= serviceSites([runtimeConfig.appHost, ...CORE_DOMAIN]);
   const cookie = appState.getState(STATE.USER.COOKIE);
   // Over plain http anybody in the same network could read it.
-  const isOpen = /^http:/i.test(address) && runtimeConfig.appHost.startsWith('https:');
-  if (!cookie || isOpen || !isServiceAddress(address)) return headers;
+  const isUnencrypted = /^http:/i.test(address) && runtimeConfig.appHost.startsWith('https:');
+  if (!cookie || isUnencrypted || !isServiceAddress(address)) return headers;
   const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'cookie');
   return { ...Object.fromEntries(others), Cookie: cookie };
 }

@@ -53,8 +53,11 @@ function replaceTop(key: string, mark: string): void {
     lend(sender, `${prefix}action`, address.href);
   };
   // The page's own listeners run first, since they may change the form. Some of them stop the event.
+  let sent: SubmitEvent | undefined;
   const send = (event: SubmitEvent) => {
-    if (!event.defaultPrevented) keepFields(event.target as HTMLFormElement, event.submitter);
+    if (event.defaultPrevented || event === sent) return;
+    sent = event;
+    keepFields(event.target as HTMLFormElement, event.submitter);
   };
   const watch = (event: SubmitEvent) => {
     for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
