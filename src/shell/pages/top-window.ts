@@ -108,8 +108,9 @@ function replaceTop(key: string, mark: string): void {
   const refusal =
     /^[^:]*: The current window does not have permission to navigate the target frame to '(.*)'\.$/s;
   const lead = (error: unknown) => {
-    const isRefusal = error instanceof DOMException && error.name === 'SecurityError';
-    const [, address] = (isRefusal && refusal.exec(error.message)) || [];
+    // Not `instanceof`: the error may come from the page around, which has a class of its own.
+    const isRefusal = Object.prototype.toString.call(error) === '[object DOMException]';
+    const [, address] = (isRefusal && refusal.exec((error as DOMException).message)) || [];
     if (address !== undefined && !isAmongNamed()) top!.location.href = address;
   };
   addEventListener('error', ({ error }) => lead(error));
