@@ -182,7 +182,7 @@ test("a stranger's server cannot cover the window with a question for a password
 });
 
 test("a page of the service can open the printer's dialog", async () => {
-  const address = real.page(`<html onclick="setTimeout(print)"><script>
+  const address = real.page(`<html onclick="this.onclick = null; setTimeout(print)"><script>
     onbeforeprint = () => (document.title = 'printed')</script>`);
   const { hostname } = new URL(address);
   real.shell.network.setOwnPages({ includes: () => true, domains: () => [hostname] });
@@ -191,11 +191,11 @@ test("a page of the service can open the printer's dialog", async () => {
   onTestFinished(() => window.destroy());
   await window.page.loadURL(address);
   await expect.poll(() => taskBar().at(-1)?.name).toBe('Marks');
-  // The click also gives the window the keyboard.
   await click(window.page, { x: 60, y: 60 });
-  // The page tells nothing until the dialog is closed.
+  // The page tells nothing until the dialog is closed. The dialog lies in the middle of the screen, and doesn't always have
+  // the keyboard before it is clicked.
   const title = () => {
-    execFileSync('xdotool', ['key', 'Escape']);
+    execFileSync('xdotool', ['mousemove', '765', '540', 'click', '1', 'key', 'Escape']);
     return window.page.title;
   };
   await expect.poll(title, { interval: 500 }).toBe('printed');
