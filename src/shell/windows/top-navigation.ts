@@ -17,6 +17,7 @@ export interface TopNavigationOwner {
   findAsker(frameId: string, session: EngineSession): Asker | null;
   isOwnPage(url: string): boolean;
   isCourseware(url: string): boolean;
+  isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
 }
 
 /**
@@ -40,7 +41,9 @@ export class TopNavigation {
     if (!page || !root || !frame) return;
     // An empty frame acts for the page around it, and a stranger answers for all frames in his page.
     const pages = [frame.url, ...frame.around].filter(one => !/^(about:|$)/.test(one));
-    const isTrusted = pages.slice(0, -1).every(one => this.isTrusted(one));
+    const isTrusted = pages
+      .slice(0, -1)
+      .every(one => owner.isOfService({ url: addressMap.fromEngine(one), kind: 'view' }));
     const isAllowed =
       session.target.id === root
         ? this.goesOn(page, session, url)
@@ -62,11 +65,6 @@ export class TopNavigation {
     return (
       !isRepeated || (await tellsInPage(session, `${WAS_JUST_CLICKED} || performance.now() > ${ARRIVING_MS}`))
     );
-  }
-
-  private isTrusted(address: string): boolean {
-    const url = addressMap.fromEngine(address);
-    return this.owner.isOwnPage(url) && !this.owner.isCourseware(url);
   }
 
   /**
