@@ -64,7 +64,8 @@ async function finished(work: Promise<unknown>): Promise<number> {
   while (!isDone) {
     // Finding a package on the disk takes real time, which must not run against the limits.
     await new Promise(resolve => setImmediate(resolve));
-    if (waited === 0 && host.pages.length === pages && performance.now() < patience) continue;
+    const isAwaited = host.views.size === 0 || (waited === 0 && host.pages.length === pages);
+    if (isAwaited && performance.now() < patience) continue;
     await vi.advanceTimersByTimeAsync(500);
     waited += 500;
   }
@@ -332,6 +333,16 @@ test('a permanent container that fails to load is tried again before its status 
     { sourceType: 5, status: false },
     { sourceType: 81, status: true },
   ]);
+});
+
+test('a page that is still loading when its time has passed opens at the second try', async () => {
+  host.behaviour = (page, hook) => {
+    page.isLoading = hook === 'LOAD';
+    setTimeout(() => finish(page, hook), page.isLoading ? 1.5 * CONTAINER_TIMEOUT_TIME : 0);
+  };
+  await finished(dispatcher._initPermanentContainer([packageNamed('course', folder)]));
+  expect(course().active).toBe(true);
+  expect(host.pages).toHaveLength(2);
 });
 
 test('the index tells which signal closes another, and the last registered package owns a signal number', async () => {

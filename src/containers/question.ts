@@ -20,7 +20,7 @@ import { type Pending, pending } from '../base/tools/pending';
 import { within } from '../shell/tools/time-limit';
 import { type ClassSignal, ContainerState, Hooks, permanentContainerSourceType } from '../vocabulary';
 import type { Container } from './container';
-import { nextStateMap } from './container-config';
+import { CONTAINER_TIMEOUT_TIME, nextStateMap } from './container-config';
 import { ContainerTaskError, LentView, type Placement, QuestionOver } from './lent-view';
 
 /**
@@ -156,8 +156,23 @@ export class Question {
       reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.tries(catchUp))),
     });
     this.enter({ at: 'starting', view });
-    await this.carryOut(Hooks.LOAD, () => view.load(this.startParams));
+    await this.carryOut(Hooks.LOAD, () => this.load(view));
     return this.catchUp();
+  }
+
+  /**
+   * When the time limit passes while the page's scripts still come or run, the computer is slow. Then each further try
+   * gets twice the time: it begins anew, and would take as long.
+   */
+  private async load(view: LentView): Promise<string> {
+    const { container, startParams } = this;
+    try {
+      return await view.load(startParams, (container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME);
+    } catch (error) {
+      container.isSlow ||=
+        error instanceof ContainerTaskError && error.timeout && view.page?.isLoading === true;
+      throw error;
+    }
   }
 
   private async catchUp(): Promise<Hooks> {

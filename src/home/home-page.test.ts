@@ -127,6 +127,18 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test('a home page whose scripts come over a slow line gets time to draw', async () => {
+  let answer = (_isFilled: boolean) => {};
+  home.page.answer = () => new Promise<boolean>(resolve => (answer = resolve));
+  home.page.emit('did-navigate', home.page.url);
+  await seconds(25);
+  home.page.answer = code => code.includes('getClientRects');
+  home.page.emit('did-finish-load');
+  answer(false);
+  await seconds(30);
+  expect(loaded).toEqual([]);
+});
+
 test.each([
   [
     'that the server answers with an error is replaced soon',
@@ -299,13 +311,15 @@ test("the copy of the home page's storage is taken neither from the offline page
   expect(home.page.scripts).toHaveLength(1);
 });
 
-test('a hanging home page is reloaded when it is visible, but not behind a class that shares its process', () => {
+test('a hanging home page is reloaded when it is visible, but not behind a class, nor while it begins', () => {
   home.hide();
   home.page.emit('unresponsive');
   expect(loaded).toEqual([]);
   home.show();
   home.page.emit('unresponsive');
   expect(loaded).toEqual(['https://home.example/']);
+  home.page.emit('unresponsive');
+  expect(loaded).toHaveLength(1);
 });
 
 test('a home page that crashes behind a class, and then in front of the student, is reloaded each time', async () => {

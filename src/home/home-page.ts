@@ -64,13 +64,13 @@ export class HomePage {
     watchArrival(page, what => {
       if (what === 'lost') this.replaceLostPage();
       else if (what === 'partial') inBackground('rest of the home page', this.replacePartialPage());
+      // The home page shares its process with classes. When a class has made that process hang, the home page would
+      // still hang after the class, so it is loaded again.
+      else if (what === 'hangs') window.isVisible() && loadAgain();
       else this.showLoadFailure(page, what === 'blank' && !isStandIn(page.url));
     });
     page.on('did-navigate', () => (this.isWaiting ? this.wayBack.begin() : this.wayBack.end()));
     page.on('process-gone', () => this.replaceLostPage());
-    // The home page shares its process with classes. When a class has made that process hang, the home page would still
-    // hang after the class, so it is loaded again.
-    page.on('unresponsive', () => window.isVisible() && loadAgain());
     page.on('destroyed', () => this.wayBack.end());
     window.on('hide', () => {
       this.isSeen = false;

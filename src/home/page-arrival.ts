@@ -24,9 +24,10 @@ const REPLACED_WITHIN_MS = 500;
 /**
  * "silent": the host sends no document. "blank": the document shows nothing, for example because its script is missing.
  * "partial": the connection has failed for scripts or style sheets of the document. "lost": the page's process has
- * ended while the document came; the engine reports that only as an aborted load.
+ * ended while the document came; the engine reports that only as an aborted load. "hangs": a page that was there no
+ * longer answers.
  */
-export type Missing = 'silent' | 'blank' | 'partial' | 'lost';
+export type Missing = 'silent' | 'blank' | 'partial' | 'lost' | 'hangs';
 
 /** Some pages have all that they show in shadow roots. A hidden page still has its text. */
 const SHOWS_SOMETHING = `document.documentElement?.getClientRects().length > 0 && (
@@ -93,6 +94,8 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     after(LOADING_LIMIT_MS, lookAtPage);
   });
   page.on('did-finish-load', () => {
+    // Over a slow line the scripts have only come now, and a question that has waited for them is answered at once.
+    mayDrawUntil = Math.max(mayDrawUntil, performance.now() + DRAWING_LIMIT_MS);
     after(DRAWING_LIMIT_MS, lookAtPage);
     inBackground('look for parts of the home page', lookForParts());
   });
@@ -111,6 +114,10 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   });
   page.on('unresponsive', () => {
     hangs = true;
+    // The scripts of a new page may keep a weak computer busy. Another load would begin anew and take as long.
+    const rest = mayDrawUntil - performance.now();
+    if (rest > 0) after(rest, lookAtPage);
+    else tell('hangs');
   });
   page.on('responsive', () => {
     hangs = false;

@@ -17,3 +17,20 @@ test('a page does not count as silent while it waits for its next document', asy
   expect(pulse.silence).toBe(0);
   vi.useRealTimers();
 });
+
+test('a page that was at work when the computer fell asleep gets its time when it wakes up', async () => {
+  vi.useFakeTimers();
+  let answer = () => {};
+  const emit = vi.fn();
+  const session = { send: () => new Promise<void>(resolve => (answer = resolve)) };
+  const pulse = new Pulse({ session, emit, leaveFullScreen() {} } as unknown as ShellPage);
+  const checked = pulse.check(10_000);
+  const { now } = performance;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + 3_600_000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  answer();
+  await checked;
+  expect(emit).not.toHaveBeenCalled();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});

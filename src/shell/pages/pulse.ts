@@ -1,6 +1,9 @@
 import { within } from '../tools/time-limit';
 import type { ShellPage } from './page';
 
+/** A timer that rings so late shows that the computer has slept, and the page with it. Milliseconds. */
+const ASLEEP = 2000;
+
 /** Notices when a page no longer answers, and when it does again. */
 export class Pulse {
   isResponsive = true;
@@ -14,14 +17,16 @@ export class Pulse {
     return this.question && !this.isExcused ? performance.now() - this.askedAt : 0;
   }
 
-  /** Whether the page answers within `limit` milliseconds. */
+  /** Whether the page answers within `limit` milliseconds. The time begins anew when the computer wakes up. */
   async answersWithin(limit: number): Promise<boolean> {
-    return (
-      (await within(
-        this.ask().then(() => true),
-        limit,
-      )) ?? false
+    const begun = performance.now();
+    const hasAnswered = await within(
+      this.ask().then(() => true),
+      limit,
     );
+    if (hasAnswered || performance.now() < begun + limit + ASLEEP) return hasAnswered ?? false;
+    this.askedAt = performance.now();
+    return this.answersWithin(limit);
   }
 
   /**
