@@ -51,6 +51,8 @@ const SILENT_AFTER = 60_000;
 /** Milliseconds without data after which a new connection continues the file, since a dead one reports no error. */
 const RECONNECT_AFTER = 10_000;
 const RETRY_DELAY_MS = 100;
+/** Seconds for which the last request waits for a lost network. Until that is back, every request fails at once. */
+const NETWORK_RETURNS_WITHIN = 10;
 /** All other failures are the network's. */
 const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
   diskFull: DownloadErrorEnum.DISKError,
@@ -185,13 +187,15 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   }
 
   private async request(url: string): Promise<TransferEnd | undefined> {
-    const { targetPath, fileName } = this.item;
+    const { targetPath, fileName, url: urls } = this.item;
     const { timeout, ignoreMD5Check } = this.settings;
+    const isLast = this.requests === urls.length * REQUESTS_PER_URL;
     this.download = new Downloader(url, targetPath, {
       fileName,
       override: true,
       timeout: Math.min(timeout, SILENT_AFTER),
       reconnectAfter: Math.min(timeout, RECONNECT_AFTER),
+      outlasts: isLast ? NETWORK_RETURNS_WITHIN : 0,
       digest: ignoreMD5Check ? undefined : this.digest,
     });
     this.download.on('progress', stats => this.isStopped || this.onProgress(stats));

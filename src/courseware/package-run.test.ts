@@ -36,6 +36,8 @@ vi.mock('../downloads/heavy-work', async () => {
   return { heavyWork: sourceProcess() };
 });
 vi.mock('../shell/tools/held-files', { spy: true });
+const network = vi.hoisted(() => ({ isThere: true }));
+vi.mock('../shell/tools/in-network', () => ({ isInNetwork: () => network.isThere }));
 vi.mock('../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
 const service = new Service([peer]);
@@ -188,6 +190,18 @@ test.each<[string, FileFaults]>([
   const { of, list } = await run(items);
   expect(of('downloadError')).toEqual([]);
   expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
+});
+
+test('a package arrives although the network is lost for longer than three requests take', async () => {
+  const items = [await item(112)];
+  setFaults({ '*': { cutAfter: 1 } });
+  network.isThere = false;
+  setTimeout(() => {
+    setFaults({});
+    network.isThere = true;
+  }, 1500);
+  const { of } = await run(items, { whenErrorStop: true });
+  expect(of('downloadError')).toEqual([]);
 });
 
 test('the next address is tried after three failed requests', async () => {

@@ -14,6 +14,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
@@ -21,11 +22,15 @@ import { Service } from '../../service/server';
 import { Downloader, type FileDownloadOptions } from './downloader';
 import { heavyWork } from './heavy-work';
 import { connectDownloads, neighbours } from './neighbours';
+import { TransferError } from './transfer-records';
 
 vi.mock('./heavy-work', async () => {
   const { sourceProcess } = await import('./testing');
   return { heavyWork: sourceProcess() };
 });
+
+const network = vi.hoisted(() => ({ isThere: true }));
+vi.mock('../shell/tools/in-network', () => ({ isInNetwork: () => network.isThere }));
 
 const CONTENT = randomBytes(3_000_000);
 const service = new Service([peer]);
@@ -50,6 +55,7 @@ beforeEach(() => {
 });
 const { cdn } = neighbours;
 afterEach(() => {
+  vi.restoreAllMocks();
   connectDownloads({ cdn });
   rmSync(folder, { recursive: true, force: true });
 });
@@ -113,6 +119,39 @@ test.skipIf(process.platform === 'win32')(
 test('a download that stalls again and again is resumed as long as more data arrives', async () => {
   fails({ silentAfter: 300_000 });
   const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
+  expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
+});
+
+test('a host that accepts no connection gets as much time as one that is silent', async () => {
+  const refused = async () => {
+    await delay(20);
+    throw new TransferError('timeout', 'nobody has answered');
+  };
+  vi.spyOn(heavyWork, 'run').mockImplementation(refused);
+  const begun = performance.now();
+  await expect(download({ reconnectAfter: 100, timeout: 300 }).start()).rejects.toMatchObject({
+    kind: 'timeout',
+  });
+  expect(performance.now() - begun).toBeGreaterThanOrEqual(300);
+});
+
+test('a download goes on after the computer has slept, and when the network is back', async () => {
+  const { now } = performance;
+  let slept = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
+  fails({ silentAfter: 1_000_000 });
+  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, outlasts: 5 });
+  job.once('start', () => {
+    slept = 8 * 3_600_000;
+    fails({ cutAfter: 1000 });
+    network.isThere = false;
+    job.once('start', () =>
+      setTimeout(() => {
+        fails({});
+        network.isThere = true;
+      }, 500),
+    );
+  });
   expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
 });
 

@@ -12,7 +12,9 @@
  */
 import { join } from 'node:path';
 import { messageOf } from '../base/tools/failures';
+import { sleep } from '../base/tools/tasks';
 import { rm } from '../shell/tools/held-files';
+import { isInNetwork } from '../shell/tools/in-network';
 import { Events } from '../vocabulary/emitter';
 import { heavyWork } from './heavy-work';
 import { neighbours } from './neighbours';
@@ -33,9 +35,11 @@ export interface FileDownloadOptions {
   timeout?: number;
   /**
    * Asks anew for the rest after so many milliseconds without a byte, until the timeout is over. Each further request may
-   * be silent for twice as long: the connection may be good, and the host only slow to answer.
+   * be silent for longer: the connection may be good, and the host only slow to answer.
    */
   reconnectAfter?: number;
+  /** How many requests in a row, one a second, may fail because the network is lost. Default: none. */
+  outlasts?: number;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;
   headers?: Record<string, string>;
@@ -66,6 +70,9 @@ interface DownloadEvents {
   resume: [];
 }
 
+/** Milliseconds between two requests while the network is lost. */
+const LOOK_AGAIN = 1000;
+
 let lastNumber = 0;
 
 /** The download of one file, from the host that the CDN fallback chooses. */
@@ -74,11 +81,12 @@ export class Downloader extends Events<DownloadEvents> {
   private transfer = new AbortController();
   private state: 'going' | 'paused' | 'stopped' = 'going';
   private endPause = () => {};
-  private lastActive = performance.now();
   /** Bytes received so far. A host that answers but then sends nothing counts as silent. */
   private arrived = 0;
-  /** Number of requests in a row that have brought no bytes. */
-  private silentRequests = 0;
+  /** Milliseconds for which the last requests in a row have waited in vain for a byte. */
+  private silence = 0;
+  /** Number of requests in a row that have failed because the network is lost. */
+  private lostRequests = 0;
   /** ETag or date of the server's file to which the partial file on the disk belongs. */
   private validator: string | undefined;
 
@@ -139,7 +147,14 @@ export class Downloader extends Events<DownloadEvents> {
 
   private async download(): Promise<TransferEnd | undefined> {
     while (this.state !== 'stopped') {
+      if (this.state === 'paused') {
+        await new Promise<void>(resolve => {
+          this.endPause = resolve;
+        });
+        continue;
+      }
       this.transfer = new AbortController();
+      const begun = performance.now();
       try {
         const request = this.request(await this.address());
         return await heavyWork.run('transfer', request, {
@@ -148,13 +163,7 @@ export class Downloader extends Events<DownloadEvents> {
         });
       } catch (error) {
         const { kind } = error as DownloadFailure;
-        if (kind !== 'stopped' && !(kind === 'timeout' && this.mayReconnect())) throw error;
-        if (kind === 'timeout') this.silentRequests += 1;
-      }
-      if (this.state === 'paused') {
-        await new Promise<void>(resolve => {
-          this.endPause = resolve;
-        });
+        if (kind !== 'stopped' && !(await this.canGoOn(kind, performance.now() - begun))) throw error;
       }
     }
     return undefined;
@@ -164,9 +173,18 @@ export class Downloader extends Events<DownloadEvents> {
     return this.options.asGiven ? this.url : neighbours.cdn.query(this.url);
   }
 
-  private mayReconnect(): boolean {
-    const { reconnectAfter, timeout = 0 } = this.options;
-    return reconnectAfter !== undefined && performance.now() - this.lastActive < timeout;
+  private async canGoOn(kind: TransferFailure, duration: number): Promise<boolean> {
+    const { reconnectAfter, timeout = 0, outlasts = 0 } = this.options;
+    if (kind === 'offline' || (kind === 'network' && !isInNetwork())) {
+      if (this.lostRequests === outlasts) return false;
+      this.lostRequests += 1;
+      await sleep(LOOK_AGAIN);
+      return true;
+    }
+    if (kind !== 'timeout' || reconnectAfter === undefined) return false;
+    // The rest of the duration brought bytes, or the computer was asleep.
+    this.silence += Math.min(duration, reconnectAfter + this.silence);
+    return this.silence < timeout;
   }
 
   private request(url: string): TransferRequest {
@@ -183,7 +201,7 @@ export class Downloader extends Events<DownloadEvents> {
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,
-      silence: reconnectAfter === undefined ? timeout : reconnectAfter * 2 ** this.silentRequests,
+      silence: reconnectAfter === undefined ? timeout : reconnectAfter + this.silence,
     };
   }
 
@@ -200,10 +218,7 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private noteArrival({ downloaded }: TransferStats): void {
-    if (downloaded > this.arrived) {
-      this.lastActive = performance.now();
-      this.silentRequests = 0;
-    }
+    if (downloaded > this.arrived) [this.silence, this.lostRequests] = [0, 0];
     this.arrived = downloaded;
   }
 }

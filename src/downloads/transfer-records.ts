@@ -46,8 +46,9 @@ export interface TransferEnd {
 export type TransferReport =
   { started: TransferStats & { validator?: string } } | { progress: TransferStats };
 
-/** `disk`: it can't be written, though it has room. */
-export type TransferFailure = 'timeout' | 'refused' | 'network' | 'diskFull' | 'disk' | 'digest' | 'stopped';
+/** `disk`: it can't be written, though it has room. `offline`: the request could not even leave, for lack of a network. */
+export type TransferFailure =
+  'timeout' | 'refused' | 'network' | 'offline' | 'diskFull' | 'disk' | 'digest' | 'stopped';
 
 export class TransferError extends Error {
   constructor(
@@ -61,6 +62,8 @@ export class TransferError extends Error {
 }
 
 const TIMEOUTS = ['UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT', 'ETIMEDOUT'];
+/** Without a network, Windows and macOS say of every host that it isn't found. */
+const OFFLINE = ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'ENETDOWN'];
 /** Errors of the disk that may come without a path. */
 const DISK_FAULTS = ['EIO', 'EROFS'];
 
@@ -73,6 +76,7 @@ export function transferError(error: unknown): TransferError {
   const { code = '', name, message, path } = error as NodeJS.ErrnoException;
   if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
   if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
+  if (OFFLINE.includes(code)) return new TransferError('offline', message);
   if (isDiskFull(error)) return new TransferError('diskFull', message);
   const isOfDisk = path !== undefined || DISK_FAULTS.includes(code);
   return new TransferError(isOfDisk ? 'disk' : 'network', message || code);

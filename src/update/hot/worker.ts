@@ -105,7 +105,7 @@ export class HotUpdateWorker {
       await remove(this.files.bundle, this.log);
       const { kind, message } = transferError(error);
       if (kind === 'timeout') this.log.info('下载文件出错: 网络超时');
-      else this.log.info(`${kind === 'network' ? '下载文件出错' : '下载失败'}: ${message}`);
+      else this.log.info(`${/^(network|offline)$/.test(kind) ? '下载文件出错' : '下载失败'}: ${message}`);
       throw new HotUpdateError('downloadError', kind === 'timeout' ? kind : error);
     }
     this.log.info('文件下载完成');
