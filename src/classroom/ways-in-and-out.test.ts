@@ -4,6 +4,7 @@ import { roomControllerEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
+import { bandwidth } from '../downloads/bandwidth';
 import { windowAdapter } from '../home/home-windows';
 import { doubleCloud, localLoadManager } from '../network';
 import { desktop } from '../shell';
@@ -301,6 +302,17 @@ test('a switch to another class opens its window before the old one closes, and 
   expect(shown).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
   openRooms()[0]!.close();
+});
+
+test('a class that follows another one keeps the bandwidth, until the student is back at home', async () => {
+  const before = await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  const older = [before.id, 'https://velmora-class.example/live?lessonId=7'];
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, older);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([before.isDestroyed, bandwidth.isReserved]).toEqual([true, true]);
+  openRooms()[0]!.close();
+  expect(bandwidth.isReserved).toBe(false);
 });
 
 test('after a failed switch of classes, the next class that ends resets its state again', async () => {

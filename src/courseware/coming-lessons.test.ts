@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { bandwidth } from '../downloads/bandwidth';
 import type { BatchListener } from './batch-task-runner';
 import { ComingLessons } from './coming-lessons';
 
@@ -44,4 +45,23 @@ test('lessons that are requested before the student signs in are downloaded as s
   queue._bootstrap();
   await new Promise(setImmediate);
   expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 0 });
+});
+
+test('a class puts off the lessons that are being downloaded, but not those that are requested meanwhile', async () => {
+  const report = vi.fn();
+  const queue = new ComingLessons();
+  queue._bootstrap();
+  const request = (id: number) => queue.startPreDownload([{ id, lecture: [item] }], report);
+  request(1);
+  bandwidth.reserve();
+  await new Promise(setImmediate);
+  expect(report).not.toHaveBeenCalled();
+  bandwidth.release();
+  await new Promise(setImmediate);
+  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 0 });
+  bandwidth.reserve();
+  request(2);
+  await new Promise(setImmediate);
+  expect(report).toHaveBeenLastCalledWith({ id: 2, status: 0 });
+  bandwidth.release();
 });

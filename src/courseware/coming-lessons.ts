@@ -1,6 +1,7 @@
 /** Fetches the packages of coming lessons ahead of class, lesson after lesson, and leaves them packed. */
 import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
+import { bandwidth } from '../downloads/bandwidth';
 import { IPreDownloadStatus, type ListedPackage, type PlacedPackage } from '../vocabulary';
 import { BatchTaskRunner } from './batch-task-runner';
 import { checkDiskSpace } from './disk-space';
@@ -31,6 +32,20 @@ export class ComingLessons {
   private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
   private report: (report: PreDownloadReport) => void = () => {};
+  /** A class needs the bandwidth, so the queue goes on after it. What a page asks for meanwhile comes at once. */
+  private isPutOff = false;
+
+  constructor() {
+    // Stopped, not paused: the class may need the very package that is being downloaded.
+    bandwidth.on('reserved', () => {
+      this.isPutOff = this.running !== undefined;
+      this.running?.runner.stop();
+      this.running = undefined;
+    });
+    bandwidth.on('released', () => {
+      if (this.isPutOff) this.tryNext();
+    });
+  }
 
   /** Lets downloads begin, also those of earlier requests. Called whenever a student has signed in. */
   _bootstrap(): void {
@@ -53,6 +68,7 @@ export class ComingLessons {
     if (id === undefined || Number(id) === this.running?.id) {
       this.running?.runner.stop();
       this.running = undefined;
+      this.isPutOff = false;
     }
     return true;
   }
@@ -67,6 +83,7 @@ export class ComingLessons {
 
   private tryNext(): void {
     const [lesson] = this.downloadQueue;
+    this.isPutOff = false;
     if (this._ready && lesson) inBackground('packages ahead of class', this.run(lesson));
   }
 

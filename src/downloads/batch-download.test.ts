@@ -1,10 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
+import { bandwidth } from './bandwidth';
 import { BatchDownload, type BatchDownloadConfig } from './batch-download';
 import { download } from './file-download';
 import { heavyWork } from './heavy-work';
@@ -15,6 +17,8 @@ vi.mock('./heavy-work', async () => {
   const { sourceProcess } = await import('./testing');
   return { heavyWork: sourceProcess() };
 });
+// A connection that breaks off is a failure only while there is a network.
+vi.mock('../shell/tools/in-network', () => ({ isInNetwork: () => true }));
 
 const service = new Service([peer]);
 const query = vi.fn(async (url: string) => url);
@@ -54,6 +58,24 @@ async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
   await batch.start();
   return told;
 }
+
+test('the files wait while a class needs the bandwidth, and what has come until then is kept', async () => {
+  setFaults({ '*': { speed: 10_000 } });
+  const told = run(['a', 'b', 'c']);
+  const begun = () => readdirSync(folder).filter(name => statSync(join(folder, name)).size > 0);
+  await vi.waitFor(() => expect(begun()).toHaveLength(2));
+  // The download process has told of both answers by then.
+  await delay(100);
+  const before = service.requests.length;
+  bandwidth.reserve();
+  await delay(300);
+  expect(service.requests).toHaveLength(before);
+  setFaults({});
+  bandwidth.release();
+  expect(await told).toHaveLength(3);
+  const [a, b] = service.requests.slice(before);
+  expect([a?.headers.range, b?.headers.range]).not.toContain(undefined);
+});
 
 test('all files are downloaded, the last one is reported with the end, and the host is chosen once', async () => {
   setFaults({ b: { speed: 200_000 } });

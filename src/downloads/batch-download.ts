@@ -1,5 +1,6 @@
 import { CommonDownloadLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
+import { bandwidth } from './bandwidth';
 import { Batch, type Job } from './batch';
 import { Downloader, type DownloadFailure } from './downloader';
 import { neighbours } from './neighbours';
@@ -35,8 +36,10 @@ export interface BatchDownloadListener<Entry> {
 const DEFAULTS: BatchDownloadConfig = { timeout: 200_000, whenErrorStop: false, throttle: 500, parallel: 4 };
 /** Milliseconds without data after which a file is requested again, from where it stands. */
 const SILENT_AFTER = 10_000;
+/** Seconds for which a lost network is no failure. */
+const OUTLASTS = 200;
 
-/** Downloads a list of files, a few at a time. Serves one list. */
+/** Downloads a list of files, a few at a time. Pauses while a class needs the bandwidth. Serves one list. */
 export class BatchDownload<Entry extends BatchEntry> {
   private readonly config: BatchDownloadConfig;
   private readonly batch: Batch<Entry, TransferEnd, DownloadFailure>;
@@ -79,15 +82,26 @@ export class BatchDownload<Entry extends BatchEntry> {
       override: true,
       timeout,
       reconnectAfter: Math.min(timeout, SILENT_AFTER),
+      outlasts: OUTLASTS,
       asGiven: true,
     });
     download.on('progress', stats => this.tellProgress(stats, entry));
+    const endings = [
+      bandwidth.on('reserved', () => download.pause()),
+      bandwidth.on('released', () => download.resume()),
+    ];
+    if (bandwidth.isReserved) download.pause();
     return {
       start: () =>
-        download.start().then(
-          result => result && { result },
-          failure => ({ failure }),
-        ),
+        download
+          .start()
+          .then(
+            result => result && { result },
+            failure => ({ failure }),
+          )
+          .finally(() => {
+            for (const end of endings) end();
+          }),
       stop: () => download.stop(),
     };
   }

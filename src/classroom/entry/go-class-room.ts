@@ -4,6 +4,7 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { withinLimit } from '../../base/log/within-limit';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
+import { bandwidth } from '../../downloads/bandwidth';
 import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud, HttpServer, localLoadManager } from '../../network';
 import { grayControl } from '../../settings/gray-control';
@@ -98,11 +99,14 @@ export class GoClassRoomEntry {
     const { awaited } = this;
     // The student has chosen another room meanwhile, or ends the client.
     const isOvertaken = () => this.awaited !== awaited || application.isQuitting;
-    // No modules are fetched ahead until the student is back at home.
-    localLoadManager._stop();
     const road = chooseRoad(request);
     await this.makePlace(request, road);
     if (isOvertaken()) return;
+    // No modules are fetched ahead until the student is back at home. The end of the last room has allowed them again.
+    localLoadManager._stop();
+    // A downloaded lesson needs no network.
+    if (request.isOffline) bandwidth.release();
+    else bandwidth.reserve();
     const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
     if (isOvertaken()) return;
     if (refusal) {

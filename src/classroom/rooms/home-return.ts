@@ -1,6 +1,7 @@
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
 import { isMac } from '../../base/tools/environment';
+import { bandwidth } from '../../downloads/bandwidth';
 import { home } from '../../home/home-entry';
 import { windowAdapter } from '../../home/home-windows';
 import { DRAWING_LIMIT_MS, whenDrawn } from '../../home/page-arrival';
@@ -36,6 +37,7 @@ export function showHome(): void {
   displayAwake.stop();
   performanceInstance.closeDetection();
   localLoadManager._start();
+  bandwidth.release();
   windowAdapter.home.isReplaced = false;
   const window = windowAdapter.beforeClassMainWindow();
   if (!window || window.isDestroyed) return;
