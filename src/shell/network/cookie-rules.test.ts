@@ -21,6 +21,14 @@ test('lifetimes of cookies are kept, and cookies of http addresses lose Secure a
   expect(cookieToStore('', 'https://a.test/')).toBeNull();
 });
 
+test('a session of a week lasts a week, even if our clock is three months ahead', () => {
+  const [week, ahead] = [7 * 86_400, 90 * 86_400];
+  const dateAt = (seconds: number) => new Date(seconds * 1000).toUTCString();
+  const line = `a=1; Expires=${dateAt(NOW - ahead + week)}`;
+  const { expires } = cookieToStore(line, 'https://a.test/', true, dateAt(NOW - ahead))!;
+  expect(expires).toBeCloseTo(NOW + week, -1);
+});
+
 test.each([
   ['school.test', true],
   ['www.school.test', true],

@@ -4,9 +4,14 @@ import type { Cookie } from '../types';
 
 /**
  * A cookie line of the service as the engine has to store it. Views are frames of the shell's own pages, so only
- * cookies that may be used across sites reach the service again.
+ * cookies that may be used across sites reach the service again. `sentAt` is the "Date" header of the answer.
  */
-export function cookieToStore(line: string, url: string, isOwnHost = false): EngineRecord | null {
+export function cookieToStore(
+  line: string,
+  url: string,
+  isOwnHost = false,
+  sentAt?: string,
+): EngineRecord | null {
   const cookie = CookieLine.parse(line, { loose: true });
   if (!cookie) return null;
   // The engine stores a cookie for any domain that it is given, so a stranger's host could replace the student's
@@ -19,7 +24,7 @@ export function cookieToStore(line: string, url: string, isOwnHost = false): Eng
     ...(cookie.domain && { domain: `.${cookie.domain}` }),
     path: cookie.path ?? defaultPath(url),
     httpOnly: cookie.httpOnly,
-    ...expiry(cookie),
+    ...expiry(cookie, sentAt),
     ...usableAcrossSites(url),
   };
 }
@@ -44,10 +49,15 @@ const takesSecureCookies = ({ protocol, hostname }: URL) =>
 /** The engine deletes a cookie whose time has passed. */
 export const PAST = 1;
 
-function expiry(cookie: CookieLine): { expires?: number } {
+/**
+ * A date of expiry is one of the server's clock, as in browsers: on a computer whose clock is weeks ahead, the student's
+ * session would be over at once.
+ */
+function expiry(cookie: CookieLine, sentAt = ''): { expires?: number } {
   const time = cookie.expiryTime();
   if (time === undefined || time === Number.POSITIVE_INFINITY) return {};
-  return { expires: Math.max(PAST, time / 1000) };
+  const ahead = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
+  return { expires: Math.max(PAST, (time + (ahead || 0)) / 1000) };
 }
 
 function defaultPath(url: string): string {

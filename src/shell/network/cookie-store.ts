@@ -86,12 +86,12 @@ export class CookieStore implements Cookies {
 
   /**
    * Stores the "Set-Cookie" lines of a response one by one, so that a line that the engine refuses doesn't affect the
-   * others.
+   * others. `sentAt` is the response's "Date" header.
    */
-  async storeLines(lines: readonly string[], url: string): Promise<void> {
+  async storeLines(lines: readonly string[], url: string, sentAt?: string): Promise<void> {
     const cookies = lines
       .slice(-MOST_COOKIES)
-      .flatMap(line => cookieToStore(line, url, this.isOwnPage(url)) ?? []);
+      .flatMap(line => cookieToStore(line, url, this.isOwnPage(url), sentAt) ?? []);
     const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
     for (const result of await Promise.allSettled(stored)) {
       if (result.status === 'rejected')
