@@ -3,6 +3,7 @@ import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request as ask, type Dispatcher } from 'undici';
 import { isNearby } from '../shell/network/nearby-hosts';
+import '../shell/tools/address-order';
 import { TransferError, type TransferRequest } from './transfer-records';
 
 export interface Answer {

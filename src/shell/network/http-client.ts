@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import '../tools/address-order';
 import { ShellError } from '../tools/errors';
 import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
@@ -96,7 +97,8 @@ export class HttpClient {
       throw this.failure(details, errorName(cause), cause);
     }
     const lines = await hooks.arrive(details, response.status, headerLists(response));
-    if (hasCookies && lines.length > 0) await cookies.storeLines(lines, hop.url);
+    if (hasCookies && lines.length > 0)
+      await cookies.storeLines(lines, hop.url, response.headers.get('date') ?? undefined);
     return response;
   }
 

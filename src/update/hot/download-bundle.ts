@@ -2,6 +2,7 @@ import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { Agent, request } from 'undici';
 import { TransferError } from '../../downloads/transfer-records';
+import '../../shell/tools/address-order';
 
 /** The download fails when nothing has arrived for so long. Milliseconds. */
 const SILENCE = 30_000;
