@@ -188,6 +188,16 @@ test('a signature that has expired ends the connection; a clock that was set for
   expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
 });
 
+test('the student is told that his signature has expired while he had no connection', async () => {
+  room.teacher.server.signLifetime = 60_000;
+  student = await room.student();
+  room.teacher.act({ faults: { refused: true, http: 'silent' }, drop: true });
+  await room.seconds(70, student);
+  room.teacher.act({ faults: {} });
+  await room.seconds(20, student);
+  expect(student.notices.at(-1)).toBe('这次上课的连接已到期，请离开教室再进来一次');
+});
+
 test("a host that tells another time doesn't end the connection", async () => {
   room.teacher.server.signLifetime = 60_000;
   student = await room.student();
