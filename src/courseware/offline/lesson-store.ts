@@ -47,9 +47,21 @@ export function parseVideoPath(name: string): { uid?: string; id?: string } {
 export const isLessonPlaylist = (path: string): boolean =>
   Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
 
-function known({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
-  const lessons = readLessons(extInfo.uid);
-  return Object.hasOwn(lessons, id) ? lessons[id] : undefined;
+/**
+ * The store's key of one lesson. A lesson that is being downloaded is noted every two seconds, and each page hears of it:
+ * with all lessons of a school year in one value, that would be megabytes. A dot in an id would lead elsewhere.
+ */
+function keyOf({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): string | undefined {
+  const names = [String(extInfo.uid), String(id)];
+  if (names.some(name => name.includes('.'))) return undefined;
+  return [LocalDataKey.OFFLINE_CACHE_DATA, ...names].join('.');
+}
+
+function known(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
+  const key = keyOf(lesson);
+  if (key) return localData.get(key) as OfflineLectureRecord | undefined;
+  const lessons = readLessons(lesson.extInfo.uid);
+  return Object.hasOwn(lessons, lesson.id) ? lessons[lesson.id] : undefined;
 }
 
 /** Stores a requested lesson. Keeps what is stored of it already, except for its status. */
@@ -73,7 +85,9 @@ export function cacheOfflineData2LocalData(record: Change): void {
   try {
     const { uid } = record.extInfo;
     const merged = { ...known(record), ...record } as OfflineLectureRecord;
-    writeLessons(uid, { ...readLessons(uid), [record.id]: merged });
+    const key = keyOf(record);
+    if (key) localData.set(key, merged);
+    else writeLessons(uid, { ...readLessons(uid), [record.id]: merged });
   } catch (error) {
     OfflineLog.error('cacheOfflineData2LocalData error', error);
   }

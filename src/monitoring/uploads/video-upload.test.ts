@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -69,6 +69,16 @@ test('a recording that is refused or too large stays on the disk', async () => {
   expect(existsSync(file)).toBe(true);
   await truncate(file, VIDEO_CONFIG.MAX_SIZE);
   expect(await uploadBuffer(place, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
+});
+
+test('a recording that could not be uploaded is deleted after two months', async () => {
+  for (const days of [59, 61]) {
+    const file = join(folder, `${days}.webm`);
+    await writeFile(file, 'video');
+    await utimes(file, 0, Date.now() / 1000 - days * 86_400);
+  }
+  await saveFile(recording, 'new.webm', folder, async () => {});
+  expect((await readdir(folder)).sort()).toEqual(['59.webm', 'new.webm']);
 });
 
 test('two requests at once each get the recording of their own address', async () => {

@@ -7,6 +7,7 @@ import { APP_COS_VIDEO_PATH } from '../../config';
 import { rm } from '../../shell/tools/held-files';
 import type { RoomWindowRecord } from '../reports/behavior-log';
 import { taskThread } from '../system/task-thread';
+import { removeOldFiles } from './log-folders';
 import { putObject, type StorageCredentials } from './object-storage';
 
 export interface VideoUpload extends StorageCredentials {
@@ -23,6 +24,9 @@ export interface UploadResult {
   errNo: 0 | 1;
   result: boolean;
 }
+
+/** Milliseconds after which a recording that could not be uploaded is deleted, when the next one is made. */
+const KEPT = 60 * 24 * 60 * 60 * 1000;
 
 export const VIDEO_CONFIG = { MAX_SIZE: 10 * 1024 * 1024, UPLOAD_SUCCESS_CODE: 200 };
 
@@ -73,6 +77,7 @@ export async function saveFile(
     const webm = join(folder, name);
     const localPath = withEnding(webm, 'mp4');
     await mkdir(folder, { recursive: true });
+    await removeOldFiles([folder], Date.now() - KEPT);
     await retry(() => writeFile(webm, buffer), { attempts: 4 }).catch(error => {
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
