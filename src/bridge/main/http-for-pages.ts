@@ -11,6 +11,8 @@ import { decodePicture } from './pictures';
 
 export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
 const UPLOAD_TIME_LIMIT_MS = 10_000;
+/** Bytes a millisecond. A slow line gets the time that a large file needs over it. */
+const SLOWEST_LINE = 10;
 
 /** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
 export async function postForm(sender: MessageEvent, url: string, params: unknown): Promise<unknown> {
@@ -26,15 +28,16 @@ export async function postForm(sender: MessageEvent, url: string, params: unknow
 }
 
 export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {
+  const file = await openAsBlob(path);
   return upload(
     apis.UPLOAD_FILE,
     {
       fileType: String(fileType),
       fileToken: UPLOAD_FILE_TOKEN,
       filename: 'file',
-      file: await openAsBlob(path),
+      file,
     },
-    UPLOAD_TIME_LIMIT_MS,
+    UPLOAD_TIME_LIMIT_MS + Math.ceil(file.size / SLOWEST_LINE),
   );
 }
 
