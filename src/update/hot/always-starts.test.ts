@@ -118,10 +118,11 @@ const startHelper = () => spawn(program, [`--resourcesPath=${resources}`], { env
 const stage = () =>
   new HotUpdateWorker({ url, folder: resources, isWindows: true, tell: async () => {} }).run();
 
-test('the helper puts in place what the worker has staged, and completes the result', async () => {
+test('the helper puts in place what the worker has staged, unpacks it, and completes the result', async () => {
   await stage();
   expect(await start()).toBe('1 1');
   await once(startHelper(), 'exit');
+  expect(readdirSync(join(env.LOCALAPPDATA, 'Small/program'))).toHaveLength(2);
   expect(await start()).toBe('2 2');
   expect(existsSync(files.staged)).toBe(false);
   expect(JSON.parse(readFileSync(files.result, 'utf8'))).toMatchObject({
@@ -160,15 +161,20 @@ test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
 );
 
 test.each([
-  ['half an archive', '1 1', () => truncateSync(files.archive, 2_000_000)],
-  ['no archive', '1 1', () => rmSync(files.archive)],
-  ['half a configuration', '2 2', () => truncateSync(files.config, 20)],
-])('with %s the last program still starts, under its own version number', async (_what, said, damage) => {
-  expect(await start()).toBe('1 1');
+  ['half an archive', () => truncateSync(files.archive, 2_000_000)],
+  [
+    'no archive, and the configuration of another version,',
+    () => {
+      rmSync(files.archive);
+      copyFileSync(join(root, '1', CONFIG), files.config);
+    },
+  ],
+  ['half a configuration', () => truncateSync(files.config, 20)],
+])('with %s the last program still starts, under its own version number', async (_what, damage) => {
   await stage();
   await once(startHelper(), 'exit');
   damage();
-  expect(await start()).toBe(said);
+  expect(await start()).toBe('2 2');
 });
 
 test.each([
@@ -345,5 +351,7 @@ test('clients that start at the same time while an update is being installed all
   // A start during the swap may have used the old files with the new configuration.
   for (const said of await Promise.all(starts)) expect([...GOOD, '1 2']).toContain(said);
   await helper;
+  // These clients don't know of each other, so the new version may count as one that has started in vain.
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe('2 2');
 });
