@@ -62,8 +62,12 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/sign-in')
       return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
     if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
-    if (pathname === '/worker.js')
-      return response.writeHead(200, { 'content-type': 'text/javascript' }).end();
+    if (pathname === '/worker.js') {
+      const script = `addEventListener('activate', event => event.waitUntil(registration.navigationPreload.enable()));
+        addEventListener('fetch', event =>
+          event.respondWith(event.preloadResponse.then(early => early ?? fetch(event.request))));`;
+      return response.writeHead(200, { 'content-type': 'text/javascript' }).end(script);
+    }
     if (pathname === '/form') {
       const fields = request.setEncoding('utf8').toArray();
       return void fields.then(all => html(`${request.method} ${all.join('')} ${cookie}`));

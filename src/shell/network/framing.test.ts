@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { letsFrame } from './framing';
+import { frameableIn, letsFrame } from './framing';
 
 const SHOP = 'https://shop.test/';
 const BANK = 'https://pay.bank.test/';
@@ -17,4 +17,13 @@ test.each<[name: string, value: string, around: string[], may: boolean]>([
   ['Content-Security-Policy', 'frame-ancestors *, frame-ancestors *.bank.test', [SHOP], false],
 ])('with "%s: %s", a bank lets %j show it: %s', (name, value, around, may) => {
   expect(letsFrame([{ name, value }], BANK, around)).toBe(may);
+});
+
+test("the window's page may frame a document, and nobody else gains that", () => {
+  const window = 'http://window.test/';
+  const headers = frameableIn(window, [
+    { name: 'X-Frame-Options', value: 'SAMEORIGIN, SAMEORIGIN' },
+    { name: 'Content-Security-Policy', value: 'report-uri /frame-ancestors' },
+  ]);
+  expect([window, BANK, SHOP].map(page => letsFrame(headers, BANK, [page]))).toEqual([true, true, false]);
 });

@@ -11,14 +11,40 @@ export const forbidsFraming = (headers: readonly Header[]): boolean =>
   );
 
 /** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
-export function frameableHeaders(headers: readonly Header[]): Header[] {
-  const dropped = new Set(['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']);
+export const frameableHeaders = (headers: readonly Header[]): Header[] =>
+  withoutLists(headers).filter(
+    ({ name }) => !/^(content-encoding|content-length|transfer-encoding)$/i.test(name),
+  );
+
+/** Adds the shell's own page to those that may frame the document. Whoever else may not, still may not. */
+export const frameableIn = (host: string, headers: readonly Header[]): Header[] => [
+  ...withoutLists(headers),
+  ...listsIn(headers).map(list => ({
+    name: 'content-security-policy',
+    value: `frame-ancestors ${list} ${host}`,
+  })),
+];
+
+function withoutLists(headers: readonly Header[]): Header[] {
   return headers.flatMap(({ name, value }) => {
-    if (dropped.has(name.toLowerCase())) return [];
-    if (name.toLowerCase() !== 'content-security-policy') return [{ name, value }];
+    if (/^x-frame-options$/i.test(name)) return [];
+    if (!/^content-security-policy$/i.test(name)) return [{ name, value }];
     // One line can have several policies, with commas between them.
     return [{ name, value: value.replace(/(^|[;,])\s*frame-ancestors\b[^;,]*/gi, '$1') }];
   });
+}
+
+/** The lists of those that may frame the document. Who frames it must be in each. */
+function listsIn(headers: readonly Header[]): string[] {
+  const valuesOf = (name: string) =>
+    headers.flatMap(header => (header.name.toLowerCase() === name ? header.value.split(',') : []));
+  const lists = valuesOf('content-security-policy').flatMap(
+    policy => /(?:^|;)\s*frame-ancestors\b([^;]*)/i.exec(policy)?.[1] ?? [],
+  );
+  // The older header counts only without the newer one.
+  return lists.length > 0
+    ? lists
+    : valuesOf('x-frame-options').flatMap(value => OLDER[value.trim().toLowerCase()] ?? []);
 }
 
 /**
@@ -26,14 +52,7 @@ export function frameableHeaders(headers: readonly Header[]): Header[] {
  * it also asks about the shell's own page around all others, which no site has ever heard of.
  */
 export function letsFrame(headers: readonly Header[], url: string, around: readonly string[]): boolean {
-  const valuesOf = (name: string) =>
-    headers.flatMap(header => (header.name.toLowerCase() === name ? header.value.split(',') : []));
-  const lists = valuesOf('content-security-policy').flatMap(
-    policy => /(?:^|;)\s*frame-ancestors\b([^;]*)/i.exec(policy)?.[1] ?? [],
-  );
-  // The older header counts only without the newer one.
-  const older = valuesOf('x-frame-options').flatMap(value => OLDER[value.trim().toLowerCase()] ?? []);
-  return (lists.length > 0 ? lists : older).every(list => {
+  return listsIn(headers).every(list => {
     const sources = list.toLowerCase().split(/\s+/).filter(Boolean);
     return around.every(address => sources.some(source => names(source, new URL(address), new URL(url))));
   });

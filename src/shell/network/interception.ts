@@ -5,7 +5,7 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
-import { forbidsFraming, frameableHeaders, letsFrame } from './framing';
+import { forbidsFraming, frameableHeaders, frameableIn, letsFrame } from './framing';
 import { joinCookies } from './http-client';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
 import type { HookChain } from './request-hooks';
@@ -82,6 +82,12 @@ const PATTERNS = [
   { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
 ];
 
+/**
+ * A service worker may answer with a document that it has fetched, even days ago, and that answer isn't paused. So the
+ * document's headers are changed when the worker fetches it.
+ */
+const PATTERNS_OF_SERVICE_WORKERS = [{ urlPattern: '*' }, { urlPattern: '*', requestStage: 'Response' }];
+
 const NOT_FOR_STRANGERS = [
   'camera',
   'microphone',
@@ -154,7 +160,10 @@ export class Interception {
         // 0 would mean no limit.
         maxPostDataSize: 1,
       }),
-      session.send('Fetch.enable', { patterns: PATTERNS, handleAuthRequests: true }),
+      session.send('Fetch.enable', {
+        patterns: isServiceWorker(session) ? PATTERNS_OF_SERVICE_WORKERS : PATTERNS,
+        handleAuthRequests: true,
+      }),
     ]);
   }
 
@@ -403,7 +412,7 @@ export class Interception {
     // One after the other: of two answers the later one wins.
     const kind = this.cookiesFor(details.url);
     this.storing[kind] = this.storing[kind]
-      .then(() => this.parts.cookies.storeLines(lines, details.url))
+      .then(() => this.parts.cookies.storeLines(lines, details.url, headers.date?.[0]))
       .catch(() => {});
     await this.storing[kind];
   }
@@ -454,6 +463,13 @@ export class Interception {
         const answer = { requestId, responseCode: status, responseHeaders: changed };
         return void (await session.send('Fetch.continueResponse', answer));
       }
+    } else if (isServiceWorker(session) && forbidsFraming(responseHeaders)) {
+      const answer = {
+        requestId,
+        responseCode: status,
+        responseHeaders: frameableIn(`http://${HOST_NAME}:*`, responseHeaders),
+      };
+      return void (await session.send('Fetch.continueResponse', answer));
     }
     await session.send('Fetch.continueRequest', { requestId });
   }
@@ -542,6 +558,8 @@ function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): v
   map.set(id, value);
   if (map.size > MOST_OPEN) map.delete(map.keys().next().value!);
 }
+
+const isServiceWorker = ({ target }: EngineSession): boolean => target.type === 'service_worker';
 
 const hostOf = (url: string): string => /^https:\/\/([^/?#]+)/.exec(url)?.[1] ?? '';
 

@@ -57,6 +57,16 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   if (scope.Worker) scope.Worker = startsWorkers(scope.Worker);
   if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
 
+  // What the engine itself requests for a service worker passes no hook, and no frame could show the document. Without
+  // that the worker requests it.
+  const refusePreloads = (): void => {
+    const { prototype } = scope.NavigationPreloadManager ?? {};
+    if (prototype) prototype.enable = prototype.disable;
+  };
+  refusePreloads();
+  // A service worker has this type only when its own script runs.
+  if (typeof document === 'undefined') addEventListener('activate', refusePreloads);
+
   if (scope.CookieStore) {
     const { prototype } = scope.CookieStore;
     const { set } = prototype;

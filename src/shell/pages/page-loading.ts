@@ -25,6 +25,10 @@ const BUSY_LIMIT_MS = 3000;
 /** Milliseconds. A nested frame that is busy for twice as long no longer holds up the next page. */
 const FRAME_LIMIT_MS = 1500;
 
+/** ERR_BLOCKED_BY_RESPONSE, and how long to wait then before the next try. */
+const REFUSED = -27;
+const REFUSED_PAUSE_MS = 300;
+
 /** What a page shows and what it is about to show. */
 export class PageLoading implements LoadListener {
   url = '';
@@ -43,6 +47,8 @@ export class PageLoading implements LoadListener {
   isTakenBack = false;
   /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
   private requestedLoad = '';
+  /** The address of the document that was refused last. */
+  private refused = '';
   private picturesTimer: NodeJS.Timeout | undefined;
   private isReadable = false;
 
@@ -292,6 +298,18 @@ export class PageLoading implements LoadListener {
   }
 
   /**
+   * Loads a document once more that its headers don't let a frame show. After a start, the first document of a service
+   * worker comes before the shell can change them.
+   */
+  private tryRefusedAgain(url: string): void {
+    if (url === this.refused) return;
+    this.refused = url;
+    const { lastLoad } = this;
+    // The browser's error page leads nowhere by itself, but the client may have shown another page meanwhile.
+    setTimeout(() => lastLoad === this.lastLoad && this.start(url), REFUSED_PAUSE_MS);
+  }
+
+  /**
    * Stops scripts of nested frames that keep the page from being left. The engine first asks each frame
    * ("beforeunload"), and waits for the answer without end.
    */
@@ -359,7 +377,9 @@ export class PageLoading implements LoadListener {
   }
 
   onFailed(failure: LoadFailure): void {
-    this.page.emit('did-fail-load', { ...failure, url: addressMap.fromEngine(failure.url) });
+    const url = addressMap.fromEngine(failure.url);
+    if (failure.isMainFrame && failure.code === REFUSED) this.tryRefusedAgain(url);
+    this.page.emit('did-fail-load', { ...failure, url });
   }
 
   onStopped(): void {
