@@ -38,3 +38,13 @@ test('keys for writing and editing text still work', () => {
     'a Shift+A Escape Ctrl+c Ctrl+v Ctrl+Shift+V Ctrl+z Ctrl+Shift+Z Ctrl+Shift+ArrowLeft Ctrl+Delete Ctrl+Alt+q';
   expect(keys.split(' ').filter(isRefused)).toEqual([]);
 });
+
+test("a page can use the browser's shortcuts as its own", () => {
+  const event = Object.assign(new Event('keydown', { cancelable: true }), { key: 's', ctrlKey: true });
+  listeners.get('keydown')!(event);
+  const forBrowser = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
+  expect(forBrowser.get!.call(event)).toBe(true);
+  expect(event.defaultPrevented).toBe(false);
+  event.preventDefault();
+  expect(event.defaultPrevented).toBe(true);
+});

@@ -15,8 +15,23 @@ function dropBrowserHabits(): void {
     // On a Mac; elsewhere Alt with Ctrl types letters.
     (altKey && metaKey) ||
     ((ctrlKey || metaKey) && !altKey && !(shiftKey ? editingWithShift : editing).test(key));
+  /** Keeps the browser from acting, but not the page: many listeners ignore events that somebody has dealt with. */
+  const prevent = (event: Event): void => {
+    event.preventDefault();
+    let isPrevented = false;
+    Object.defineProperties(event, {
+      defaultPrevented: { configurable: true, get: () => isPrevented },
+      preventDefault: {
+        configurable: true,
+        writable: true,
+        value: () => {
+          isPrevented = true;
+        },
+      },
+    });
+  };
   const refuse = <K extends keyof WindowEventMap>(type: K, isMeant: (event: WindowEventMap[K]) => boolean) =>
-    addEventListener(type, event => isMeant(event) && event.preventDefault(), {
+    addEventListener(type, event => isMeant(event) && prevent(event), {
       capture: true,
       passive: false,
     });

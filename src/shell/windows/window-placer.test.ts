@@ -142,3 +142,24 @@ test('a late answer about a window that has ended does not change the state of t
   expect(await heard).toBeNull();
   expect(host.mode).toBe('minimized');
 });
+
+test("a frame keeps the screen that it has filled by the browser's own full screen", async () => {
+  const placed = vi.fn();
+  const host = {
+    mode: 'normal',
+    windowId: Promise.resolve(1),
+    native: { setShown: async () => true, isShown: true },
+    session: {
+      async send(method: string) {
+        if (method === 'Browser.setWindowBounds') placed();
+        return { bounds: { windowState: 'fullscreen', left: 0, top: 0, width: 1920, height: 1080 } };
+      },
+    },
+    call: async () => {},
+  };
+  const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
+  const bounds = { x: 425, y: 180, width: 1070, height: 680 };
+  placer.want({ bounds, mode: 'fullscreen', isSpread: true });
+  await placer.whenDone();
+  expect(placed).not.toHaveBeenCalled();
+});

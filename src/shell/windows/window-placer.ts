@@ -146,6 +146,9 @@ export class WindowPlacer {
   private async makeReadyToSpread(host: Host, bounds: Rectangle): Promise<void> {
     const isOutOfSight = !host.native.isShown;
     if (isOutOfSight && this.fillsScreen) return;
+    // A frame may fill the screen already, by the browser's own full screen. A change of the window's place would end that.
+    host.mode = (await this.readState(host)).windowState;
+    if (host.mode !== 'normal') return;
     // The page has the size of the screen already.
     if (this.ownScreen) return this.fillScreen(host);
     await this.setBounds(host, this.toOuter(bounds));
