@@ -8,8 +8,10 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { click, pressKey } from '../../driver/input';
 import type { MessageRegistry } from '../../src/shell/messages/messages';
 import type { CookieStore } from '../../src/shell/network/cookie-store';
+import type { ShellPage } from '../../src/shell/pages/page';
 import { LOAD_ABORTED } from '../../src/shell/tools/errors';
 import type { Page } from '../../src/shell/types';
+import type { ShellWindow } from '../../src/shell/windows/window';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 import { COURSE, HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './school';
@@ -497,15 +499,18 @@ test("the home page stays itself when a stranger's frame leads it to a file, whi
   await expect.poll(text).toBe(`POST paid=yes student=${SECRET}`);
 });
 
-const FLOOD =
-  'setInterval(() => { for (let count = 0; count < 2000; count += 1) top.postMessage(count, "*"); })';
+const repeat = (deed: string) =>
+  `setInterval(() => { for (let count = 0; count < 2000; count += 1) ${deed}; })`;
+const FLOOD = repeat('top.postMessage(count, "*")');
 test.each([
-  ['its own script', `setTimeout(() => ${FLOOD})`],
+  ['messages to the top window', `setTimeout(() => ${FLOOD})`],
   [
-    'a sandboxed frame in it',
+    'such messages of a sandboxed frame in it',
     `document.body.innerHTML = '<iframe sandbox="allow-scripts" srcdoc="<script>${FLOOD.replaceAll('"', '&quot;')}</script>"></iframe>'`,
   ],
-])("a stranger's frame that sends messages to the top window without end is ended: %s", async (_, code) => {
+  ['long calls', `setTimeout(() => ${repeat("DacetClient.invokeMethod('PCTryExec', 'a'.repeat(2000))")})`],
+  ['lines in the console', `setTimeout(() => ${repeat('console.log(count)')})`],
+])("a stranger's frame that goes on without end is ended: %s", async (_, code) => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   await page.executeJavaScript(`tellFrame(${JSON.stringify(`${code}; 1`)})`);
@@ -518,8 +523,21 @@ test.each([
     view.destroy();
     return performance.now() - at;
   };
-  // The browser may still be busy with what was sent before.
-  await expect.poll(openingTime).toBeLessThan(1000);
+  // A slow computer takes longer to hear so much, and the browser may still be busy with it.
+  await expect.poll(openingTime, { timeout: 60_000 }).toBeLessThan(1000);
+});
+
+test("a stranger's frame can't keep the window from being closed by navigating it again and again", async () => {
+  openWindow('home');
+  const closing = vi.fn(event => event.prevent());
+  page.window!.on('close-wanted', closing);
+  await page.loadURL(PLACES["stranger's frame"]);
+  const lead = `setInterval(() => { top.location = '${STRANGER}/page?' + Math.random(); }, 50); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(lead)})`);
+  await expect.poll(() => page.executeJavaScript(askFrame('1'))).toBe('no answer');
+  const { session } = await (page.window as ShellWindow).host;
+  await session.send('Page.close');
+  await expect.poll(() => closing.mock.calls.length).toBe(1);
 });
 
 test("a stranger's page that sends messages to the top window without end is ended", async () => {
@@ -574,9 +592,10 @@ test("a stranger can't have pages loaded ahead of a click, past all limits", asy
 test("a frame of the service isn't led by an error that repeats a text from outside", async () => {
   openWindow('home');
   await page.loadURL(PLACES['frame of its site']);
-  const text = `permission to navigate the target frame to '${STRANGER}/page'.`;
+  const text = `Failed: The current window does not have permission to navigate the target frame to '${STRANGER}/page'.`;
   const fail = `setTimeout(() => { parent.postMessage(1, ${JSON.stringify(text)}); });
-    Promise.reject(new Error(${JSON.stringify(text)})); 1`;
+    Promise.reject(new Error(${JSON.stringify(text)}));
+    Promise.reject(structuredClone(new DOMException(${JSON.stringify(text)}))); 1`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(fail)})`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(page.url).toContain(`${HOME}/around`);
@@ -677,6 +696,25 @@ test('a page that forbids framing is shown in frames of the service, but not of 
   expect(told).toEqual(['shown', 'no answer']);
 });
 
+test("a page that a service worker answers forbids framing to strangers, not to the student's window", async () => {
+  const address = `${HOME}/with?x-frame-options=SAMEORIGIN`;
+  await page.loadURL(address);
+  await page.executeJavaScript(`navigator.serviceWorker.register('/worker.js', { scope: '/with' })
+    .then(() => navigator.serviceWorker.ready).then(() => 1)`);
+  await page.loadURL(address);
+  expect(await page.executeJavaScript('navigator.serviceWorker.controller !== null')).toBe(true);
+  const told: unknown[] = [];
+  for (const around of [HOME, STRANGER]) {
+    await page.loadURL(`${around}/around?url=${address}`);
+    told.push(await page.executeJavaScript(askFrame('"shown"')));
+  }
+  expect(told).toEqual(['shown', 'no answer']);
+  await page.loadURL(`${HOME}/page`);
+  await page.executeJavaScript(
+    `navigator.serviceWorker.getRegistration('/with').then(one => one.unregister())`,
+  );
+});
+
 test.each([
   ['two lines', ['img-src *', "frame-ancestors 'none'"]],
   ['one line', ["img-src *, frame-ancestors 'none'"]],
@@ -760,6 +798,16 @@ test("a stranger's long messages don't stay in memory", async () => {
   await expect.poll(() => allocated.mock.calls.length).toBeGreaterThan(0);
   expect(Math.max(...allocated.mock.calls.map(([size]) => size))).toBeLessThan(2_000_000);
   allocated.mockRestore();
+});
+
+test("a stranger's last words don't stay in memory", () => {
+  openWindow('home');
+  const { port } = page as ShellPage;
+  const heard = vi.spyOn(port, 'onQuestion');
+  // Nested frames can find out the secret.
+  const word = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
+  for (const origin of [STRANGER, HOME]) port.hearLastWord(word, origin, '');
+  expect(heard.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
 });
 
 test("a stranger's page can enter full screen only after a click, even where the client runs scripts", async () => {

@@ -95,11 +95,13 @@ export class PagePort implements LinkOwner {
    * The same message may also come through the engine.
    */
   hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootId: string): void {
-    if (secret !== this.secret) return;
+    const url = addressMap.fromEngine(`${origin}/`);
+    // A stranger's page may call nothing, and could fill the shell's memory with keys of any length.
+    if (secret !== this.secret || !this.surroundings.isOwnPage(url)) return;
     const { kind, key, channel, values: args } = readMessage(text);
     // Nested frames know the secret, too, and could pass for the page around them.
     const isMainFrame = isRootFrame && this.surroundings.frames.hasShown(rootId, origin);
-    const frame = { isMainFrame, url: addressMap.fromEngine(`${origin}/`) };
+    const frame = { isMainFrame, url };
     // The document has gone and can't receive an answer.
     this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
   }

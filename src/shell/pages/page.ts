@@ -20,6 +20,7 @@ import type {
 } from '../types';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
+import { NewsLimit } from './news-limit';
 import type { OpenFrames } from './open-frames';
 import { HISTORY_BINDING, OWN_HISTORY } from './own-history';
 import { PageLoading } from './page-loading';
@@ -101,6 +102,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private readonly nested = new Set<EngineSession>();
   readonly scripts: PageScripts;
   readonly port: PagePort;
+  readonly news = new NewsLimit(session => this.endUntrusted(session));
   readonly pulse = new Pulse(this);
   private readonly devTools: DevTools;
   private readonly loading: PageLoading;
@@ -332,6 +334,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     session.on('Page.windowOpen', ({ url }) => this.openWindow(addressMap.fromEngine(url)));
     session.on('Runtime.consoleAPICalled', event => this.tellConsole(event));
     session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.tellException(exceptionDetails));
+    this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -356,6 +359,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   async takeNested(session: EngineSession): Promise<void> {
     this.nested.add(session);
     session.onClosed(() => this.nested.delete(session));
+    this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
@@ -472,19 +476,24 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /**
-   * Ends the page, or the frames in it, that flood the top window with messages; pages of the service live on. `origin` is
-   * the sender's. A sandboxed frame has none ("null"), and could lie in any of them.
+   * Ends the page, or the frames in it, that flood the top window with messages. `origin` is the sender's. A sandboxed frame
+   * has none ("null"), and could lie in any of them.
    */
   endFlood(origin: string): void {
     const { frames } = this.surroundings;
     for (const session of [this.session, ...this.nested]) {
-      if (!session || !(origin === 'null' || frames.hasShown(session.target.id, origin))) continue;
-      const url = addressMap.fromEngine(frames.urlOf(session.target.id));
-      const isTrusted = this.surroundings.isOfService(
-        session === this.session ? this : { url, kind: 'view' },
-      );
-      if (!isTrusted) this.crash(session);
+      if (session && (origin === 'null' || frames.hasShown(session.target.id, origin)))
+        this.endUntrusted(session);
     }
+  }
+
+  /** Ends the page or nested frame, unless it is one of the service. */
+  private endUntrusted(session: EngineSession): void {
+    const { surroundings } = this;
+    const url = addressMap.fromEngine(surroundings.frames.urlOf(session.target.id));
+    if (surroundings.isOfService(session === this.session ? this : { url, kind: 'view' })) return;
+    console.warn(`a page was ended, because all windows had to wait for it: ${url.replace(/[?#].*/s, '')}`);
+    this.crash(session);
   }
 
   private crash(session: EngineSession | null): void {

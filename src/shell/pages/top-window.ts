@@ -108,8 +108,10 @@ function replaceTop(key: string, mark: string): void {
   const refusal =
     /^[^:]*: The current window does not have permission to navigate the target frame to '(.*)'\.$/s;
   const lead = (error: unknown) => {
-    // Not `instanceof`: the error may come from the page around, which has a class of its own.
-    const isRefusal = Object.prototype.toString.call(error) === '[object DOMException]';
+    // Not `instanceof`: the error may come from the page around, which has a class of its own. One that has come by a
+    // message has no stack.
+    const isRefusal =
+      Object.prototype.toString.call(error) === '[object DOMException]' && Boolean((error as Error).stack);
     const [, address] = (isRefusal && refusal.exec((error as DOMException).message)) || [];
     if (address !== undefined && !isAmongNamed()) top!.location.href = address;
   };

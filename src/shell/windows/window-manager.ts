@@ -8,6 +8,7 @@ import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { TELL_ESC } from '../pages/full-screen';
+import { MOST_NEWS } from '../pages/news-limit';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
@@ -42,6 +43,8 @@ const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
 const MOST_DIALOGS_IN_A_ROW = 10;
+/** Attempts of a nested frame in a row. Four a second do no harm, and may go on. */
+const MOST_TOP_NAVIGATIONS = 100;
 /** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
 
@@ -111,8 +114,12 @@ export class WindowManager
     const page = this.seating.pageIn(session.target.id);
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
       const host = this.pool?.hostOf(frameId);
-      host?.refuseNavigation();
-      if (host) this.navigateTop(session, session.target.id, url);
+      if (!host) return;
+      host.refuseNavigation();
+      // While a nested frame tries that without a pause, nobody can close the window.
+      const around = this.pageOfSession(session);
+      if (around?.session !== session) around?.news.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
+      this.navigateTop(session, session.target.id, url);
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
