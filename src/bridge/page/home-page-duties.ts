@@ -31,7 +31,7 @@ export function reportFailedLoad(
   else addEventListener('DOMContentLoaded', tell);
 }
 
-/** The status of the page's own document; engines before 109 don't tell. */
+/** The status of the page's own document. */
 function documentStatus(): number {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   return navigation?.responseStatus ?? 0;

@@ -3,7 +3,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events } from '../../vocabulary/emitter';
 import { Switches } from '../engine/command-line-switches';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
+import { isTooOld } from '../engine/find-browser';
 import type { EngineRecord } from '../engine/session';
+import { ShellError } from '../tools/errors';
 import { isInNetwork } from '../tools/in-network';
 import type {
   Application,
@@ -169,6 +171,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     engine.onGone(details => void this.engineGone(details));
     const { product } = await engine.browser.send('Browser.getVersion');
     noteEngineVersion(product);
+    if (isTooOld(engineVersion())) throw new ShellError('engine', `${product} is too old`);
     await this.parts.attach(engine);
     // `ready` starts much work, so it comes in a later turn than the engine's last answers.
     await nextTurn();

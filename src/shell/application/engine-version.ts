@@ -1,9 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { browserBinary, findBrowser } from '../engine/find-browser';
+import { browserBinary, findBrowser, versionBeside, versionIn } from '../engine/find-browser';
 
-const VERSION = /\d+\.\d+\.\d+\.\d+/;
 let known: string | undefined;
 
 /**
@@ -16,18 +13,17 @@ export function engineVersion(): string {
 
 /** Takes the version from the running browser, which reports it as "Chrome/156.0.8078.159" without another process. */
 export function noteEngineVersion(product: string): void {
-  known = VERSION.exec(product)?.[0] ?? known;
+  known = versionIn(product) || known;
 }
 
 function readVersion(): string {
   const program = findBrowser();
   if (!program) return '';
   try {
-    // On Windows the program doesn't tell; a folder beside it is named by the version.
-    if (process.platform === 'win32')
-      return readdirSync(dirname(program)).find(name => VERSION.test(name)) ?? '';
+    // On Windows the program doesn't tell.
+    if (process.platform === 'win32') return versionBeside(program);
     const output = execFileSync(browserBinary(program), ['--version'], { encoding: 'utf8', timeout: 5000 });
-    return VERSION.exec(output)?.[0] ?? '';
+    return versionIn(output);
   } catch {
     return '';
   }

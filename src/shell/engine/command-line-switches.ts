@@ -78,7 +78,9 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     // Views are frames of a secure page, and some sites that students visit are plain http.
     .add('allow-running-insecure-content')
     // Views are frames: they see the same storage as a page of their own would, and reach local servers.
-    .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks');
+    .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks')
+    // Pages save what the student has done at "unload", an event that browsers after version 156 no longer fire.
+    .add('disable-features', 'DeprecateUnload');
   if (headless) {
     switches.add('headless', 'new');
     // Else the screen would be 800 x 600, smaller than the client's windows.

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, readSync, realpathSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync, realpathSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 
 const NAMES = [
@@ -10,13 +10,35 @@ const NAMES = [
   'brave-browser',
 ];
 
-/** Path of the program of an installed Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. */
+/** Earlier ones add the student's cookies to requests from which the client has taken them. */
+const OLDEST_VERSION = 147;
+const VERSION = /\d+\.\d+\.\d+\.\d+/;
+
+/** Whether the client can't use a browser of this version, such as "156.0.8078.159". */
+export const isTooOld = (version: string): boolean => Number.parseInt(version, 10) < OLDEST_VERSION;
+
+/** Finds the version in a text; "" if there is none. */
+export const versionIn = (text: string): string => VERSION.exec(text)?.[0] ?? '';
+
+/** On Windows a folder beside the program is named by the version; "" if there is none. An older one may lie there, too. */
+export const versionBeside = (program: string): string =>
+  readdirSync(dirname(program))
+    .map(versionIn)
+    .sort(new Intl.Collator('en', { numeric: true }).compare)
+    .at(-1) ?? '';
+
+/**
+ * Path of the program of an installed Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. Where
+ * Chrome is no longer updated, Windows still keeps Edge up to date.
+ */
 export function findBrowser(
   env: NodeJS.ProcessEnv = process.env,
   platform = process.platform,
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
-  return [...onPath(env), ...usualPlaces(env, platform)].find(existsSync);
+  const programs = [...onPath(env), ...usualPlaces(env, platform)].filter(existsSync);
+  const isUsable = (program: string) => platform !== 'win32' || !isTooOld(versionBeside(program));
+  return programs.find(isUsable) ?? programs[0];
 }
 
 function onPath(env: NodeJS.ProcessEnv): string[] {

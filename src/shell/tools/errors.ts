@@ -10,7 +10,7 @@ export type ShellErrorKind =
   | 'timeout'
   /** The system or engine said no. */
   | 'refused'
-  /** The browser has gone or was not found. */
+  /** The browser has gone, was not found or is too old. */
   | 'engine';
 
 export class ShellError extends Error {

@@ -159,8 +159,6 @@ export class WindowManager
    * page that shows them without end is ended as if it hung.
    */
   private dialogOpened(host: Host, frameId: string, inARow: number): void {
-    // Browsers before version 137 don't tell whose dialog it is.
-    if (!frameId) return;
     const page = this.seating.pageAround(frameId, this.frames);
     if (!page || page.isDestroyed) host.endDialog();
     if (page && inARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page)) inBackground(page.endProcess());
