@@ -9,7 +9,7 @@ const [first, ...others] = process.argv.slice(2);
 if (first === '--only') {
   process.exit((await runGroup(others[0]!)) ? 0 : 1);
 }
-ensureBrowser();
+await ensureBrowser();
 await build({ driven: true });
 const wanted = first ? [first, ...others] : groupNames;
 // Each group of measurements has a process of its own, so that none is influenced by the one before.

@@ -35,7 +35,7 @@ const WIDTH = 58;
 const LONGEST_STEP = 180_000 * PATIENCE;
 const [first, last] = [placeOf('--from', 0), placeOf('--until', steps.length - 1)];
 
-ensureBrowser();
+await ensureBrowser();
 if (!onDisplay && !isOnInternet) {
   // Downloads the Node of the installed client, because the private internet leads nowhere.
   testedNode();

@@ -16,7 +16,7 @@ const PHOTOGRAPH_EVERY_MS = 5000;
 const out = fileURLToPath(new URL('../out/start', import.meta.url));
 const logFile = join(out, 'client.log');
 
-ensureBrowser();
+await ensureBrowser();
 const isSeen = hasDisplay();
 await build({ driven: !isSeen });
 

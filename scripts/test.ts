@@ -9,7 +9,7 @@ import { build } from './build';
 import { check } from './check';
 
 if (!(await check())) process.exit(1);
-ensureBrowser();
+await ensureBrowser();
 await build({ driven: true });
 const chosen = process.argv.slice(2);
 const isGood =

@@ -21,7 +21,7 @@ if (name && !Object.hasOwn(RUNS, name)) {
   process.exit(1);
 }
 
-ensureBrowser();
+await ensureBrowser();
 const windows = await prepareWindows();
 // Programs under Wine would go on when this script is ended.
 for (const signal of ['SIGINT', 'SIGTERM']) {

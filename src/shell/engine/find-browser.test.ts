@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -8,17 +8,31 @@ import { findBrowser } from './find-browser';
 const CHROME = 'Google/Chrome/Application/chrome.exe';
 const EDGE = 'Microsoft/Edge/Application/msedge.exe';
 
+function emptyFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-programs-'));
+  onTestFinished(() => removeFolder(folder));
+  return folder;
+}
+
 test.each([
   ['Chrome comes first', { [CHROME]: '147.0.7727.24', [EDGE]: '156.0.4100.2' }, CHROME],
   ['Edge replaces an old Chrome', { [CHROME]: '109.0.5414.120', [EDGE]: '156.0.4100.2' }, EDGE],
   ['an old browser is better than none', { [CHROME]: '109.0.5414.120' }, CHROME],
 ])('on Windows %s', (_, installed, found) => {
-  const programs = mkdtempSync(join(tmpdir(), 'velmora-programs-'));
-  onTestFinished(() => removeFolder(programs));
+  const programs = emptyFolder();
   for (const [program, version] of Object.entries(installed)) {
     for (const folder of [version, '99.0.4844.51'])
       mkdirSync(join(programs, program, '..', folder), { recursive: true });
     writeFileSync(join(programs, program), '');
   }
   expect(findBrowser({ PROGRAMFILES: programs }, 'win32')).toBe(join(programs, found));
+});
+
+test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, in both of its forms", () => {
+  const programs = emptyFolder();
+  writeFileSync(join(programs, 'snap'), '');
+  symlinkSync('snap', join(programs, 'chromium'));
+  writeFileSync(join(programs, 'chromium-browser'), '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
+  writeFileSync(join(programs, 'google-chrome'), '#!/bin/sh\n');
+  expect(findBrowser({ PATH: programs }, 'linux')).toBe(join(programs, 'google-chrome'));
 });

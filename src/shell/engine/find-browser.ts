@@ -1,5 +1,5 @@
-import { closeSync, existsSync, openSync, readdirSync, readSync, realpathSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, realpathSync } from 'node:fs';
+import { basename, delimiter, dirname, join } from 'node:path';
 
 const NAMES = [
   'chromium',
@@ -28,17 +28,27 @@ export const versionBeside = (program: string): string =>
     .at(-1) ?? '';
 
 /**
- * Path of the program of an installed Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. Where
- * Chrome is no longer updated, Windows still keeps Edge up to date.
+ * Path of the program of an installed Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. On
+ * Windows an old Chrome is passed over for Edge, which Windows keeps up to date.
  */
 export function findBrowser(
   env: NodeJS.ProcessEnv = process.env,
   platform = process.platform,
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
-  const programs = [...onPath(env), ...usualPlaces(env, platform)].filter(existsSync);
-  const isUsable = (program: string) => platform !== 'win32' || !isTooOld(versionBeside(program));
-  return programs.find(isUsable) ?? programs[0];
+  const programs = [...onPath(env), ...usualPlaces(env, platform)];
+  if (platform !== 'win32') return programs.find(program => existsSync(program) && !isSnap(program));
+  const installed = programs.filter(existsSync);
+  return installed.find(program => !isTooOld(versionBeside(program))) ?? installed[0];
+}
+
+/** Ubuntu has Chromium as a snap. That may use no hidden folder, such as the one for the client's data. */
+function isSnap(program: string): boolean {
+  const real = realpathSync(program);
+  return (
+    basename(real) === 'snap' ||
+    (startsWithHashBang(real) && readFileSync(real, 'utf8').includes('/snap/bin/'))
+  );
 }
 
 function onPath(env: NodeJS.ProcessEnv): string[] {
@@ -48,7 +58,7 @@ function onPath(env: NodeJS.ProcessEnv): string[] {
 
 function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {
-    return ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'].map(
+    return ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'].map(
       name => `/Applications/${name}.app/Contents/MacOS/${name}`,
     );
   }
