@@ -383,7 +383,8 @@ export const fakeShell = {
     argv: [] as string[],
     versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
     setName: () => {},
-    getPath: (folder: string) => `/tmp/velmora-test/${folder}`,
+    // Each user of the computer has a folder of his own.
+    getPath: (folder: string) => `/tmp/velmora-test-${process.getuid?.() ?? ''}/${folder}`,
     setMenu: () => {},
     get isQuitting() {
       return false;
