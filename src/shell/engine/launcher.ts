@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Events } from '../../vocabulary/emitter';
@@ -80,7 +80,11 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
     // Otherwise crash reports of our pages would be stored among those of the student's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
+    env: {
+      ...process.env,
+      ...localeFor(start.profile),
+      BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports'),
+    },
   });
   // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =
@@ -91,6 +95,16 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
   engine.onGone(() => desktop.then(x11 => x11?.close()));
   engine.onGone(hostServer.close);
   return engine;
+}
+
+/**
+ * On Linux the browser can use a folder with Chinese letters only in a locale that has them. Otherwise no request of a
+ * page is answered. Containers often have none, or one that isn't installed.
+ */
+function localeFor(folder: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux' || /^[ -~]*$/.test(folder)) return {};
+  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
+  return stdout?.startsWith('UTF-8') ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
 class BrowserProcess extends Connection implements RunningEngine {
