@@ -51,8 +51,8 @@ const SILENT_AFTER = 60_000;
 /** Milliseconds without data after which a new connection continues the file, since a dead one reports no error. */
 const RECONNECT_AFTER = 10_000;
 const RETRY_DELAY_MS = 100;
-/** Seconds for which the last request waits for a lost network. Until that is back, every request fails at once. */
-const NETWORK_RETURNS_WITHIN = 10;
+/** Milliseconds for which the last request waits for a lost network. Until that is back, every request fails at once. */
+const NETWORK_RETURNS_WITHIN = 10_000;
 /** All other failures are the network's. */
 const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
   diskFull: DownloadErrorEnum.DISKError,

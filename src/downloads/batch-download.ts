@@ -36,8 +36,8 @@ export interface BatchDownloadListener<Entry> {
 const DEFAULTS: BatchDownloadConfig = { timeout: 200_000, whenErrorStop: false, throttle: 500, parallel: 4 };
 /** Milliseconds without data after which a file is requested again, from where it stands. */
 const SILENT_AFTER = 10_000;
-/** Seconds for which a lost network is no failure. */
-const OUTLASTS = 200;
+/** Milliseconds for which a lost network is no failure of a lesson's download. */
+export const NETWORK_RETURNS_WITHIN = 30_000;
 
 /** Downloads a list of files, a few at a time. Pauses while a class needs the bandwidth. Serves one list. */
 export class BatchDownload<Entry extends BatchEntry> {
@@ -82,7 +82,7 @@ export class BatchDownload<Entry extends BatchEntry> {
       override: true,
       timeout,
       reconnectAfter: Math.min(timeout, SILENT_AFTER),
-      outlasts: OUTLASTS,
+      outlasts: NETWORK_RETURNS_WITHIN,
       asGiven: true,
     });
     download.on('progress', stats => this.tellProgress(stats, entry));

@@ -22,7 +22,7 @@ import { Service } from '../../service/server';
 import { Downloader, type FileDownloadOptions } from './downloader';
 import { heavyWork } from './heavy-work';
 import { connectDownloads, neighbours } from './neighbours';
-import { TransferError } from './transfer-records';
+import { TransferError, transferError } from './transfer-records';
 
 vi.mock('./heavy-work', async () => {
   const { sourceProcess } = await import('./testing');
@@ -140,7 +140,7 @@ test('a download goes on after the computer has slept, and when the network is b
   let slept = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
   fails({ silentAfter: 1_000_000 });
-  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, outlasts: 5 });
+  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, outlasts: 5000 });
   job.once('start', () => {
     slept = 8 * 3_600_000;
     fails({ cutAfter: 1000 });
@@ -153,6 +153,24 @@ test('a download goes on after the computer has slept, and when the network is b
     );
   });
   expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
+});
+
+test('a silent name server is awaited for ten seconds, not for ten requests', async () => {
+  const { now } = performance;
+  let waited = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + waited);
+  const asked = vi.spyOn(heavyWork, 'run').mockImplementation(async () => {
+    waited += 10_000;
+    throw new TransferError('offline', 'nobody knows the host');
+  });
+  await expect(download({ outlasts: 10_000 }).start()).rejects.toMatchObject({ kind: 'offline' });
+  expect(asked).toHaveBeenCalledTimes(2);
+});
+
+test('a host that refuses connections is not taken for a lost network where there is no IPv6', () => {
+  const tries = ['ENETUNREACH', 'ECONNREFUSED'].map(code => Object.assign(new Error(code), { code }));
+  const error = Object.assign(new AggregateError(tries), { code: 'ENETUNREACH' });
+  expect(transferError(error).kind).toBe('network');
 });
 
 test('after a host has failed, the next download can use another one', async () => {

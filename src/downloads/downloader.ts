@@ -38,7 +38,7 @@ export interface FileDownloadOptions {
    * be silent for longer: the connection may be good, and the host only slow to answer.
    */
   reconnectAfter?: number;
-  /** How many requests in a row, one a second, may fail because the network is lost. Default: none. */
+  /** Goes on if a lost network is back within so many milliseconds. Time asleep doesn't count. */
   outlasts?: number;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;
@@ -72,6 +72,8 @@ interface DownloadEvents {
 
 /** Milliseconds between two requests while the network is lost. */
 const LOOK_AGAIN = 1000;
+/** Milliseconds after which a silent name server is given up. What takes longer has slept meanwhile. */
+const LONGEST_LOOKUP = 10_000;
 
 let lastNumber = 0;
 
@@ -85,8 +87,8 @@ export class Downloader extends Events<DownloadEvents> {
   private arrived = 0;
   /** Milliseconds for which the last requests in a row have waited in vain for a byte. */
   private silence = 0;
-  /** Number of requests in a row that have failed because the network is lost. */
-  private lostRequests = 0;
+  /** Milliseconds for which the last requests in a row have failed because the network is lost. */
+  private lostFor = 0;
   /** ETag or date of the server's file to which the partial file on the disk belongs. */
   private validator: string | undefined;
 
@@ -176,8 +178,8 @@ export class Downloader extends Events<DownloadEvents> {
   private async canGoOn(kind: TransferFailure, duration: number): Promise<boolean> {
     const { reconnectAfter, timeout = 0, outlasts = 0 } = this.options;
     if (kind === 'offline' || (kind === 'network' && !isInNetwork())) {
-      if (this.lostRequests === outlasts) return false;
-      this.lostRequests += 1;
+      if (this.lostFor >= outlasts) return false;
+      this.lostFor += LOOK_AGAIN + (kind === 'offline' ? Math.min(duration, LONGEST_LOOKUP) : 0);
       await sleep(LOOK_AGAIN);
       return true;
     }
@@ -218,7 +220,7 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private noteArrival({ downloaded }: TransferStats): void {
-    if (downloaded > this.arrived) [this.silence, this.lostRequests] = [0, 0];
+    if (downloaded > this.arrived) [this.silence, this.lostFor] = [0, 0];
     this.arrived = downloaded;
   }
 }

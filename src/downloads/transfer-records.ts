@@ -73,7 +73,9 @@ export const isDiskFull = (error: unknown): boolean =>
 /** Turns any error that ends a transfer into a `TransferError`, which has a kind. */
 export function transferError(error: unknown): TransferError {
   if (error instanceof TransferError) return error;
-  const { code = '', name, message, path } = error as NodeJS.ErrnoException;
+  // Of a host's addresses, the last one counts: that of IPv6 may lead nowhere.
+  const last = error instanceof AggregateError ? error.errors.at(-1) : error;
+  const { code = '', name, message, path } = last as NodeJS.ErrnoException;
   if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
   if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
   if (OFFLINE.includes(code)) return new TransferError('offline', message);

@@ -7,7 +7,7 @@ import { OfflineLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { type Throttled, throttle } from '../../base/tools/throttle';
-import { BatchDownload, type BatchEntry } from '../../downloads/batch-download';
+import { BatchDownload, type BatchEntry, NETWORK_RETURNS_WITHIN } from '../../downloads/batch-download';
 import { Downloader } from '../../downloads/downloader';
 import { rm } from '../../shell/tools/held-files';
 import { ILectureDownloadCodeNo, type LessonInfo, type OfflineLectureRequest } from '../../vocabulary';
@@ -50,6 +50,8 @@ const PLAYLIST_SILENCE_MS = 10_000;
 const STOP_TIME_MS = 2000;
 const PROGRESS_INTERVAL_MS = 1000;
 const HIGHEST_FIRST_SPEED = 1500;
+/** The speed is measured anew after so many milliseconds without a segment, such as a class takes. */
+const LONG_PAUSE = 300_000;
 /** Number of segments that are downloaded at the same time. */
 export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
 
@@ -92,10 +94,11 @@ export class LectureDownloader {
   private isOver = false;
   /** Resolves the promise that `start` has returned. */
   private end: (result: LessonResult) => void = () => {};
-  /** Bytes that earlier runs have left (`found`), and all bytes that are there now. */
+  /** Bytes that had come before the speed was measured (`found`), and all bytes that are there now. */
   private found = 0;
   private bytes = 0;
   private firstSegmentAt = 0;
+  private lastSegmentAt = 0;
 
   constructor(
     private readonly request: OfflineLectureRequest,
@@ -195,8 +198,12 @@ export class LectureDownloader {
   private async downloadPlaylist({ url, folder, playlist }: Film): Promise<string> {
     if (this.isOver) return '';
     const fileName = `${playlist}.new`;
-    const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE_MS };
-    const transfer = new Downloader(url, folder, settings);
+    const transfer = new Downloader(url, folder, {
+      fileName,
+      override: true,
+      timeout: PLAYLIST_SILENCE_MS,
+      outlasts: NETWORK_RETURNS_WITHIN,
+    });
     this.transfer = transfer;
     const file = await transfer.start();
     if (!file) return '';
@@ -294,8 +301,9 @@ export class LectureDownloader {
   /** Reports the progress after each complete segment. */
   private count(downloaded: number): void {
     const now = Date.now();
-    const isFirst = this.firstSegmentAt === 0;
-    if (isFirst) this.firstSegmentAt = now;
+    const isFirst = now - this.lastSegmentAt > LONG_PAUSE;
+    if (isFirst) [this.firstSegmentAt, this.found] = [now, this.bytes];
+    this.lastSegmentAt = now;
     this.bytes += downloaded;
     const fetched = this.bytes - this.found;
     this.progress({
