@@ -300,9 +300,9 @@ export class ContainerDispatcher {
   private async bringBack(config: SignalConsumeConfig, question: Question): Promise<void> {
     const isHopeless = Date.now() - (config.broughtBackAt ?? 0) < MIN_LIFE;
     if (isHopeless) return question.end('its page dies again and again');
-    config.broughtBackAt = Date.now();
     config.retryCount = 0;
     await question.comeBack();
+    config.broughtBackAt = Date.now();
     // This hook tells the room's page of the new view, so that the page gives it its place.
     await executeHook(this.hooks.afterSignalHandled, config);
   }

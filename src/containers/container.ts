@@ -18,7 +18,7 @@ export class Container {
   /** The latest earlier question that had a page. The page may still be running its DESTROY hook. */
   private lastQuestion: Question | undefined;
   private recovered = pending();
-  /** Whether its page was still loading when the time limit had passed. */
+  /** Whether a page of it has needed more than its time for a hook. */
   isSlow = false;
   private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();
 

@@ -335,10 +335,9 @@ test('a permanent container that fails to load is tried again before its status 
   ]);
 });
 
-test('a page that is still loading when its time has passed opens at the second try', async () => {
+test.each(['LOAD', 'BOOTSTRAP'])('a page that needs too long for %s opens at the second try', async slow => {
   host.behaviour = (page, hook) => {
-    page.isLoading = hook === 'LOAD';
-    setTimeout(() => finish(page, hook), page.isLoading ? 1.5 * CONTAINER_TIMEOUT_TIME : 0);
+    setTimeout(() => finish(page, hook), hook === slow ? 1.5 * CONTAINER_TIMEOUT_TIME : 0);
   };
   await finished(dispatcher._initPermanentContainer([packageNamed('course', folder)]));
   expect(course().active).toBe(true);

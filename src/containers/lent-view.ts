@@ -67,6 +67,8 @@ export class LentView {
 
   constructor(
     private readonly config: ContainerConfig,
+    /** Milliseconds that the page has for one hook. */
+    private readonly limit: number,
     private readonly listener: LentPageListener,
   ) {}
 
@@ -75,12 +77,12 @@ export class LentView {
   }
 
   /** Loads the page. LOAD is never sent to a page: the page reports it by itself when it is ready. */
-  load(placement: Placement, limit: number): Promise<string> {
+  load(placement: Placement): Promise<string> {
     const fail = (error: unknown) => {
       ContainerLog.error(`Hooks.LOAD error ${messageOf(error)} `);
       throw error;
     };
-    return this.ask(Hooks.LOAD, () => this.borrow(placement).catch(fail), limit);
+    return this.ask(Hooks.LOAD, () => this.borrow(placement).catch(fail));
   }
 
   private async borrow(placement: Placement): Promise<void> {
@@ -137,18 +139,14 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
    * Waits first until `work` is done or the page has reported the hook, which takes a hung page forever, and then for
    * the report. Each wait has its own limit.
    */
-  private async ask(
-    hook: Hooks,
-    work: () => Promise<void>,
-    reportLimit = CONTAINER_TIMEOUT_TIME,
-  ): Promise<string> {
+  private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
     const asked = { hook, ...pending<string>() };
     this.asked = asked;
-    const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : CONTAINER_TIMEOUT_TIME;
+    const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : this.limit;
     const hasResponded = Promise.race([work(), asked.promise]).then(() => true);
     try {
       if (await within(hasResponded, limit)) {
-        const finished = await within(asked.promise, reportLimit);
+        const finished = await within(asked.promise, this.limit);
         if (finished !== null) return finished;
         if (hook === Hooks.LOAD) this.page?.giveUp();
       } else {

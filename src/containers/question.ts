@@ -148,7 +148,9 @@ export class Question {
   async show(): Promise<Hooks> {
     this.view?.end(new QuestionOver('another page comes'));
     const catchUp = () => this.catchUp();
-    const view = new LentView(this.container.config, {
+    // A slow computer needs as long for the next page as for the one before.
+    const limit = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
+    const view = new LentView(this.container.config, limit, {
       lost: why => this.losePage(why),
       // Without `onLost` no other page would come, and the last picture of the hung page is better than none.
       hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
@@ -156,23 +158,8 @@ export class Question {
       reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.tries(catchUp))),
     });
     this.enter({ at: 'starting', view });
-    await this.carryOut(Hooks.LOAD, () => this.load(view));
+    await this.carryOut(Hooks.LOAD, () => view.load(this.startParams));
     return this.catchUp();
-  }
-
-  /**
-   * When the time limit passes while the page's scripts still come or run, the computer is slow. Then each further try
-   * gets twice the time: it begins anew, and would take as long.
-   */
-  private async load(view: LentView): Promise<string> {
-    const { container, startParams } = this;
-    try {
-      return await view.load(startParams, (container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME);
-    } catch (error) {
-      container.isSlow ||=
-        error instanceof ContainerTaskError && error.timeout && view.page?.isLoading === true;
-      throw error;
-    }
   }
 
   private async catchUp(): Promise<Hooks> {
@@ -270,6 +257,9 @@ export class Question {
       );
       next = { at: hook === Hooks.LOAD ? 'starting' : 'open', view };
       return hook;
+    } catch (error) {
+      this.container.isSlow ||= error instanceof ContainerTaskError && error.timeout;
+      throw error;
     } finally {
       if (this.stage === stage && at !== 'ending') this.enter(next, state);
     }

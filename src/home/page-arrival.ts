@@ -115,7 +115,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   page.on('unresponsive', () => {
     hangs = true;
     // The scripts of a new page may keep a weak computer busy. Another load would begin anew and take as long.
-    const rest = mayDrawUntil - performance.now();
+    const rest = page.isLoading ? LOADING_LIMIT_MS : mayDrawUntil - performance.now();
     if (rest > 0) after(rest, lookAtPage);
     else tell('hangs');
   });

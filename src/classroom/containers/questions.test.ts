@@ -320,7 +320,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.solve();
       await pass(20_000);
       lesson.slowness = 50;
-      return 11_000;
+      return 26_000;
     },
   ],
   [
@@ -636,6 +636,6 @@ test.each<[what: string, line: string, happens: () => void]>([
 ])('a question that %s leaves one line in the log, with the reason', async (_what, line, happens) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   happens();
-  await pass(70_000);
+  await pass(120_000);
   expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${line}`)]);
 });

@@ -94,7 +94,8 @@ export class HomeContainerWindow implements HostWindowAdaptor {
       this.views.events.emitTo('*', BEFORE_EVENT_NAME.AFTER_BV_ACTIVATED, news);
     };
     page.on('process-gone', lose);
-    page.on('unresponsive', lose);
+    // While a game loads, a weak computer may be busy for long. Its own time limit ends a load that hangs.
+    page.on('unresponsive', () => page.isLoading || lose());
     page.on('did-navigate', url => url.startsWith(renderProtocol.unSafe) && lose());
   }
 }
