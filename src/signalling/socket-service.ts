@@ -189,9 +189,9 @@ export class SocketService implements Line {
     if (this.parameters.enableChannel6) this.note.startNoteAjaxPull();
     if (failures % ROUND === 0) {
       SocketServiceLog.info('调用一次短链接补偿(5信道)');
-      // If the signature has expired meanwhile, as when the computer has slept for long, no server lets the student in.
-      if (this.isSignExpired) inBackground('checkSign', this.checkSign());
-      else void this.normal.startAjaxPull();
+      // Also notices that the signature has expired, as when the computer has slept for long. No server lets the student in
+      // then.
+      inBackground('checkSign', this.checkSign());
     }
   }
 
