@@ -24,14 +24,8 @@ const programs = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAM
 // In a program with a script inside, the second value is the program's path again, not that of a script.
 const [program, , ...args] = process.argv;
 
-if (args[0]?.startsWith(HELPER_ARGUMENT)) void updateArchive(args[0].slice(HELPER_ARGUMENT.length));
+if (args[0]?.startsWith(HELPER_ARGUMENT)) void finishHotUpdate(args[0].slice(HELPER_ARGUMENT.length));
 else start(process.send ? args.shift()! : 'main.js');
-
-/** Unpacks the new version at once. On a slow disk that takes twenty seconds, in which a student would see nothing. */
-async function updateArchive(resources: string): Promise<void> {
-  await finishHotUpdate(resources);
-  unpackArchive(resourceFiles(resources).archive, programs);
-}
 
 /** Runs a script, given by its full path or as a file of the archive. */
 function start(script: string): void {

@@ -45,6 +45,7 @@ const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
   XDG_CONFIG_HOME: join(root, 'data'),
   LOCALAPPDATA: join(root, 'data'),
 };
+const programs = join(env.LOCALAPPDATA, 'Small/program');
 let url: string;
 
 /** What a client tells of its start. */
@@ -111,18 +112,17 @@ const startWorker = () =>
   fork(join(root, '1/child/hot.mjs'), [url, resources], {
     execPath: program,
     execArgv: [],
-    env,
+    env: { ...env, VELMORA_APP_ROOT: join(programs, 'this version') },
     silent: true,
   });
 const startHelper = () => spawn(program, [`--resourcesPath=${resources}`], { env, stdio: 'ignore' });
 const stage = () =>
   new HotUpdateWorker({ url, folder: resources, isWindows: true, tell: async () => {} }).run();
 
-test('the helper puts in place what the worker has staged, unpacks it, and completes the result', async () => {
+test('the helper puts in place what the worker has staged, and completes the result', async () => {
   await stage();
   expect(await start()).toBe('1 1');
   await once(startHelper(), 'exit');
-  expect(readdirSync(join(env.LOCALAPPDATA, 'Small/program'))).toHaveLength(2);
   expect(await start()).toBe('2 2');
   expect(existsSync(files.staged)).toBe(false);
   expect(JSON.parse(readFileSync(files.result, 'utf8'))).toMatchObject({
@@ -132,6 +132,14 @@ test('the helper puts in place what the worker has staged, unpacks it, and compl
     replaceTime: expect.any(Number),
     winLogList: expect.arrayContaining([{ text: 'asar文件覆盖成功', type: 'info' }]),
   });
+});
+
+test('the worker unpacks the new version, which then starts without its archive', async () => {
+  rmSync(programs, { recursive: true });
+  await once(startWorker(), 'exit');
+  rmSync(files.staged, { recursive: true, force: true });
+  rmSync(files.archive);
+  expect(await start()).toBe('2 2');
 });
 
 /**
@@ -161,20 +169,15 @@ test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
 );
 
 test.each([
-  ['half an archive', () => truncateSync(files.archive, 2_000_000)],
-  [
-    'no archive, and the configuration of another version,',
-    () => {
-      rmSync(files.archive);
-      copyFileSync(join(root, '1', CONFIG), files.config);
-    },
-  ],
-  ['half a configuration', () => truncateSync(files.config, 20)],
-])('with %s the last program still starts, under its own version number', async (_what, damage) => {
+  ['half an archive', '1 1', () => truncateSync(files.archive, 2_000_000)],
+  ['no archive', '1 1', () => rmSync(files.archive)],
+  ['half a configuration', '2 2', () => truncateSync(files.config, 20)],
+])('with %s the last program still starts, under its own version number', async (_what, said, damage) => {
+  expect(await start()).toBe('1 1');
   await stage();
   await once(startHelper(), 'exit');
   damage();
-  expect(await start()).toBe('2 2');
+  expect(await start()).toBe(said);
 });
 
 test.each([
@@ -217,7 +220,6 @@ test.skipIf(process.platform !== 'linux')(
 
 /** Damages the only program that is laid out, as a power cut may: its file has its old length, but lost its content. */
 function damageProgram(): void {
-  const programs = join(env.LOCALAPPDATA, 'Small/program');
   const main = join(programs, readdirSync(programs)[0]!, 'main.js');
   writeFileSync(main, Buffer.alloc(statSync(main).size));
 }
@@ -351,7 +353,5 @@ test('clients that start at the same time while an update is being installed all
   // A start during the swap may have used the old files with the new configuration.
   for (const said of await Promise.all(starts)) expect([...GOOD, '1 2']).toContain(said);
   await helper;
-  // These clients don't know of each other, so the new version may count as one that has started in vain.
-  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe('2 2');
 });

@@ -1,4 +1,8 @@
 /** The process of a hot update. Its arguments: the bundle's address, and the client's resources folder. */
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { unpackArchive } from '../../base/files/resource-archive';
+import { resourceFiles, updateFiles } from './resources';
 import { HotUpdateWorker } from './worker';
 
 // The client's own files can be read by its user only, but the program is for all users of the computer.
@@ -13,4 +17,16 @@ const worker = new HotUpdateWorker({
   isWindows: process.platform === 'win32',
   tell: message => new Promise(resolve => process.send!(message, () => resolve())),
 });
-worker.run().finally(() => process.disconnect());
+worker
+  .run()
+  .then(unpackAhead)
+  .catch(error => console.error('the next start unpacks the new version:', error))
+  .finally(() => process.disconnect());
+
+/** Unpacks the new version beside this one. On a slow disk its first start would otherwise show nothing for 20 seconds. */
+function unpackAhead(): void {
+  const { archive, staged } = resourceFiles(folder);
+  const newest = [updateFiles(staged).archive, archive].find(existsSync);
+  const { VELMORA_APP_ROOT: thisVersion } = process.env;
+  if (newest && thisVersion) unpackArchive(newest, dirname(thisVersion));
+}
