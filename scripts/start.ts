@@ -45,7 +45,7 @@ if (isSeen) {
   const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit', log });
   const timer = setInterval(() => client.photograph(out).catch(() => {}), PHOTOGRAPH_EVERY_MS);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => client.quit());
-  await client.ended;
+  const code = await client.ended;
   clearInterval(timer);
-  process.exit(0);
+  process.exit(code ?? 0);
 }

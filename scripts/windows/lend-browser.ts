@@ -19,7 +19,8 @@ interface Lender {
 
 export async function lendBrowser({ display, driveC }: Lender) {
   const program = browserBinary(findBrowser()!);
-  const env = { ...process.env, DISPLAY: display };
+  // The client's profile is in a folder with Chinese letters, which the browser can't use in every locale.
+  const env = { ...process.env, DISPLAY: display, LC_ALL: 'C.UTF-8' };
   const server = createServer(socket => {
     // The first line holds the browser's arguments.
     socket

@@ -28,11 +28,13 @@ test.each([
   expect(findBrowser({ PROGRAMFILES: programs }, 'win32')).toBe(join(programs, found));
 });
 
-test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, in both of its forms", () => {
+test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, and so is a folder", () => {
   const programs = emptyFolder();
+  const sources = emptyFolder();
+  mkdirSync(join(sources, 'chromium'));
   writeFileSync(join(programs, 'snap'), '');
   symlinkSync('snap', join(programs, 'chromium'));
   writeFileSync(join(programs, 'chromium-browser'), '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
   writeFileSync(join(programs, 'google-chrome'), '#!/bin/sh\n');
-  expect(findBrowser({ PATH: programs }, 'linux')).toBe(join(programs, 'google-chrome'));
+  expect(findBrowser({ PATH: `${sources}:${programs}` }, 'linux')).toBe(join(programs, 'google-chrome'));
 });

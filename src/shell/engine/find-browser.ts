@@ -1,4 +1,15 @@
-import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, realpathSync } from 'node:fs';
+import {
+  accessSync,
+  closeSync,
+  constants,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  realpathSync,
+  statSync,
+} from 'node:fs';
 import { basename, delimiter, dirname, join } from 'node:path';
 
 const NAMES = [
@@ -36,10 +47,19 @@ export function findBrowser(
   platform = process.platform,
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
-  const programs = [...onPath(env), ...usualPlaces(env, platform)];
-  if (platform !== 'win32') return programs.find(program => existsSync(program) && !isSnap(program));
-  const installed = programs.filter(existsSync);
+  const installed = [...onPath(env), ...usualPlaces(env, platform)].filter(isReadableFile);
+  if (platform !== 'win32') return installed.find(program => !isSnap(program));
   return installed.find(program => !isTooOld(versionBeside(program))) ?? installed[0];
+}
+
+/** A folder on the path can have the name of a browser, too. */
+function isReadableFile(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }
 
 /** Ubuntu has Chromium as a snap. That may use no hidden folder, such as the one for the client's data. */

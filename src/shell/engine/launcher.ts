@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Events } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
+import { within } from '../tools/time-limit';
 import type { ProcessGoneDetails } from '../types';
 import { shellSwitches } from './command-line-switches';
 import { Connection } from './connection';
@@ -15,6 +16,8 @@ import { merged, prepareProfile } from './profile';
 import { X11Desktop } from './x11-desktop';
 
 const CLOSE_LIMIT_MS = 5000;
+/** A browser never answers where an administrator has forbidden remote debugging. */
+const START_LIMIT_MS = 60_000;
 
 const ALLOW = 1;
 /**
@@ -38,14 +41,16 @@ const PREFERENCES = {
  * browser exits during its start; it is started once more then, so that the student doesn't have to.
  */
 export async function startEngine(start: EngineStart, hostPage: string): Promise<RunningEngine> {
+  ensureLocale();
   const program = findBrowser();
   if (!program)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
   for (let isRepeated = false; ; isRepeated = true) {
     const engine = await launch(program, start, hostPage);
     try {
-      await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
-      return engine;
+      const answer = Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
+      if (await within(answer, START_LIMIT_MS)) return engine;
+      throw new ShellError('timeout', 'it does not answer');
     } catch (cause) {
       engine.kill();
       const error = new ShellError('engine', `${program} did not start`, { cause });
@@ -80,11 +85,7 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
     // Otherwise crash reports of our pages would be stored among those of the student's own browser.
-    env: {
-      ...process.env,
-      ...localeFor(start.profile),
-      BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports'),
-    },
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
   });
   // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =
@@ -98,13 +99,14 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
 }
 
 /**
- * On Linux the browser can use a folder with Chinese letters only in a locale that has them. Otherwise no request of a
- * page is answered. Containers often have none, or one that isn't installed.
+ * Gives all programs that the client starts on Linux a locale with Chinese letters. Without one, the browser can't use a
+ * profile in a folder with such letters, and dialogs refuse Chinese texts. Containers often have no locale, or name one
+ * that isn't installed.
  */
-function localeFor(folder: string): NodeJS.ProcessEnv {
-  if (process.platform !== 'linux' || /^[ -~]*$/.test(folder)) return {};
+function ensureLocale(): void {
+  if (process.platform !== 'linux') return;
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
-  return stdout?.startsWith('UTF-8') ? {} : { LC_ALL: 'C.UTF-8' };
+  if (!stdout?.startsWith('UTF-8')) process.env.LC_ALL = 'C.UTF-8';
 }
 
 class BrowserProcess extends Connection implements RunningEngine {
