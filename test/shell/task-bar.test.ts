@@ -104,6 +104,52 @@ test('Escape ends the full screen of a frame even before the page around it hear
   window.destroy();
 });
 
+test('a player in a frame leaves full screen by its own button', async () => {
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
+  const film =
+    real.page(`<html onclick="document.fullscreenElement ? document.exitFullscreen().then(() => parent.postMessage('left', '*'))
+    : document.documentElement.requestFullscreen()">film`);
+  await window.page.loadURL(
+    real.page(`<iframe src="${film}" allow="fullscreen"></iframe>
+      <script>heard = 0; addEventListener('message', ({ data }) => { if (data === 'left') heard += 1; })</script>`),
+  );
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  for (const round of [1, 2]) {
+    await click(window.page, { x: 60, y: 60 });
+    await expect.poll(() => window.isFullScreen()).toBe(true);
+    await click(window.page, { x: 60, y: 60 });
+    await expect.poll(() => window.page.executeJavaScript('heard')).toBe(round);
+    await expect.poll(() => window.isFullScreen()).toBe(false);
+  }
+  window.destroy();
+});
+
+test.each(['the page', 'a frame'])("the browser's own player in %s gives back the screen", async where => {
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
+  const film = `<video controls disablepictureinpicture controlslist="nodownload noplaybackrate"
+      muted autoplay style="position: fixed; inset: 0; width: 100%; height: 100%"></video>
+    <script>
+      const canvas = document.createElement('canvas');
+      const picture = canvas.getContext('2d');
+      setInterval(() => picture.fillRect(0, 0, 300, 150), 100);
+      document.querySelector('video').srcObject = canvas.captureStream();
+    </script>`;
+  const frame = () =>
+    `<iframe src="${real.page(film)}" allow="fullscreen"
+      style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0"></iframe>`;
+  await window.page.loadURL(real.page(where === 'a frame' ? frame() : film));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  for (const way of ['Escape', 'its button']) {
+    const fill = () => click(window.page, { x: 475, y: 275 }).then(() => window.isFullScreen());
+    await expect.poll(fill, { interval: 1000 }).toBe(true);
+    if (way === 'Escape') execFileSync('xdotool', ['key', way]);
+    else await click(window.page, { x: 1890, y: 30 });
+    await expect.poll(() => window.isFullScreen()).toBe(false);
+    await expect.poll(() => window.page.executeJavaScript('innerWidth')).toBe(500);
+  }
+  window.destroy();
+});
+
 test('a page can be clicked until the next one has come, and after a link that saves a file', async () => {
   const server = createServer(({ url }, response) => {
     if (url === '/file') response.writeHead(200, { 'content-type': 'application/zip' }).end('zip');

@@ -1,15 +1,57 @@
 /**
- * Runs in every frame. Nested frames use the browser's own full screen, in which the engine leaves Esc to them. A page
- * that ignores the key would keep the student there, so the page around it is told, and leaves.
+ * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
+ * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const TELL_ESC = `{ const __name = f => f; (${tellEsc})(); }`;
+export const FULL_SCREEN_EXITS = `{ const __name = f => f; (${addExits})(); }`;
 
-function tellEsc(): void {
+function addExits(): void {
   let root: Window = window;
   while (root.parent !== root && root.parent !== top) root = root.parent;
-  if (root === window) return;
   // `followFullScreen` hears this message.
-  addEventListener('keydown', ({ key }) => key === 'Escape' && root.postMessage('velmoraEsc', '*'), true);
+  const leave = () => root.postMessage('velmoraEsc', '*');
+
+  // The browser's own video controls keep clicks and keys to themselves, and can't take an app's window out of full screen.
+  // So their button gets a known place there, where it lets clicks through, and no control keeps the keyboard.
+  /** Pixels. */
+  const BUTTON = 64;
+  const place = new CSSStyleSheet();
+  place.replaceSync(`video:fullscreen::-webkit-media-controls-fullscreen-button {
+    position: fixed; top: 0; right: 0; width: ${BUTTON}px; height: ${BUTTON}px; pointer-events: none;
+  }`);
+  const filmIn = (event: Event) => {
+    const element = event.target === window ? document.activeElement : event.composedPath()[0];
+    return element instanceof HTMLVideoElement && element.matches('[controls]:fullscreen') ? element : null;
+  };
+  const putButton = (event: Event) => {
+    const film = filmIn(event);
+    const around = film?.getRootNode() as Document | ShadowRoot | undefined;
+    if (around && !around.adoptedStyleSheets.includes(place)) around.adoptedStyleSheets.push(place);
+    film?.blur();
+  };
+  const hearButton = (event: MouseEvent) => {
+    const isThere = event.clientX > innerWidth - BUTTON && event.clientY < BUTTON;
+    if (!isThere || !filmIn(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    leave();
+  };
+  addEventListener('fullscreenchange', putButton, true);
+  addEventListener('focus', event => filmIn(event)?.blur(), true);
+  addEventListener('click', hearButton, true);
+  if (root === window) return;
+
+  addEventListener('keydown', ({ key }) => key === 'Escape' && leave(), true);
+  const exitFullscreen = () =>
+    new Promise<void>(done => {
+      if (!document.fullscreenElement) return done();
+      addEventListener('fullscreenchange', () => done(), { once: true });
+      leave();
+    });
+  Object.assign(Document.prototype, {
+    exitFullscreen,
+    webkitExitFullscreen: exitFullscreen,
+    webkitCancelFullScreen: exitFullscreen,
+  });
 }
 
 /**

@@ -7,7 +7,7 @@ import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../netw
 import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
-import { TELL_ESC } from '../pages/full-screen';
+import { FULL_SCREEN_EXITS } from '../pages/full-screen';
 import { MOST_NEWS } from '../pages/news-limit';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
@@ -43,7 +43,7 @@ const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
 const MOST_DIALOGS_IN_A_ROW = 10;
-/** Attempts of a nested frame in a row. Four a second do no harm, and may go on. */
+/** Attempts of a page or nested frame in a row. Four a second do no harm, and may go on. */
 const MOST_TOP_NAVIGATIONS = 100;
 /** How long the end of a closed page is awaited. The page may be busy or hang. */
 const LEAVING_LIMIT_MS = 500;
@@ -116,14 +116,13 @@ export class WindowManager
       const host = this.pool?.hostOf(frameId);
       if (!host) return;
       host.refuseNavigation();
-      // While a nested frame tries that without a pause, nobody can close the window.
-      const around = this.pageOfSession(session);
-      if (around?.session !== session) around?.news.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
+      // While a page tries that without a pause, nobody can close the window.
+      this.pageOfSession(session)?.news.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
       this.navigateTop(session, session.target.id, url);
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + TELL_ESC + REPLACE_TOP,
+        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + FULL_SCREEN_EXITS + REPLACE_TOP,
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
