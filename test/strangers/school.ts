@@ -65,7 +65,8 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/worker.js') {
       const script = `addEventListener('activate', event => event.waitUntil(registration.navigationPreload.enable()));
         addEventListener('fetch', event =>
-          event.respondWith(event.preloadResponse.then(early => early ?? fetch(event.request))));`;
+          event.respondWith(caches.match(event.request, { ignoreSearch: true })
+            .then(async kept => kept ?? (await event.preloadResponse) ?? fetch(event.request))));`;
       return response.writeHead(200, { 'content-type': 'text/javascript' }).end(script);
     }
     if (pathname === '/form') {

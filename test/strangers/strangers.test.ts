@@ -510,6 +510,7 @@ test.each([
   ],
   ['long calls', `setTimeout(() => ${repeat("DacetClient.invokeMethod('PCTryExec', 'a'.repeat(2000))")})`],
   ['lines in the console', `setTimeout(() => ${repeat('console.log(count)')})`],
+  ['a few very long lines', `setInterval(() => console.log('a'.repeat(2e7)), 100)`],
 ])("a stranger's frame that goes on without end is ended: %s", async (_, code) => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
@@ -699,8 +700,12 @@ test('a page that forbids framing is shown in frames of the service, but not of 
 test("a page that a service worker answers forbids framing to strangers, not to the student's window", async () => {
   const address = `${HOME}/with?x-frame-options=SAMEORIGIN`;
   await page.loadURL(address);
-  await page.executeJavaScript(`navigator.serviceWorker.register('/worker.js', { scope: '/with' })
+  // The worker finds the document with the headers that forbid framing.
+  await page.executeJavaScript(`caches.open('kept').then(cache => cache.add(location.href))
+    .then(() => navigator.serviceWorker.register('/worker.js', { scope: '/with' }))
     .then(() => navigator.serviceWorker.ready).then(() => 1)`);
+  await page.loadURL(address);
+  expect(await page.executeJavaScript(`caches.delete('kept')`)).toBe(true);
   await page.loadURL(address);
   expect(await page.executeJavaScript('navigator.serviceWorker.controller !== null')).toBe(true);
   const told: unknown[] = [];

@@ -1,4 +1,4 @@
-import type { EngineSession } from '../engine/session';
+import type { EngineRecord, EngineSession } from '../engine/session';
 
 /** How much a page or nested frame may tell the shell at once. With more, all windows would wait for long. */
 export const MOST_NEWS = 50_000;
@@ -15,8 +15,11 @@ export class NewsLimit {
   constructor(private readonly exceeded: (session: EngineSession) => void) {}
 
   follow(session: EngineSession): void {
-    for (const event of ['bindingCalled', 'consoleAPICalled', 'exceptionThrown'])
-      session.on(`Runtime.${event}`, () => this.note(session));
+    session.on('Runtime.bindingCalled', () => this.note(session));
+    session.on('Runtime.consoleAPICalled', ({ args }) => this.note(session, weightOf(args)));
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception } }) =>
+      this.note(session, weightOf([exception])),
+    );
   }
 
   note(session: EngineSession, weight = 1): void {
@@ -29,3 +32,7 @@ export class NewsLimit {
     if (isTooMuch) this.exceeded(session);
   }
 }
+
+/** A line of 20 million letters keeps the windows waiting for as long as thousands of short ones. */
+const weightOf = (values: EngineRecord[]): number =>
+  values.reduce((sum, value) => sum + String(value?.value ?? value?.description ?? '').length / 1000, 1);

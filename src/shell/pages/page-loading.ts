@@ -25,8 +25,9 @@ const BUSY_LIMIT_MS = 3000;
 /** Milliseconds. A nested frame that is busy for twice as long no longer holds up the next page. */
 const FRAME_LIMIT_MS = 1500;
 
-/** ERR_BLOCKED_BY_RESPONSE, and how long to wait then before the next try. */
+/** ERR_BLOCKED_BY_RESPONSE: the document's headers don't let a frame show it. */
 const REFUSED = -27;
+/** Milliseconds before the next try. An earlier one would be aborted by the end of the refused load. */
 const REFUSED_PAUSE_MS = 300;
 
 /** What a page shows and what it is about to show. */
@@ -47,8 +48,8 @@ export class PageLoading implements LoadListener {
   isTakenBack = false;
   /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
   private requestedLoad = '';
-  /** The address of the document that was refused last. */
-  private refused = '';
+  /** Whether the page is loaded past its service worker. */
+  private isDirect = false;
   private picturesTimer: NodeJS.Timeout | undefined;
   private isReadable = false;
 
@@ -134,10 +135,27 @@ export class PageLoading implements LoadListener {
       if (!(await this.isStillIn(seat))) throw movedError();
       if (id) await this.tracker.outcome(id);
     } catch (error) {
+      const isRefused = (error as ShellError).code === REFUSED && !this.isDirect;
+      if (isRefused && turn === this.lastLoad) return this.loadDirectly(url, turn);
       if (await this.isStillIn(seat)) throw error;
       // The view went to another window meanwhile, or its window was closed: the load goes on where it is now.
       await this.load(url, turn);
     }
+  }
+
+  /**
+   * Loads a refused document past the page's service worker. The worker may have kept it from a time when nobody had
+   * changed its headers, or may have answered before the shell could do that, as after a start.
+   */
+  private async loadDirectly(url: string, turn: number): Promise<void> {
+    const bypass = async (on: boolean) => {
+      this.isDirect = on;
+      await this.page.session?.send('Network.setBypassServiceWorker', { bypass: on });
+    };
+    this.isAsked = true;
+    await delay(REFUSED_PAUSE_MS);
+    await bypass(true);
+    await this.load(url, turn).finally(() => inBackground(bypass(false)));
   }
 
   private async isStillIn(seat: Seat): Promise<boolean> {
@@ -298,18 +316,6 @@ export class PageLoading implements LoadListener {
   }
 
   /**
-   * Loads a document once more that its headers don't let a frame show. After a start, the first document of a service
-   * worker comes before the shell can change them.
-   */
-  private tryRefusedAgain(url: string): void {
-    if (url === this.refused) return;
-    this.refused = url;
-    const { lastLoad } = this;
-    // The browser's error page leads nowhere by itself, but the client may have shown another page meanwhile.
-    setTimeout(() => lastLoad === this.lastLoad && this.start(url), REFUSED_PAUSE_MS);
-  }
-
-  /**
    * Stops scripts of nested frames that keep the page from being left. The engine first asks each frame
    * ("beforeunload"), and waits for the answer without end.
    */
@@ -378,8 +384,10 @@ export class PageLoading implements LoadListener {
 
   onFailed(failure: LoadFailure): void {
     const url = addressMap.fromEngine(failure.url);
-    if (failure.isMainFrame && failure.code === REFUSED) this.tryRefusedAgain(url);
-    this.page.emit('did-fail-load', { ...failure, url });
+    if (failure.isMainFrame && failure.code === REFUSED && !this.isDirect) {
+      // Not a failure yet: `load` tries again. Nobody has called it if the page itself has led there.
+      if (this.openLoads === 0) this.start(url);
+    } else this.page.emit('did-fail-load', { ...failure, url });
   }
 
   onStopped(): void {

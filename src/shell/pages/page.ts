@@ -491,7 +491,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private endUntrusted(session: EngineSession): void {
     const { surroundings } = this;
     const url = addressMap.fromEngine(surroundings.frames.urlOf(session.target.id));
-    if (surroundings.isOfService(session === this.session ? this : { url, kind: 'view' })) return;
+    // Not this page's own `url`: while a load is pending, that is already the next one.
+    if (surroundings.isOfService({ url, kind: session === this.session ? this.kind : 'view' })) return;
     console.warn(`a page was ended, because all windows had to wait for it: ${url.replace(/[?#].*/s, '')}`);
     this.crash(session);
   }
