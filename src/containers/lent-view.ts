@@ -67,7 +67,7 @@ export class LentView {
 
   constructor(
     private readonly config: ContainerConfig,
-    /** Milliseconds that the page has for one hook. */
+    /** Milliseconds that the page has to run a hook's script, and again to report the hook. */
     private readonly limit: number,
     private readonly listener: LentPageListener,
   ) {}
@@ -163,7 +163,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     }
   }
 
-  /** Runs a test script in an unresponsive page. The page may only be busy, so it gets as much time as for a hook. */
+  /** Runs a test script in an unresponsive page. The page may only be busy, so it gets time. */
   private async checkResponsive(): Promise<void> {
     const heard = this.run('0', '心跳').then(() => true);
     const isUnresponsive = !(await within(heard, CONTAINER_TIMEOUT_TIME));

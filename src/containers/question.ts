@@ -258,7 +258,8 @@ export class Question {
       next = { at: hook === Hooks.LOAD ? 'starting' : 'open', view };
       return hook;
     } catch (error) {
-      this.container.isSlow ||= error instanceof ContainerTaskError && error.timeout;
+      if (hook !== Hooks.DESTROY && error instanceof ContainerTaskError && error.timeout)
+        this.container.isSlow = true;
       throw error;
     } finally {
       if (this.stage === stage && at !== 'ending') this.enter(next, state);

@@ -85,6 +85,8 @@ export class Downloader extends Events<DownloadEvents> {
   private endPause = () => {};
   /** Bytes received so far. A host that answers but then sends nothing counts as silent. */
   private arrived = 0;
+  /** When the last bytes came, or were asked for. */
+  private quietSince = 0;
   /** Milliseconds for which the last requests in a row have waited in vain for a byte. */
   private silence = 0;
   /** Milliseconds for which the last requests in a row have failed because the network is lost. */
@@ -156,7 +158,7 @@ export class Downloader extends Events<DownloadEvents> {
         continue;
       }
       this.transfer = new AbortController();
-      const begun = performance.now();
+      this.quietSince = performance.now();
       try {
         const request = this.request(await this.address());
         return await heavyWork.run('transfer', request, {
@@ -165,7 +167,7 @@ export class Downloader extends Events<DownloadEvents> {
         });
       } catch (error) {
         const { kind } = error as DownloadFailure;
-        if (kind !== 'stopped' && !(await this.canGoOn(kind, performance.now() - begun))) throw error;
+        if (kind !== 'stopped' && !(await this.canGoOn(kind))) throw error;
       }
     }
     return undefined;
@@ -175,17 +177,18 @@ export class Downloader extends Events<DownloadEvents> {
     return this.options.asGiven ? this.url : neighbours.cdn.query(this.url);
   }
 
-  private async canGoOn(kind: TransferFailure, duration: number): Promise<boolean> {
+  private async canGoOn(kind: TransferFailure): Promise<boolean> {
     const { reconnectAfter, timeout = 0, outlasts = 0 } = this.options;
+    const quiet = performance.now() - this.quietSince;
     if (kind === 'offline' || (kind === 'network' && !isInNetwork())) {
       if (this.lostFor >= outlasts) return false;
-      this.lostFor += LOOK_AGAIN + (kind === 'offline' ? Math.min(duration, LONGEST_LOOKUP) : 0);
+      this.lostFor += LOOK_AGAIN + (kind === 'offline' ? Math.min(quiet, LONGEST_LOOKUP) : 0);
       await sleep(LOOK_AGAIN);
       return true;
     }
     if (kind !== 'timeout' || reconnectAfter === undefined) return false;
-    // The rest of the duration brought bytes, or the computer was asleep.
-    this.silence += Math.min(duration, reconnectAfter + this.silence);
+    // For the rest of the time the computer was asleep.
+    this.silence += Math.min(quiet, reconnectAfter + this.silence);
     return this.silence < timeout;
   }
 
@@ -220,7 +223,7 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private noteArrival({ downloaded }: TransferStats): void {
-    if (downloaded > this.arrived) [this.silence, this.lostFor] = [0, 0];
+    if (downloaded > this.arrived) [this.silence, this.lostFor, this.quietSince] = [0, 0, performance.now()];
     this.arrived = downloaded;
   }
 }

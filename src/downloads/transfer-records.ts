@@ -73,9 +73,10 @@ export const isDiskFull = (error: unknown): boolean =>
 /** Turns any error that ends a transfer into a `TransferError`, which has a kind. */
 export function transferError(error: unknown): TransferError {
   if (error instanceof TransferError) return error;
-  // Of a host's addresses, the last one counts: that of IPv6 may lead nowhere.
-  const last = error instanceof AggregateError ? error.errors.at(-1) : error;
-  const { code = '', name, message, path } = last as NodeJS.ErrnoException;
+  // A host has several addresses. The network is lost only if none can be reached: often just IPv6 leads nowhere.
+  const tries: NodeJS.ErrnoException[] = error instanceof AggregateError ? error.errors : [error];
+  const cause = tries.find(one => !OFFLINE.includes(one.code ?? '')) ?? tries[0]!;
+  const { code = '', name, message, path } = cause;
   if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
   if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
   if (OFFLINE.includes(code)) return new TransferError('offline', message);

@@ -58,7 +58,8 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
       if (!engine.pid) throw error;
       // A second browser on the same profile would damage it, so wait until this one has ended.
       await engine.close();
-      if (isRepeated) throw error;
+      const isSilent = cause instanceof ShellError && cause.kind === 'timeout';
+      if (isRepeated || isSilent) throw error;
       console.warn('the browser is started once more:', error);
     }
   }
@@ -99,9 +100,9 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
 }
 
 /**
- * Gives all programs that the client starts on Linux a locale with Chinese letters. Without one, the browser can't use a
- * profile in a folder with such letters, and dialogs refuse Chinese texts. Containers often have no locale, or name one
- * that isn't installed.
+ * Gives the browser, and all programs that are started after it, a locale with Chinese letters on Linux. Without one, the
+ * browser can't use a profile in a folder with such letters, and dialogs refuse Chinese texts. Containers often have no
+ * locale, or name one that isn't installed.
  */
 function ensureLocale(): void {
   if (process.platform !== 'linux') return;

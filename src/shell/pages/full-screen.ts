@@ -11,11 +11,13 @@ function addExits(): void {
   const leave = () => root.postMessage('velmoraEsc', '*');
 
   // The browser's own video controls keep clicks and keys to themselves, and can't take an app's window out of full screen.
-  // So their button gets a known place there, where it lets clicks through, and no control keeps the keyboard.
+  // So in full screen their button moves to the top right corner, and `hearButton` takes the clicks there. The film loses
+  // the focus, so that Esc reaches the page.
   /** Pixels. */
   const BUTTON = 64;
   const place = new CSSStyleSheet();
-  place.replaceSync(`video:fullscreen::-webkit-media-controls-fullscreen-button {
+  // Names the mark of `followFullScreen`, which would else extend this rule to films that fill the screen in its way.
+  place.replaceSync(`video:fullscreen:not([fills-screen])::-webkit-media-controls-fullscreen-button {
     position: fixed; top: 0; right: 0; width: ${BUTTON}px; height: ${BUTTON}px; pointer-events: none;
   }`);
   const filmIn = (event: Event) => {

@@ -154,8 +154,13 @@ export class PageLoading implements LoadListener {
     };
     this.isAsked = true;
     await delay(REFUSED_PAUSE_MS);
-    await bypass(true);
-    await this.load(url, turn).finally(() => inBackground(bypass(false)));
+    if (turn !== this.lastLoad) throw loadError('net::ERR_ABORTED', url);
+    try {
+      await bypass(true);
+      await this.load(url, turn);
+    } finally {
+      inBackground(bypass(false));
+    }
   }
 
   private async isStillIn(seat: Seat): Promise<boolean> {
@@ -385,8 +390,11 @@ export class PageLoading implements LoadListener {
   onFailed(failure: LoadFailure): void {
     const url = addressMap.fromEngine(failure.url);
     if (failure.isMainFrame && failure.code === REFUSED && !this.isDirect) {
-      // Not a failure yet: `load` tries again. Nobody has called it if the page itself has led there.
-      if (this.openLoads === 0) this.start(url);
+      // Not a failure yet: `load` tries again. If the page has led there by itself, no load is open after the pause.
+      const { lastLoad } = this;
+      setTimeout(() => {
+        if (this.openLoads === 0 && lastLoad === this.lastLoad) this.start(url);
+      }, REFUSED_PAUSE_MS);
     } else this.page.emit('did-fail-load', { ...failure, url });
   }
 
