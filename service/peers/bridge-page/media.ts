@@ -64,5 +64,6 @@ export async function recordPicture(): Promise<string> {
   const hasStopped = new Promise(resolve => recorder.addEventListener('stop', resolve));
   recorder.stop();
   await hasStopped;
-  return URL.createObjectURL(new Blob(parts, { type: recorder.mimeType }));
+  // The type has a comma, as that of a recording with sound.
+  return URL.createObjectURL(new Blob(parts, { type: `${recorder.mimeType},opus` }));
 }

@@ -55,10 +55,11 @@ export class BlobURLQueue {
 
 export const blobURLQueue = new BlobURLQueue();
 
+/** The bytes follow the last comma: the type of a recording with picture and sound, "codecs=vp8,opus", has one, too. */
 const readAsBase64 = (url: string) => `
   fetch(${JSON.stringify(url)}).then(answer => answer.blob()).then(blob => new Promise((resolve, reject) => {
     const reader = new FileReader();
-    reader.onload = () => resolve(reader.result.slice(reader.result.indexOf(',') + 1));
+    reader.onload = () => resolve(reader.result.slice(reader.result.lastIndexOf(',') + 1));
     reader.onerror = () => reject(reader.error);
     reader.readAsDataURL(blob);
   }))`;
