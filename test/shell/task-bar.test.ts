@@ -2,7 +2,7 @@
  * What only a real display shows: the client's windows in the task bar, how pages leave full screen, and the browser's
  * own questions.
  */
-import { execFileSync } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
@@ -10,6 +10,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { click, crash } from '../../driver/input';
 import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
+import { silence } from '../../service/wav';
 import type { ShellWindow } from '../../src/shell/windows/window';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
 
@@ -17,17 +18,29 @@ const ICON = fileURLToPath(new URL('../../static/icon.png', import.meta.url));
 
 let display: MemoryDisplay;
 let real: RealShell;
+/** By it, desktops pass the keys for "play" and "pause" on to programs. */
+let bus: ChildProcess;
 beforeAll(async () => {
-  ensurePrograms({ '/usr/bin/xprop': 'x11-utils', '/usr/bin/xdotool': 'xdotool' });
+  ensurePrograms({
+    '/usr/bin/xprop': 'x11-utils',
+    '/usr/bin/xdotool': 'xdotool',
+    '/usr/bin/dbus-daemon': 'dbus-daemon',
+    '/usr/bin/dbus-send': 'dbus-bin',
+  });
+  const folder = newFolder();
+  const busAddress = `unix:path=${folder}/bus`;
+  bus = spawn('dbus-daemon', ['--session', '--nofork', `--address=${busAddress}`], { stdio: 'ignore' });
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', busAddress);
   display = await openDisplay();
   vi.stubEnv('DISPLAY', display.name);
   vi.stubEnv('VELMORA_HEADLESS', undefined);
   vi.stubEnv('VELMORA_WITHOUT_X11', undefined);
-  real = await startRealShell(newFolder(), [], true);
+  real = await startRealShell(folder, [], true);
 });
 afterAll(async () => {
   await real?.[Symbol.asyncDispose]();
   display?.close();
+  bus?.kill();
   vi.unstubAllEnvs();
 });
 
@@ -147,6 +160,19 @@ test.each(['the page', 'a frame'])("the browser's own player in %s gives back th
     await expect.poll(() => window.isFullScreen()).toBe(false);
     await expect.poll(() => window.page.executeJavaScript('innerWidth')).toBe(500);
   }
+  window.destroy();
+});
+
+test('the keys for "play" and "pause", which headsets have too, leave films alone', async () => {
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
+  const film = `data:audio/wav;base64,${Buffer.from(silence(10)).toString('base64')}`;
+  await window.page.loadURL(real.page(`<audio src="${film}">`));
+  await window.page.executeJavaScript(`document.querySelector('audio').play()`, true);
+  // Until then the browser would have offered the film to the desktop.
+  await new Promise(resolve => setTimeout(resolve, 2000));
+  const name = 'org.freedesktop.DBus';
+  const programs = execFileSync('dbus-send', ['--print-reply', `--dest=${name}`, '/', `${name}.ListNames`]);
+  expect(String(programs)).not.toContain('org.mpris');
   window.destroy();
 });
 
