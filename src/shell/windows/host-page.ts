@@ -4,7 +4,7 @@ import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
 import { TOP_KEY } from '../pages/top-window';
 import { VISIBILITY_KEY } from '../pages/visibility';
-import type { Rectangle, Size } from '../types';
+import type { Rectangle } from '../types';
 
 /** How one page lies in its window. */
 export interface Placement {
@@ -20,7 +20,7 @@ export interface Placement {
 
 /** What the host page reports; sizes in its own units. `screen` is the part of the screen that panels leave free. */
 export type HostNews =
-  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle; screen: Size }
+  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle; screen: Rectangle }
   | { is: 'focus'; on: boolean }
   /** The engine asks whether the window's own page may be left ("beforeunload"). */
   | { is: 'asked' }
@@ -32,6 +32,12 @@ export type HostNews =
 /** Not every engine can lock keys. */
 interface LockingNavigator extends Navigator {
   keyboard?: { lock(keys: string[]): Promise<void> };
+}
+
+/** The engine also says where a screen lies among the others. */
+interface PlacedScreen extends Screen {
+  availLeft: number;
+  availTop: number;
 }
 
 /** What the shell calls in the host page. */
@@ -131,12 +137,16 @@ function runInHost(
   const tell = (news: HostNews) =>
     (window as unknown as Record<string, (text: string) => void>)[binding]!(JSON.stringify(news));
 
+  const screenNow = (): Rectangle => {
+    const { availLeft: x, availTop: y, availWidth: width, availHeight: height } = screen as PlacedScreen;
+    return { x, y, width, height };
+  };
   const tellSize = () =>
     tell({
       is: 'changed',
       inner: [innerWidth, innerHeight],
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
-      screen: { width: screen.availWidth, height: screen.availHeight },
+      screen: screenNow(),
     });
   /** Keys go to the window's own page until its user chooses another one. */
   const focusPage = () => {

@@ -186,7 +186,8 @@ export class WindowManager
 
   create(options: WindowOptions = {}): Window {
     const page = this.createPage('window', options);
-    const window = new ShellWindow(page, this.openPool().open(), options, { width: 1280, height: 800 }, this);
+    const opener = this.focusedWindow ?? this.windows.findLast(one => one.isVisible());
+    const window = new ShellWindow(page, this.openPool().open(), options, opener?.screen, this);
     this.windows.push(window);
     window.stack.arrange();
     this.listener.created(window);

@@ -84,18 +84,18 @@ test("brief or small deviations from a window's wanted place are ignored, until 
   vi.restoreAllMocks();
 });
 
-test('a window that is drawn off the screens at first is maximised on its own screen, not the nearest', async () => {
-  const [left, own] = [-1920, 0].map(x => ({ x, y: 0, width: 1920, height: 1040 }));
+test('a window that is drawn off the screens at first is maximised on the main screen, not the nearest', async () => {
+  const size = { availTop: 0, availWidth: 1920, availHeight: 1040 };
+  const screenInfos = [-1920, 0].map(x => ({ ...size, availLeft: x, isPrimary: x === 0 }));
   const window = { left: 100, top: 100, width: 400, height: 300, windowState: 'normal' };
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
     native: { setShown: async () => false, isShown: true },
     session: {
-      async send(method: string, { bounds }: { bounds?: object }) {
+      async send(method: string, { bounds }: { bounds?: object } = {}) {
         if (method === 'Browser.setWindowBounds') Object.assign(window, bounds);
-        const { x, y, width, height } = window.left < 0 ? left! : own!;
-        return { bounds: { ...window }, result: { value: [x, y, width, height] } };
+        return { bounds: { ...window }, screenInfos };
       },
     },
     call: async () => {},
@@ -104,11 +104,10 @@ test('a window that is drawn off the screens at first is maximised on its own sc
   const bounds = { x: 425, y: 180, width: 1070, height: 680 };
   placer.want({ bounds, mode: 'unseen', isSpread: false });
   await placer.whenDone();
-  expect(window.left).toBeLessThan(left!.x);
-  expect(await placer.screen()).toEqual(own);
+  expect(window.left).toBeLessThan(-1920);
   placer.want({ bounds, mode: 'maximized', isSpread: true });
   await placer.whenDone();
-  expect(window).toMatchObject({ left: own!.x, windowState: 'maximized' });
+  expect(window).toMatchObject({ left: 0, width: 1920, windowState: 'maximized' });
 });
 
 test('a late answer about a window that has ended does not change the state of the next one', async () => {

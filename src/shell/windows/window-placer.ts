@@ -53,10 +53,7 @@ export class WindowPlacer {
   /** Whether it has to be checked that the window is back: it was minimised, or its page doesn't take its size. */
   private mustBeChecked = false;
   private fillsScreen = false;
-  /**
-   * The screen of a window that is kept beyond all screens. There the engine would report the nearest screen instead.
-   */
-  private ownScreen: Rectangle | null = null;
+  private hasAppeared = false;
   private lastWorkEnded = 0;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
@@ -67,6 +64,11 @@ export class WindowPlacer {
     private readonly host: Promise<Host>,
     private readonly isFrameless: boolean,
     private readonly isHeadless: boolean,
+    /**
+     * The screen on which the window is to appear, until it is there: by default the main one. The engine would report
+     * the one on which it has opened the window, or, for a window beyond all screens, the nearest.
+     */
+    private ownScreen?: Rectangle,
   ) {}
 
   want(wanted: Wanted): void {
@@ -122,7 +124,7 @@ export class WindowPlacer {
     const next = isOut ? (isDone ? 'normal' : 'minimized') : mode;
     this.mustBeChecked ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
-    this.ownScreen = null;
+    this.hasAppeared ||= !isOut;
     if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeChecked && next !== 'minimized') await this.ensureRestored(host, next, bounds);
   }
@@ -132,8 +134,7 @@ export class WindowPlacer {
    * minimised window a page draws nothing.
    */
   private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
-    this.ownScreen ??= await this.screen();
-    const { width, height } = isSpread ? this.ownScreen : this.toOuter(bounds);
+    const { width, height } = isSpread ? await this.screen() : this.toOuter(bounds);
     this.mustBeChecked ||= host.mode === 'minimized';
     await this.setMode(host, 'normal');
     await this.setBounds(host, { ...BEYOND_SCREENS, width, height });
@@ -150,7 +151,7 @@ export class WindowPlacer {
     host.mode = (await this.readState(host)).windowState;
     if (host.mode !== 'normal') return;
     // The page has the size of the screen already.
-    if (this.ownScreen) return this.fillScreen(host);
+    if (!this.hasAppeared) return this.fillScreen(host);
     await this.setBounds(host, this.toOuter(bounds));
     if (isOutOfSight) await this.fillScreen(host);
   }
@@ -311,11 +312,28 @@ export class WindowPlacer {
   async screen(): Promise<Rectangle> {
     const host = await this.host;
     await host.ready;
-    if (this.ownScreen) return this.ownScreen;
+    if (!this.hasAppeared) {
+      this.ownScreen ??= (await this.screens())[0]!;
+      return this.ownScreen;
+    }
     const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
     const { result } = await host.session.send('Runtime.evaluate', { expression, returnByValue: true });
     const [x, y, width, height] = result.value;
     return { x, y, width, height };
+  }
+
+  /** What panels leave free of each screen; the main one comes first. */
+  async screens(): Promise<Rectangle[]> {
+    const { session } = await this.host;
+    const { screenInfos } = await session.send('Emulation.getScreenInfos');
+    return (screenInfos as EngineRecord[])
+      .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+      .map(({ availLeft: x, availTop: y, availWidth: width, availHeight: height }) => ({
+        x,
+        y,
+        width,
+        height,
+      }));
   }
 
   private toOuter({ x, y, width, height }: Rectangle): Rectangle {

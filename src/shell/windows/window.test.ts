@@ -1,11 +1,15 @@
 import { expect, test } from 'vitest';
 import { Events } from '../../vocabulary/emitter';
 import type { ShellPage } from '../pages/page';
+import type { Rectangle, WindowOptions } from '../types';
 import type { Host } from './host';
 import { ShellWindow, type WindowOwner } from './window';
 
-test('a restored full-screen class stays full-screen after a video in it has left full screen', async () => {
-  const screen = { x: 0, y: 0, width: 1920, height: 1080 };
+const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
+const SECOND_SCREEN = { x: 1920, y: 0, width: 1366, height: 768 };
+
+/** A window of an engine that has opened it on the first screen. `state` is what the engine has been told. */
+function open(options: WindowOptions, screen?: Rectangle) {
   const state = { left: 0, top: 0, width: 1920, height: 1080, windowState: 'normal' };
   const host = Object.assign(new Events<Record<string, unknown[]>>(), {
     mode: 'normal',
@@ -17,9 +21,10 @@ test('a restored full-screen class stays full-screen after a video in it has lef
       setState: async () => {},
     },
     session: {
-      async send(_method: string, { bounds }: { bounds?: object }) {
+      async send(_method: string, { bounds }: { bounds?: object } = {}) {
         Object.assign(state, bounds);
-        return { bounds: { ...state }, result: { value: Object.values(screen) } };
+        const main = { isPrimary: true, availLeft: 0, availTop: 0, availWidth: 1920, availHeight: 1080 };
+        return { bounds: { ...state }, screenInfos: [main] };
       },
     },
     call: async () => {},
@@ -33,21 +38,32 @@ test('a restored full-screen class stays full-screen after a video in it has lef
   const window = new ShellWindow(
     page as unknown as ShellPage,
     Promise.resolve(host as unknown as Host),
-    { fullscreen: true },
+    options,
     screen,
     owner as unknown as WindowOwner,
   );
+  return { window, page, host, state };
+}
+
+test('a restored full-screen class stays full-screen after a video in it has left full screen', async () => {
+  const { window, page, host, state } = open({ fullscreen: true });
   await window.whenShown();
   window.minimize();
   await window.whenShown();
   expect(state.windowState).toBe('minimized');
 
   state.windowState = 'fullscreen';
-  host.emit('news', { is: 'changed', inner: [1920, 1080], outer: screen, screen });
+  host.emit('news', { is: 'changed', inner: [1920, 1080], outer: SCREEN, screen: SCREEN });
   await expect.poll(() => window.isMinimized()).toBe(false);
   for (const isFullScreen of [true, false]) {
     page.isFullScreen = isFullScreen;
     window.fillFor(page as unknown as ShellPage);
   }
   expect(window.isFullScreen()).toBe(true);
+});
+
+test('a class opens on the screen at which the student is looking', async () => {
+  const { window, state } = open({ fullscreen: true, show: false }, SECOND_SCREEN);
+  await window.whenShown();
+  expect(state).toMatchObject({ left: 1920, width: 1366 });
 });

@@ -41,6 +41,8 @@ const HOLD_LIMIT_MS = 4000;
 const HELD_LIMIT_MS = 200;
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
+/** Where a window is placed before its screen is known. */
+const FIRST_SCREEN = { x: 0, y: 0, width: 1280, height: 800 };
 
 export class ShellWindow extends Events<WindowEvents> implements Window {
   isDestroyed = false;
@@ -66,7 +68,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private normal: Rectangle;
   private limits: SizeLimits;
   /** The part of its screen that panels leave free. */
-  private screen: Size = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
+  screen: Rectangle | undefined;
   private content: Size;
   private isClosing = false;
   private isResizable: boolean;
@@ -83,7 +85,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     readonly page: ShellPage,
     readonly host: Promise<Host>,
     options: WindowOptions,
-    screen: Size,
+    /** The screen at which the student is looking. */
+    screen: Rectangle | undefined,
     private readonly owner: WindowOwner,
   ) {
     super();
@@ -94,8 +97,12 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       max: { width: maxWidth, height: maxHeight },
     };
     const size = clampSize({ ...DEFAULT_SIZE, ...defined(options, ['width', 'height']) }, this.limits);
-    const middle = { x: (screen.width - size.width) / 2, y: (screen.height - size.height) / 2 };
-    this.normal = roundPlace({ ...middle, ...defined(options, ['x', 'y']), ...size });
+    this.screen = screen;
+    this.normal = roundPlace({
+      ...middleOf(screen ?? FIRST_SCREEN, size),
+      ...defined(options, ['x', 'y']),
+      ...size,
+    });
     this.bounds = this.normal;
     this.content = size;
     this.isShown = options.show ?? true;
@@ -106,9 +113,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     this.icon = options.icon ?? '';
     this.mode = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
-    this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
-    inBackground(host.then(opened => this.enterHost(opened, options)));
     const hasPlace = options.x !== undefined || options.y !== undefined;
+    const wanted = hasPlace ? undefined : screen;
+    this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, wanted);
+    inBackground(host.then(opened => this.enterHost(opened, options)));
     // A visible window without a given place is placed later, when its screen is known, so that it doesn't jump.
     if (hasPlace || !this.isShown) this.place();
     this.settled = this.settleOnScreen(hasPlace);
@@ -262,7 +270,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private hear(news: HostNews): void {
     if (news.is === 'focus') this.takeFocus(news.on);
     if (news.is !== 'changed') return;
-    this.screen = news.screen;
+    // Of a window that is still kept beyond all screens, the engine reports the nearest one.
+    if (this.isInSight) this.screen = news.screen;
     inBackground(this.placer.read(news).then(now => now && this.take(now)));
   }
 
@@ -464,12 +473,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   /** On a screen that is smaller than its least size, a window may be smaller too. */
   private get limitsHere(): SizeLimits {
-    return { ...this.limits, min: smallerOf(this.limits.min, this.screen) };
+    return { ...this.limits, min: smallerOf(this.limits.min, this.screen ?? this.limits.min) };
   }
 
   /** Fits a size that the client sets into the window's screen. The user may make the window larger. */
   private fitted(size: Size): Size {
-    return smallerOf(clampSize(size, this.limitsHere), this.screen);
+    const clamped = clampSize(size, this.limitsHere);
+    return smallerOf(clamped, this.screen ?? clamped);
   }
 
   center(): void {
@@ -477,11 +487,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private centerIn(screen: Rectangle): void {
-    const { width, height } = this.fitted(this.normal);
-    this.setBounds({
-      x: screen.x + (screen.width - width) / 2,
-      y: screen.y + (screen.height - height) / 2,
-    });
+    this.setBounds(middleOf(screen, this.fitted(this.normal)));
   }
 
   /** A maximised window takes them when it is restored. */
@@ -634,6 +640,11 @@ const ICON_TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml',
   '.jpg': 'image/jpeg',
 };
+
+const middleOf = (screen: Rectangle, { width, height }: Size): Point => ({
+  x: screen.x + (screen.width - width) / 2,
+  y: screen.y + (screen.height - height) / 2,
+});
 
 const roundPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
   x: clampPixels(x),
