@@ -176,8 +176,8 @@ function runInHost(
     addEventListener('visibilitychange', tellSize);
     let place = '';
     setInterval(() => {
-      // No event tells that a window was moved.
-      const now = `${screenX} ${screenY}`;
+      // No event tells that a window was moved, or that its screen has changed.
+      const now = JSON.stringify([screenX, screenY, screenNow()]);
       if (now !== place) tellSize();
       place = now;
     }, 250);

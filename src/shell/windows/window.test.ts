@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { Events } from '../../vocabulary/emitter';
 import type { ShellPage } from '../pages/page';
@@ -66,4 +67,26 @@ test('a class opens on the screen at which the student is looking', async () => 
   const { window, state } = open({ fullscreen: true, show: false }, SECOND_SCREEN);
   await window.whenShown();
   expect(state).toMatchObject({ left: 1920, width: 1366 });
+});
+
+test('a window whose screen has been unplugged appears on another one', async () => {
+  const outer = { x: 2125, y: 40, width: 1070, height: 680 };
+  const { window, host, state } = open({ ...outer, show: false });
+  window.show();
+  await window.whenShown();
+  expect(state.left).toBe(2125);
+  host.emit('news', { is: 'changed', inner: [1070, 680], outer, screen: SCREEN });
+  await expect.poll(() => state.left).toBe(425);
+});
+
+test('a window stays where its user has pushed it, however little of it is left to see', async () => {
+  const outer = { x: 425, y: 180, width: 1070, height: 680 };
+  const { window, host, state } = open(outer);
+  for (const x of [425, 1860]) {
+    window.setBounds({ x });
+    await window.whenShown();
+    host.emit('news', { is: 'changed', inner: [1070, 680], outer: { ...outer, x }, screen: SCREEN });
+    await nextTurn();
+  }
+  expect(state.left).toBe(1860);
 });

@@ -8,7 +8,7 @@ import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
-import { clampPixels, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
+import { clampPixels, clampSize, isInReach, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews } from './host-page';
 import { ModeHistory } from './mode-history';
@@ -69,6 +69,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private limits: SizeLimits;
   /** The part of its screen that panels leave free. */
   screen: Rectangle | undefined;
+  /** The screen on which the window last was in its own size. */
+  private lastScreen: Rectangle | undefined;
   private content: Size;
   private isClosing = false;
   private isResizable: boolean;
@@ -289,6 +291,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.normal = { ...bounds, width, height };
     if (width !== bounds.width || height !== bounds.height) this.place();
     this.setBoundsTo(this.normal);
+    const { screen, lastScreen } = this;
+    this.lastScreen = screen;
+    // On the same screen it is the user who has pushed the window aside.
+    if (!screen || (lastScreen && sameRectangle(screen, lastScreen))) return;
+    if (!isInReach(this.normal, screen)) inBackground(this.bringBack());
+  }
+
+  /** Puts a window that is on no screen into the middle of the main one: its own may have been unplugged in class. */
+  private async bringBack(): Promise<void> {
+    const screens = await this.placer.screens();
+    if (!screens.some(screen => isInReach(this.normal, screen))) this.centerIn(screens[0]!);
   }
 
   /** Takes bounds that the client has set at once, and lays out the views before the engine has answered. */
