@@ -179,8 +179,12 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private followFocus(page: ShellPage): void {
     if (this.followed.has(page)) return;
     this.followed.add(page);
-    for (const event of ['focus', 'blur'] as const) page.on(event, () => inBackground(this.readFocus()));
-    page.on('focus', () => this.stack.noteKeyboard(page));
+    page.on('focus', () => {
+      // The engine isn't asked: its host page may learn only later that the window has the focus.
+      this.takeFocus(true);
+      this.stack.noteKeyboard(page);
+    });
+    page.on('blur', () => inBackground(this.readFocus()));
   }
 
   /** Asks the engine whether the window has the focus. */
