@@ -4,7 +4,11 @@
  */
 import type { EngineRecord, EngineSession } from '../src/shell/engine/session';
 import type { ShellPage } from '../src/shell/pages/page';
+import { within } from '../src/shell/tools/time-limit';
 import type { Page, Point } from '../src/shell/types';
+
+/** The browser sometimes never answers a key that opens a window, because the window that got it has lost the keyboard. */
+const ANSWER_LIMIT_MS = 5000;
 
 export interface ClickOptions {
   button?: 'left' | 'right' | 'middle';
@@ -112,7 +116,7 @@ async function key(page: Page, params: EngineRecord): Promise<void> {
 
 async function input(page: Page, method: string, params: EngineRecord): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
-  await host.session.send(method, params);
+  await within(host.session.send(method, params), ANSWER_LIMIT_MS);
 }
 
 /** Crashes the page's process, which can't answer the command. */
