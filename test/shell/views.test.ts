@@ -119,6 +119,18 @@ test('typing reaches the view that was clicked, which then has the focus', async
   await expect.poll(() => window.page.isFocused()).toBe(true);
 });
 
+test('a click into a view does not first put the cursor back, which would keep Chinese out', async () => {
+  const left = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const right = await addView(colored('white'), { x: 300, y: 0, width: 300, height: 400 });
+  await click(left.page, { x: 20, y: 20 });
+  await click(right.page, { x: 20, y: 20 });
+  await left.page.executeJavaScript(`fields = 0; document.querySelector('input').onfocus = () => fields++`);
+  await click(left.page, { x: 200, y: 200 });
+  expect(await left.page.executeJavaScript('fields')).toBe(0);
+  left.destroy();
+  right.destroy();
+});
+
 test('a view that is taken out and put back keeps its page; in another window it starts again', async () => {
   const view = await addView(colored('white'));
   const born = () => view.page.executeJavaScript('born');

@@ -284,8 +284,18 @@ function runInPage(
      * page's `autofocus` element gets the focus, because the engine can't focus it in a frame that isn't drawn yet.
      */
     let kept: EventTarget | null | undefined;
-    const on = (name: 'focus' | 'blur' | 'focusout', listener: (target: EventTarget | null) => void) =>
-      addEventListener(name, ({ target }) => listener(target), true);
+    /** A click chooses the place itself. An element that gets the focus just before takes no Chinese. */
+    let isClicked = false;
+    const on = (
+      name: 'focus' | 'blur' | 'focusout' | 'mousedown',
+      listener: (target: EventTarget | null) => void,
+    ) => addEventListener(name, ({ target }) => listener(target), true);
+    on('mousedown', () => {
+      isClicked = true;
+      setTimeout(() => {
+        isClicked = false;
+      });
+    });
     on('focusout', target => {
       left = target;
       // Needed only if the whole page is losing the focus: then "blur" follows at once.
@@ -297,7 +307,7 @@ function runInPage(
       if (target === window) kept = left;
     });
     on('focus', target => {
-      if (target !== window || document.activeElement !== document.body) return;
+      if (target !== window || isClicked || document.activeElement !== document.body) return;
       const place = kept === undefined ? document.querySelector('[autofocus]') : kept;
       if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     });
