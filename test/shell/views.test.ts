@@ -131,6 +131,44 @@ test('a click into a view does not first put the cursor back, which would keep C
   right.destroy();
 });
 
+test('a page that opens leaves the keyboard to the view in which the student is typing', async () => {
+  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  await click(typed.page, { x: 20, y: 20 });
+  await typeText(typed.page, 'wo');
+  const field = `<input><script>
+    const field = document.querySelector('input');
+    field.focus();
+    field.select();
+    hasCursor = document.activeElement === field;
+  </script>`;
+  const other = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  await typeText(typed.page, 'men');
+  expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('women');
+  // Once he has pressed Enter, the next page gets the keyboard.
+  await typeText(typed.page, '\n');
+  const opensWithCursor = async () => {
+    await other.page.loadURL(real.page(field));
+    return other.page.executeJavaScript('hasCursor');
+  };
+  await expect.poll(opensWithCursor).toBe(true);
+  typed.destroy();
+  other.destroy();
+});
+
+test('the next field of a form gets the keyboard from the one before, also if each is in a frame of its own', async () => {
+  const next = `<input onfocus="parent.postMessage(1, '*')"><script>onmessage = () => document.querySelector('input').focus()</script>`;
+  const fields = [`<input oninput="value.length === 4 && parent.frames[1].postMessage(1, '*')">`, next];
+  const frames = fields.map(
+    (html, at) => `<iframe src="${real.page(html, `field${at}.localhost`)}"></iframe>`,
+  );
+  const { page } = await addView(
+    `${frames.join('')}<script>reached = false; onmessage = () => reached = true</script>`,
+  );
+  await click(page, { x: 40, y: 25 });
+  await typeText(page, '2468');
+  await expect.poll(() => page.executeJavaScript('reached')).toBe(true);
+});
+
 test('a view that is taken out and put back keeps its page; in another window it starts again', async () => {
   const view = await addView(colored('white'));
   const born = () => view.page.executeJavaScript('born');

@@ -3,6 +3,7 @@ import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
 import { TOP_KEY } from '../pages/top-window';
+import { TYPING_KEY } from '../pages/typing';
 import { VISIBILITY_KEY } from '../pages/visibility';
 import type { Rectangle } from '../types';
 
@@ -83,7 +84,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY, TYPING_KEY].map(text => JSON.stringify(text))});
 }</script>`;
 
 const FACILITIES = [
@@ -129,6 +130,7 @@ function runInHost(
   sandbox: string,
   visibilityKey: string,
   topKey: string,
+  typingKey: string,
 ): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
@@ -210,6 +212,19 @@ function runInHost(
   const tellSeen = (frame: HTMLIFrameElement) =>
     frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
 
+  /** Milliseconds after the last letter for which the student is still typing. */
+  const TYPING_PAUSE = 3000;
+  /** An empty frame, which has its name only while the student is typing. */
+  const typingMark = document.createElement('iframe');
+  typingMark.name = typingKey;
+  let pause = 0;
+  const setTyping = (on: boolean) => {
+    window.clearTimeout(pause);
+    if (on) pause = window.setTimeout(setTyping, TYPING_PAUSE, false);
+    if (on && !typingMark.parentElement) parked.append(typingMark);
+    if (typingMark.contentWindow) typingMark.contentWindow.name = on ? typingKey : '';
+  };
+
   /** Messages a second. With more, the browser hardly gets to anything else, and all windows wait. */
   const MOST_MESSAGES = 5000;
   let second = 0;
@@ -234,6 +249,8 @@ function runInHost(
     if (data?.[visibilityKey] === null) {
       const asker = [...frames.values()].find(frame => frame.contentWindow === source);
       if (asker) tellSeen(asker);
+    } else if (typeof data?.[typingKey] === 'boolean') {
+      setTyping(data[typingKey]);
     } else if (typeof data?.text === 'string' && data.secret) {
       tell({ is: 'last-word', word: data, origin });
     } else {

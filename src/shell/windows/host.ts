@@ -97,7 +97,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       this.documentCame(frame.loaderId);
-      if (this.emptyFrames.delete(frame.id)) this.newFrames.add(frame.id);
+      // Only the frame that marks typing has a name. No page gets it.
+      if (this.emptyFrames.delete(frame.id) && !frame.name) this.newFrames.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;

@@ -13,6 +13,7 @@ import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
 import { REPLACE_TOP } from '../pages/top-window';
+import { LEAVE_TYPING } from '../pages/typing';
 import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -122,7 +123,7 @@ export class WindowManager
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + FULL_SCREEN_EXITS + REPLACE_TOP,
+        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + FULL_SCREEN_EXITS + LEAVE_TYPING + REPLACE_TOP,
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
