@@ -2,6 +2,7 @@
  * Mouse and keyboard for tests. Their input takes the same way as a user's, so what lies above a page gets it first.
  * The product never imports this file.
  */
+import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord, EngineSession } from '../src/shell/engine/session';
 import type { ShellPage } from '../src/shell/pages/page';
 import { within } from '../src/shell/tools/time-limit';
@@ -40,6 +41,21 @@ export async function drag(page: Page, points: Point[]): Promise<void> {
   await mouse(page, 'mousePressed', first!, { button: 'left', buttons: 1, clickCount: 1 });
   for (const point of others) await mouse(page, 'mouseMoved', point, { button: 'left', buttons: 1 });
   await mouse(page, 'mouseReleased', points.at(-1)!, { button: 'left', clickCount: 1 });
+}
+
+/** Milliseconds between two reports of a touch screen. */
+const FINGER_PACE = 16;
+
+/** Does the same with a finger. */
+export async function swipe(page: Page, points: Point[]): Promise<void> {
+  await painted(page);
+  let type = 'touchStart';
+  for (const point of points) {
+    await input(page, 'Input.dispatchTouchEvent', { type, touchPoints: [inWindow(page, point)] });
+    await delay(FINGER_PACE);
+    type = 'touchMove';
+  }
+  await input(page, 'Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
 }
 
 /** Types into whatever has the focus in the page's window. */
@@ -96,17 +112,16 @@ async function painted(page: Page): Promise<void> {
 }
 
 async function mouse(page: Page, type: string, point: Point, more: EngineRecord = {}): Promise<void> {
+  await input(page, 'Input.dispatchMouseEvent', { type, ...inWindow(page, point), ...more });
+}
+
+function inWindow(page: Page, { x, y }: Point): Point {
   const { x: left, y: top } = page.window?.views.find(view => view.page === page)?.getBounds() ?? {
     x: 0,
     y: 0,
   };
   const zoom = page.zoomFactor;
-  await input(page, 'Input.dispatchMouseEvent', {
-    type,
-    x: left + point.x * zoom,
-    y: top + point.y * zoom,
-    ...more,
-  });
+  return { x: left + x * zoom, y: top + y * zoom };
 }
 
 async function key(page: Page, params: EngineRecord): Promise<void> {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { drag, hover, typeText } from '../../driver/input';
+import { drag, hover, swipe, typeText } from '../../driver/input';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -234,5 +234,15 @@ test('dragging a drag region moves the window, except from its no-drag parts', a
   expect(window.getBounds()).toMatchObject({ x: 100, y: 100 });
   await drag(window.page, path(200));
   await expect.poll(() => window.getBounds().x).toBeGreaterThan(100);
+  window.destroy();
+});
+
+test('a window follows the finger that drags it', async () => {
+  const window = await open({ width: 400, height: 300 }, '<body style="-webkit-app-region: drag">');
+  const { y } = window.getBounds();
+  // Ahead of the window all the time. A finger that doesn't move at all would not be noticed.
+  const ahead = Array.from({ length: 30 }, (_, step) => ({ x: 200, y: 120 + (step % 2) }));
+  await swipe(window.page, [{ x: 200, y: 100 }, ...ahead]);
+  await expect.poll(() => window.getBounds().y).toBeGreaterThan(y + 60);
   window.destroy();
 });

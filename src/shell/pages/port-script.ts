@@ -78,7 +78,7 @@ function runInPage(
   if (!carry || !(isRootFrame || config.nestedFrames)) return;
 
   const { stringify } = JSON;
-  const { XMLHttpRequest, addEventListener, reportError } = window;
+  const { XMLHttpRequest, addEventListener, removeEventListener, reportError } = window;
   const bytesToText = (bytes: Uint8Array): string => {
     let text = '';
     for (let i = 0; i < bytes.length; i += 8192) {
@@ -325,13 +325,21 @@ function runInPage(
       return false;
     };
     let isDragging = false;
-    const report = (event: MouseEvent, phase: 'start' | 'move' | 'end' | 'double-click') =>
-      tell({ is: 'drag', phase, x: event.screenX, y: event.screenY });
+    /** Else the engine takes a finger's movement for scrolling, and no longer tells the page of it. */
+    const keepFinger = (event: Event) => event.preventDefault();
+    const report = (event: MouseEvent, phase: 'start' | 'move' | 'end' | 'double-click') => {
+      // The engine gives a finger's place in the window as its place on the screen.
+      const isFinger = (event as PointerEvent).pointerType === 'touch';
+      const x = isFinger ? screenX + event.clientX : event.screenX;
+      const y = isFinger ? screenY + event.clientY : event.screenY;
+      tell({ is: 'drag', phase, x, y });
+    };
     addEventListener(
       'pointerdown',
       event => {
         if (event.button !== 0 || !isDragRegion(event)) return;
         isDragging = true;
+        addEventListener('touchmove', keepFinger, { capture: true, passive: false });
         (event.target as Element).setPointerCapture(event.pointerId);
         report(event, 'start');
       },
@@ -341,6 +349,7 @@ function runInPage(
     const end = (event: PointerEvent) => {
       if (isDragging) report(event, 'end');
       isDragging = false;
+      removeEventListener('touchmove', keepFinger, true);
     };
     addEventListener('pointerup', end, true);
     addEventListener('pointercancel', end, true);
