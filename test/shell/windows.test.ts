@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { drag, hover, swipe, typeText } from '../../driver/input';
+import { click, drag, hover, swipe, typeText } from '../../driver/input';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -244,5 +244,27 @@ test('a window follows the finger that drags it', async () => {
   const ahead = Array.from({ length: 30 }, (_, step) => ({ x: 200, y: 120 + (step % 2) }));
   await swipe(window.page, [{ x: 200, y: 100 }, ...ahead]);
   await expect.poll(() => window.getBounds().y).toBeGreaterThan(y + 60);
+  window.destroy();
+});
+
+test('a swipe leads no frame back to its last page', async () => {
+  const window = await open(
+    { width: 1200, height: 300 },
+    '<iframe></iframe><script>slides = 0; onmessage = () => slides++</script>',
+  );
+  const slides = () => window.page.executeJavaScript('slides');
+  // The browser doesn't go back to a page without a click since.
+  await click(window.page, { x: 600, y: 250 });
+  for (const slide of [1, 2, 3]) {
+    const address = real.page(`<script>parent.postMessage(${slide}, '*')</script>`);
+    await window.page.executeJavaScript(`document.querySelector('iframe').src = '${address}'`);
+    await expect.poll(slides).toBe(slide);
+  }
+  await swipe(
+    window.page,
+    Array.from({ length: 40 }, (_, step) => ({ x: 20 + step * 25, y: 250 })),
+  );
+  await new Promise(resolve => setTimeout(resolve, 500));
+  expect(await slides()).toBe(3);
   window.destroy();
 });

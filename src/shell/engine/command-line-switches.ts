@@ -71,6 +71,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-background-timer-throttling')
     // A pinch could zoom in on the whole window, and the pinch that should zoom out again may be refused.
     .add('disable-pinch')
+    // A swipe would lead a frame of any page in the window back to what it has shown before.
+    .add('disable-features', 'OverscrollHistoryNavigation')
     // Every view gets a process and a target of its own, also when the client switches site isolation off.
     .add('site-per-process')
     // In a process of its own a sandboxed frame sends its first requests past the request chain.
