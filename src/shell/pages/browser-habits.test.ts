@@ -48,3 +48,19 @@ test("a page can use the browser's shortcuts as its own", () => {
   event.preventDefault();
   expect(event.defaultPrevented).toBe(true);
 });
+
+test('a page decides where its own pictures can be dropped, but no file is opened', () => {
+  const isTaken = () => {
+    const event = Object.assign(new Event('dragover', { cancelable: true }), {
+      dataTransfer: { types: ['Files'] },
+    });
+    listeners.get('dragover')!(event);
+    return Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!.get!.call(event);
+  };
+  for (const end of ['dragend', 'pointermove']) {
+    listeners.get('dragstart')!({});
+    expect(isTaken()).toBe(false);
+    listeners.get(end)!({});
+    expect(isTaken()).toBe(true);
+  }
+});

@@ -41,7 +41,23 @@ function dropBrowserHabits(): void {
   refuse('contextmenu', () => true);
   // The buttons "back" and "forward" of a mouse.
   refuse('mouseup', ({ button }) => button > 2);
-  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
+  /**
+   * While the page's own things are dragged, it decides where they can be dropped. Pictures count as files, but the
+   * browser opens only what comes from outside.
+   */
+  let isOwn = false;
+  const begin = () => {
+    isOwn = true;
+    // "dragend" doesn't come if the page has removed what was dragged, but no pointer moves during a drag.
+    addEventListener('pointermove', end, { capture: true, once: true });
+  };
+  const end = () => {
+    isOwn = false;
+  };
+  addEventListener('dragstart', begin, true);
+  addEventListener('dragend', end, true);
+  const hasFiles = ({ dataTransfer }: DragEvent) =>
+    !isOwn && (dataTransfer?.types.includes('Files') ?? false);
   refuse('dragover', hasFiles);
   refuse('drop', hasFiles);
 }
