@@ -68,10 +68,15 @@ export class DrivenClient {
     return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
   }
 
-  /** `click`, `type` and `drag` wait for the element to appear. */
+  /** `click`, `tap`, `type` and `drag` wait for the element to appear. */
   async click(page: number, selector: string): Promise<void> {
     await this.until(page, exists(selector));
     await this.ask('click', page, selector);
+  }
+
+  async tap(page: number, selector: string): Promise<void> {
+    await this.until(page, exists(selector));
+    await this.ask('tap', page, selector);
   }
 
   async type(page: number, selector: string, text: string): Promise<void> {

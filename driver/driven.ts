@@ -7,7 +7,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecy
 import { application, windows } from '../src/shell';
 import type { Page, Point } from '../src/shell/types';
 import type { ShellWindow } from '../src/shell/windows/window';
-import { click, crash, crashBrowser, drag, hover, pressKey, typeText } from './input';
+import { click, crash, crashBrowser, drag, hover, pressKey, swipe, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
@@ -42,6 +42,10 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
   click: async (id, selector) => {
     const page = pageOf(id);
     await click(page, await aimAt(page, selector));
+  },
+  tap: async (id, selector) => {
+    const page = pageOf(id);
+    await swipe(page, [await middleOf(page, selector)]);
   },
   type: async (id, selector, text) => {
     const page = pageOf(id);

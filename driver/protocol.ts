@@ -22,6 +22,8 @@ export interface Commands {
   run(page: number, code: string): unknown;
   /** Clicks the middle of the first element that matches. As with a real click, an element above it gets it instead. */
   click(page: number, selector: string): void;
+  /** Does the same with a finger. */
+  tap(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
   /** Presses a key such as "Z" or "Enter" for the element that has the focus, with the other keys held. */
   press(page: number, key: string, ...held: HeldKey[]): void;

@@ -58,7 +58,9 @@ async function playLesson(context: Context) {
   await clickControl(context, id, 'progress');
   await client.until(id, `${PLAYS} && ${SECOND} >= 39 && ${SECOND} < 50`);
   await clickControl(context, id, '.speed button');
-  await client.click(id, '.speed li:first-of-type button');
+  // A finger has left the menu by the time that it has chosen.
+  await client.tap(id, '.speed li:first-of-type button');
+  await client.until(id, `document.querySelector('.speed').innerText === '2.0x'`);
   const [start, from] = [Date.now(), await second()];
   await client.until(id, `${SECOND} >= ${from + 8}`);
   assert(Date.now() - start < 7500, 'it plays twice as fast');
