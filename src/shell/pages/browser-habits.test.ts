@@ -64,3 +64,20 @@ test('a page decides where its own pictures can be dropped, but no file is opene
     expect(isTaken()).toBe(true);
   }
 });
+
+test.each([
+  ['click', 'a', { shiftKey: true }, true],
+  ['auxclick', 'a', {}, true],
+  ['click', 'a', {}, false],
+  ['click', 'button', { shiftKey: true }, false],
+])(
+  'only a click that would open a window of the browser is refused: %s on <%s>, %o',
+  (type, localName, keys, isRefused) => {
+    const event = Object.assign(new Event(type, { cancelable: true }), keys, {
+      composedPath: () => [{ localName }],
+    });
+    listeners.get(type)!(event);
+    const forBrowser = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
+    expect(forBrowser.get!.call(event)).toBe(isRefused);
+  },
+);

@@ -39,6 +39,10 @@ function dropBrowserHabits(): void {
   refuse('keydown', isBrowserKey);
   refuse('wheel', ({ ctrlKey }) => ctrlKey);
   refuse('contextmenu', () => true);
+  // With these keys held, and at the middle button, a link opens a window of the browser.
+  const isOnLink = (event: Event) => event.composedPath().some(one => (one as Element).localName === 'a');
+  refuse('click', event => (event.ctrlKey || event.metaKey || event.shiftKey) && isOnLink(event));
+  refuse('auxclick', isOnLink);
   // The buttons "back" and "forward" of a mouse.
   refuse('mouseup', ({ button }) => button > 2);
   /**
