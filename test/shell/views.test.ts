@@ -226,6 +226,24 @@ test.each([
   window.keepPicture(async () => {});
 });
 
+test('a page still gets clicks at once after it has saved a picture', async () => {
+  window.keepPicture(() => new Promise<void>(resolve => window.page.once('dom-ready', resolve)));
+  await window.page.loadURL(
+    real.page(`<a download="a.png" href="${real.page('')}">a</a><script>
+      clicks = 0;
+      addEventListener('click', () => clicks++);
+    </script>`),
+  );
+  await click(window.page, { x: 12, y: 15 });
+  await delay(500);
+  // Before it clicks, the driver waits for the window's next picture.
+  const begun = performance.now();
+  await click(window.page, { x: 300, y: 200 });
+  expect(performance.now() - begun).toBeLessThan(2000);
+  expect(await window.page.executeJavaScript('clicks')).toBe(2);
+  window.keepPicture(async () => {});
+});
+
 test('history.back() in a nested frame leaves the other pages of the window where they are', async () => {
   await window.page.loadURL(real.page('<title>first</title>'));
   await window.page.loadURL(real.page('<title>second</title>'));

@@ -44,6 +44,8 @@ export async function startRealShell(
     },
     hostPage(),
   );
+  // Else files that pages save would stay in the user's own folder.
+  await engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
   const socket = socketFolder(shell.application.profile);
   await shell.attach(engine);
 

@@ -422,6 +422,8 @@ export class WindowManager
 
   async documentArrives(frameId: string): Promise<void> {
     const page = this.seating.pageIn(frameId);
+    // A link with "download" saves the document, and the page stays.
+    if (!page?.isWaitingForDocument) return;
     await this.windows.find(window => window.page === page)?.holdPicture();
   }
 
