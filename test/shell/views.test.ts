@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { click, typeText } from '../../driver/input';
 import type { ShellPage } from '../../src/shell/pages/page';
@@ -242,6 +243,19 @@ test('a page still gets clicks at once after it has saved a picture', async () =
   expect(performance.now() - begun).toBeLessThan(2000);
   expect(await window.page.executeJavaScript('clicks')).toBe(2);
   window.keepPicture(async () => {});
+});
+
+test('a file that is dropped on a file field is in it, and one dropped beside it is not shown', async () => {
+  await window.page.loadURL(real.page('<title>page</title><input type="file">'));
+  const { host } = await (window.page as ShellPage).whenSeated();
+  const data = { items: [], files: [fileURLToPath(import.meta.url)], dragOperationsMask: 1 };
+  for (const y of [200, 15]) {
+    for (const type of ['dragEnter', 'dragOver', 'drop'])
+      await host.session.send('Input.dispatchDragEvent', { type, x: 40, y, data });
+  }
+  await expect
+    .poll(() => window.page.executeJavaScript(`document.querySelector('input').files[0]?.name`))
+    .toBe('views.test.ts');
 });
 
 test('history.back() in a nested frame leaves the other pages of the window where they are', async () => {

@@ -60,8 +60,12 @@ function dropBrowserHabits(): void {
   };
   addEventListener('dragstart', begin, true);
   addEventListener('dragend', end, true);
-  const hasFiles = ({ dataTransfer }: DragEvent) =>
-    !isOwn && (dataTransfer?.types.includes('Files') ?? false);
-  refuse('dragover', hasFiles);
-  refuse('drop', hasFiles);
+  /** A file field takes what is dropped on it. Anywhere else the browser would show the file. */
+  const wouldShow = (event: DragEvent): boolean => {
+    const [target] = event.composedPath() as Partial<Element>[];
+    const isTaken = isOwn || target?.matches?.('input[type=file]:enabled');
+    return !isTaken && (event.dataTransfer?.types.includes('Files') ?? false);
+  };
+  refuse('dragover', wouldShow);
+  refuse('drop', wouldShow);
 }
