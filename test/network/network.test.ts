@@ -324,6 +324,13 @@ test('a page gets all messages of a frame that it removes at the first one', asy
   expect(await heard).toEqual([1, 2]);
 });
 
+test('a page sees none of the file dialogs that the engine refuses to frames', async () => {
+  await page.loadURL(`${base}/page`);
+  expect(await run(`Object.getOwnPropertyNames(window).filter(name => /^show.*Picker$/.test(name))`)).toEqual(
+    [],
+  );
+});
+
 test('an older page can set its domain and post a form to the top window', async () => {
   await page.loadURL(`${base}/page`);
   await run(`document.domain = 'localhost';

@@ -82,6 +82,9 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   }
 
   if (typeof Document === 'undefined') return;
+  // The engine refuses these dialogs to frames. Pages without them use a file field or a link instead.
+  for (const kind of ['OpenFile', 'SaveFile', 'Directory'])
+    Reflect.deleteProperty(scope, `show${kind}Picker`);
   // A page that goes to a local file would end at an empty page.
   const { navigation } = scope as unknown as { navigation: EventTarget };
   navigation.addEventListener('navigate', event => {
