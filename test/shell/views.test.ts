@@ -245,6 +245,13 @@ test('a page still gets clicks at once after it has saved a picture', async () =
   window.keepPicture(async () => {});
 });
 
+test('keys and clicks between two pages do not mark the whole window as selected', async () => {
+  const { host } = await (window.page as ShellPage).whenSeated();
+  const expression = `document.activeElement.blur(); document.execCommand('selectAll'); getSelection().type`;
+  const { result } = await host.session.send('Runtime.evaluate', { expression });
+  expect(result.value).not.toBe('Range');
+});
+
 test('a file that is dropped on a file field is in it, and one dropped beside it is not shown', async () => {
   await window.page.loadURL(real.page('<title>page</title><input type="file">'));
   const { host } = await (window.page as ShellPage).whenSeated();

@@ -73,7 +73,7 @@ export const hostBegin = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${
 export const hostPage = (): string => `<!doctype html>
 <meta charset="utf-8"><title>${PRODUCT}</title><link rel="icon" href="data:,">
 <style>
-html, body { margin: 0; height: 100%; overflow: hidden; }
+html, body { margin: 0; height: 100%; overflow: hidden; user-select: none; }
 iframe { position: absolute; border: 0; color-scheme: light; }
 #parked { display: none; }
 ::view-transition-group(*), ::view-transition-old(*), ::view-transition-new(*) { animation: none; }
