@@ -30,6 +30,8 @@ const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {
   // The browser would show a torn part of its toolbar over the page when a download begins.
   download_bubble: { partial_view_enabled: false },
+  // The address in the footer would be that of the host page.
+  printing: { print_header_footer: false },
   profile: {
     default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
