@@ -30,3 +30,11 @@ test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment
   await using next = await startRealShell(folder);
   expect(await next.shell.network.cookies.get({ url })).toMatchObject([{ name: 'session', value: 'mine' }]);
 });
+
+test('pages of the service may store data even where third-party cookies are blocked', async () => {
+  // Private windows always block them, as some administrators do.
+  await using real = await startRealShell(newFolder(), [['incognito', '']]);
+  const { page } = real.shell.windows.create();
+  await page.loadURL(real.page("<script>localStorage.name = '子涵'</script>"));
+  expect(await page.executeJavaScript('localStorage.name')).toBe('子涵');
+});

@@ -1,3 +1,4 @@
+import { HOST_NAME } from '../engine/host-server';
 import type { Engine, EngineRecord } from '../engine/session';
 import type { HttpRequest, HttpResponse, Network, OwnPages, RequestDetails } from '../types';
 import { type AddressMap, addressMap } from './address-map';
@@ -76,12 +77,15 @@ export class ShellNetwork implements Network {
           // Views are frames of the shell's pages: their cookies count as a third party's.
           cookie_controls_mode: 0,
           default_content_setting_values: { legacy_cookie_access: 1 },
-          // The browser asks before a page saves a second file by itself, and saves no other until it has an answer. It
-          // can't ask for a frame whether that may show notifications.
           content_settings: {
-            exceptions: Object.fromEntries(
-              ['automatic_downloads', 'notifications'].map(name => [name, allowedToService]),
-            ),
+            exceptions: {
+              // Holds even where an administrator has blocked third-party cookies.
+              cookies: { [`*,http://${HOST_NAME}:*`]: { setting: 1 } },
+              // The browser asks before a page saves a second file by itself, and saves no other until it has an answer.
+              automatic_downloads: allowedToService,
+              // The browser can't ask for a frame whether that may show notifications.
+              notifications: allowedToService,
+            },
           },
         },
         // Without this the desktop is asked to open addresses that only the shell knows.
