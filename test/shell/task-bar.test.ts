@@ -253,6 +253,14 @@ test("a stranger's server cannot cover the window with a question for a password
   stranger.close();
 });
 
+test('a page that asks where the student is gets an answer, and the browser shows no question over it', async () => {
+  const window = real.shell.windows.create({ title: 'Place', width: 500, height: 300 });
+  onTestFinished(() => window.destroy());
+  await window.page.loadURL(real.page('x'));
+  const answer = `new Promise(done => navigator.geolocation.getCurrentPosition(done, ({ code }) => done(code)))`;
+  expect(await window.page.executeJavaScript(answer)).toBe(1);
+});
+
 test("a page of the service can open the printer's dialog", async () => {
   const address = real.page(`<html onclick="this.onclick = null; setTimeout(print)"><script>
     onbeforeprint = () => (document.title = 'printed')</script>`);
