@@ -261,6 +261,26 @@ test('a page that asks where the student is gets an answer, and the browser show
   expect(await window.page.executeJavaScript(answer)).toBe(1);
 });
 
+test('after a sign-in, the browser covers the page with no offer to save the password', async () => {
+  const window = real.shell.windows.create({ title: 'Sign', width: 900, height: 600 });
+  onTestFinished(() => window.destroy());
+  // The browser makes its offer only over a page that shows something.
+  const next = real.page(
+    `<title>next</title>Welcome<script>onclick = () => (document.title = 'clicked')</script>`,
+  );
+  await window.page.loadURL(
+    real.page(`<form action="${next}" method="post"><input><input type="password"><button>`),
+  );
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Sign');
+  await click(window.page, { x: 60, y: 20 });
+  execFileSync('xdotool', ['type', 'student\tsecret\n']);
+  await expect.poll(() => window.page.title).toBe('next');
+  // The offer would be there by then, in the right half of the window.
+  await new Promise(resolve => setTimeout(resolve, 2000));
+  execFileSync('xdotool', ['mousemove', '1200', '330', 'click', '1']);
+  await expect.poll(() => window.page.title).toBe('clicked');
+});
+
 test("a page of the service can open the printer's dialog", async () => {
   const address = real.page(`<html onclick="this.onclick = null; setTimeout(print)"><script>
     onbeforeprint = () => (document.title = 'printed')</script>`);

@@ -32,6 +32,10 @@ const PREFERENCES = {
   download_bubble: { partial_view_enabled: false },
   // The address in the footer would be that of the host page.
   printing: { print_header_footer: false },
+  // After a sign-in the browser would cover the page with an offer to save the password, until somebody closes that. Below
+  // text fields it would show what others have typed there.
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: {
     default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
