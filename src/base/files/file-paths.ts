@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { access, mkdir } from 'node:fs/promises';
 import { FILE_DIR, responseCode } from '../../vocabulary';
 import { pathStrFormat } from '../tools/path-format';
 import { defaultFolders, hasDefaultValue, userSettingManager } from './user-settings';
@@ -12,6 +11,13 @@ export interface PathReply {
 }
 
 const ANNOUNCED: readonly string[] = [FILE_DIR.desktop, FILE_DIR.documents, FILE_DIR.screenShot];
+
+/** Doesn't stop the client while a network drive is silent. */
+const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
 
 /** The folder calls of the page API: the settings, with folders made on demand. */
 export class FilePathManager {
@@ -53,7 +59,7 @@ export class FilePathManager {
   ): Promise<boolean> {
     const path = pathStrFormat(folder);
     try {
-      if (!existsSync(path)) await mkdir(path, { recursive: true, ...options });
+      if (!(await exists(path))) await mkdir(path, { recursive: true, ...options });
       return true;
     } catch (error) {
       console.error('FilePathManager.createDirectory error:', error);
@@ -62,12 +68,12 @@ export class FilePathManager {
   }
 
   async pathExists(path: string): Promise<boolean> {
-    return existsSync(pathStrFormat(path));
+    return exists(pathStrFormat(path));
   }
 
   async ensureDirectoryExists(folder: string, type: string): Promise<void> {
     const path = pathStrFormat(folder);
-    if (existsSync(path)) return;
+    if (await exists(path)) return;
     await mkdir(path, { recursive: true });
     if (ANNOUNCED.includes(type)) console.log(`Created directory for ${type}: ${path}`);
   }
