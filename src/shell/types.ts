@@ -258,8 +258,6 @@ export interface Page extends Events<PageEvents> {
    * the client's own (`setOwnPages`) hear nothing.
    */
   send(channel: string, ...args: Transferable[]): void;
-  /** What `window.open` and links to new windows do; without a handler they do nothing. */
-  setWindowOpenHandler(handler: (url: string) => void): void;
 
   openDevTools(): void;
   closeDevTools(): void;

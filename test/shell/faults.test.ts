@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -297,19 +297,27 @@ test('no page can load, read or replace the host page of its window', async () =
   empty.destroy();
 });
 
-test('a page that opens a new window calls the handler, and no window opens', async () => {
+test('no page opens a new window, but a file that one would lead to is saved', async () => {
+  const asked: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    if (url.endsWith('.docx')) response.setHeader('content-disposition', 'attachment');
+    response.end('<script src="script.js"></script>');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
   const { page } = window;
-  const wanted: string[] = [];
-  page.setWindowOpenHandler(url => wanted.push(url));
-  const url = real.page('popup');
-  await page.loadURL(real.page(`<a target="_blank" href="${url}">open</a>`));
-  await page.executeJavaScript(`document.querySelector('a').click(); void open('${url}?2')`, true);
-  await expect.poll(() => wanted).toEqual([url, `${url}?2`]);
-  const pages = async () => {
-    const { targetInfos } = await real.engine.browser.send('Target.getTargets');
-    return targetInfos.filter((target: { type: string }) => target.type === 'page').length;
-  };
-  await expect.poll(pages).toBe(1);
+  await page.loadURL(
+    real.page(`<base href="http://localhost:${port}"><a target="_blank" href="marks.docx">marks`),
+  );
+  const downloadPath = newFolder();
+  await real.engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath });
+  await page.executeJavaScript(`open('page'); open('paper.docx'); document.querySelector('a').click()`, true);
+  await expect.poll(() => readdirSync(downloadPath).toSorted()).toEqual(['marks.docx', 'paper.docx']);
+  expect(asked.toSorted()).toEqual(['/marks.docx', '/page', '/paper.docx']);
+  const { targetInfos } = await real.engine.browser.send('Target.getTargets');
+  expect(targetInfos.filter(({ type }: { type: string }) => type === 'page')).toHaveLength(1);
+  server.close();
 });
 
 test.runIf(process.platform === 'linux')(

@@ -100,7 +100,6 @@ export class FakePage extends Events<PageEvents> implements Page {
   send(channel: string, ...args: Transferable[]): void {
     this.sent.push([channel, ...args]);
   }
-  setWindowOpenHandler(): void {}
   openDevTools(): void {
     this.hasDevTools = true;
   }
