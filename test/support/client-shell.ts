@@ -37,6 +37,8 @@ export async function prepareShell({ service, config, files = {} }: ShellSetting
     await writeFile(join(root, name), content);
   }
   process.env.VELMORA_APP_ROOT = root;
+  // Else the browser would save files of the tests' pages in the user's own folder.
+  process.env.HOME = folder;
   const shell = await import('../../src/shell');
   shell.application.setPath('appData', join(folder, 'data'));
 
