@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { click, hover } from '../../driver/input';
 import { pending } from '../../src/base/tools/pending';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { ShellPage } from '../../src/shell/pages/page';
@@ -302,21 +303,39 @@ test('no page opens a new window, but a file that one would lead to is saved', a
   const server = createServer(({ url = '' }, response) => {
     asked.push(url);
     if (url.endsWith('.docx')) response.setHeader('content-disposition', 'attachment');
-    response.end('<script src="script.js"></script>');
+    response.end(
+      url === '/frame'
+        ? `<a target="_blank" href="notes.docx" style="position: fixed; inset: 0">notes</a>
+           <script>onpointermove = () => parent.postMessage('reached', '*')</script>`
+        : '<script>fetch("ran")</script>',
+    );
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
-  const { page } = window;
+  const { page } = real.shell.windows.create({ width: 600, height: 400 });
   await page.loadURL(
-    real.page(`<base href="http://localhost:${port}"><a target="_blank" href="marks.docx">marks`),
+    real.page(`<base href="http://localhost:${port}"><style>iframe { display: block; }</style>
+      <iframe src="http://localhost:${port}/frame"></iframe><a target="_blank" href="marks.docx">marks</a>
+      <script>onmessage = ({ data }) => (document.title = data)</script>`),
   );
+  const countWindows = async () => {
+    const { targetInfos } = await real.engine.browser.send('Target.getTargets');
+    return targetInfos.filter(({ type }: { type: string }) => type === 'page').length;
+  };
+  const windows = await countWindows();
   const downloadPath = newFolder();
   await real.engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath });
   await page.executeJavaScript(`open('page'); open('paper.docx'); document.querySelector('a').click()`, true);
-  await expect.poll(() => readdirSync(downloadPath).toSorted()).toEqual(['marks.docx', 'paper.docx']);
-  expect(asked.toSorted()).toEqual(['/marks.docx', '/page', '/paper.docx']);
-  const { targetInfos } = await real.engine.browser.send('Target.getTargets');
-  expect(targetInfos.filter(({ type }: { type: string }) => type === 'page')).toHaveLength(1);
+  // On a busy computer, the page gets the clicks until the frame is drawn.
+  for (let step = 0; page.title !== 'reached'; step++) await hover(page, { x: 100 + (step % 2), y: 100 });
+  await click(page, { x: 100, y: 100 });
+  const files = ['marks.docx', 'notes.docx', 'paper.docx'];
+  await expect.poll(() => readdirSync(downloadPath).toSorted()).toEqual(files);
+  expect(asked.toSorted()).toEqual(['/frame', '/marks.docx', '/notes.docx', '/page', '/paper.docx']);
+  const seen = `[...document.querySelectorAll('iframe')].filter(frame => frame.checkVisibility()).length`;
+  expect(await page.executeJavaScript(seen)).toBe(1);
+  expect(await countWindows()).toBe(windows);
+  page.window?.destroy();
   server.close();
 });
 

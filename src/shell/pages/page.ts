@@ -86,19 +86,6 @@ const NEXT_SESSION_MS = 1000;
 /** Courseware that hasn't responded for this long while it is closed counts as hanging. */
 const COURSEWARE_SILENCE_MS = 2000;
 
-/**
- * No page opens a new window, but what the window would show may be a file, such as a worksheet. A hidden frame asks for
- * it, and the engine saves it. Anything else ends there, without scripts.
- */
-const askForFile = (url: string): string => `{
-  const frame = document.createElement('iframe');
-  frame.sandbox = 'allow-same-origin allow-downloads';
-  frame.hidden = true;
-  frame.src = ${JSON.stringify(url)};
-  frame.onload = () => frame.remove();
-  document.documentElement.append(frame);
-}`;
-
 export class ShellPage extends Events<PageEvents> implements Page {
   title = '';
   isDestroyed = false;
@@ -339,9 +326,6 @@ export class ShellPage extends Events<PageEvents> implements Page {
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => this.noteProcess(requestId));
-    session.on('Page.windowOpen', ({ url, userGesture }) => {
-      if (userGesture) inBackground(session.send('Runtime.evaluate', { expression: askForFile(url) }));
-    });
     session.on('Runtime.consoleAPICalled', event => this.tellConsole(event));
     session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.tellException(exceptionDetails));
     this.news.follow(session);

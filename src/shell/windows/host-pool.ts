@@ -153,10 +153,7 @@ export class HostPool {
     else host.putAway();
   }
 
-  /**
-   * Closes a window that a page has opened; the client has been told its address. The page is blocked until the new
-   * window may run, so that is allowed first.
-   */
+  /** Closes a window that a page has opened. The page is blocked until the new window may run, so that is allowed first. */
   private async refuse(session: EngineSession): Promise<void> {
     const { browser } = this.engine;
     const { id: targetId } = session.target;

@@ -8,6 +8,7 @@ import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { FULL_SCREEN_EXITS } from '../pages/full-screen';
+import { loadOutOfSight } from '../pages/new-window';
 import { MOST_NEWS } from '../pages/news-limit';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
@@ -120,6 +121,9 @@ export class WindowManager
       // While a page tries that without a pause, nobody can close the window.
       this.pageOfSession(session)?.news.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
       this.navigateTop(session, session.target.id, url);
+    });
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      if (userGesture) inBackground(session.send('Runtime.evaluate', { expression: loadOutOfSight(url) }));
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
