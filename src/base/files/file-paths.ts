@@ -13,7 +13,7 @@ export interface PathReply {
 const ANNOUNCED: readonly string[] = [FILE_DIR.desktop, FILE_DIR.documents, FILE_DIR.screenShot];
 
 /** Doesn't stop the client while a network drive is silent. */
-const exists = (path: string): Promise<boolean> =>
+export const exists = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,
     () => false,

@@ -83,7 +83,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
 
   ScreenShot: async call => {
     const [path, ...corners] = call.args;
-    const screenShotPath = cleanFolders(readText(path));
+    const screenShotPath = await cleanFolders(readText(path));
     const data = await saveScreenShot(call.window.page, screenShotPath, corners).catch(error => {
       IpcLog.error('v1', 'wrerr', error);
       return null;

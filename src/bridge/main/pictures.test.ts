@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { cleanFolders } from './pictures';
 
-test('special characters are removed from names of new folders, but not of existing folders and files', () => {
+test('special characters are removed from names of new folders, but not of existing folders and files', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
   const there = join(folder, 'j.doe');
   mkdirSync(there);
-  expect(cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(
+  expect(await cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(
     `${there.replaceAll('\\', '/')}/第1讲 ab/a.b.jpg`,
   );
-  expect(cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
-  expect(cleanFolders('a.jpg')).toBe('a.jpg');
+  expect(await cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
+  expect(await cleanFolders('a.jpg')).toBe('a.jpg');
   rmSync(folder, { recursive: true });
 });

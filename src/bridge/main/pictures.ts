@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, normalize } from 'node:path';
+import { exists } from '../../base/files/file-paths';
 import type { Page } from '../../shell/types';
 
 const QUALITY = 100;
@@ -25,12 +25,12 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
  * Folders that exist already keep their names, and so does the file. A name that would become empty becomes "_":
  * without that folder, a ".." after it would lead to another place.
  */
-export function cleanFolders(path: string): string {
+export async function cleanFolders(path: string): Promise<string> {
   const parts = normalize(path).replaceAll('\\', '/').split('/');
   const file = parts.pop()!;
   let folder = '';
   for (const part of parts) {
-    folder += existsSync(`${folder}${part}/`)
+    folder += (await exists(`${folder}${part}/`))
       ? `${part}/`
       : `${part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '') || '_'}/`;
   }

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { access } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { hasDisplay } from '../engine/display';
@@ -118,7 +118,8 @@ export class ShellDesktop implements Desktop {
 
   async openPath(path: string): Promise<string> {
     const full = resolve(path);
-    if (!existsSync(full)) return `${full} does not exist`;
+    const isMissing = await access(full).catch(() => true);
+    if (isMissing) return `${full} does not exist`;
     const { code, error } = await runProgram(openFileCall(full));
     return code === 0 ? '' : error.trim() || `the desktop did not open ${full}`;
   }
