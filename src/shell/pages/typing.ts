@@ -1,13 +1,13 @@
 /**
- * The key of the messages by which frames tell the host page whether the student is typing, and the name of an empty
- * frame in the host page while he is. Of the host page, the other frames can see at once only which frames it has.
+ * Frames send the host page messages with this key, whose value is the number of milliseconds for which the student
+ * counts as typing. Meanwhile an empty frame of the host page has the key as its name: `focus()` can't wait for a message,
+ * but every frame can read at once whether `top` has a frame of this name.
  */
 export const TYPING_KEY = 'velmoraTyping';
 
 /**
- * Runs in every frame. In a frame, `focus()` takes the keyboard even from other pages: a question that opened would
- * tear the student out of a word, and his next blank would press its button. So while he is typing, other pages don't
- * get the keyboard by themselves.
+ * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
+ * typing there. A question that opened would interrupt his word, and his next space would press its button.
  */
 export const LEAVE_TYPING = `{ const __name = f => f; (${leaveTyping})('${TYPING_KEY}'); }`;
 
@@ -16,15 +16,35 @@ function leaveTyping(key: string): void {
   const { top } = window;
   let root: Window = window;
   while (root.parent !== root && root.parent !== top) root = root.parent;
-  const tell = (isTyping: boolean) => top?.postMessage({ [key]: isTyping }, '*');
-  addEventListener(
-    'beforeinput',
-    ({ isTrusted, inputType }) => isTrusted && tell(inputType !== 'insertLineBreak'),
-    true,
-  );
-  addEventListener('mousedown', ({ isTrusted }) => isTrusted && tell(false), true);
+  const tell = (time: number) => top?.postMessage({ [key]: time }, '*');
+  /** Milliseconds after a letter for which the student is still typing. */
+  const PAUSE = 3000;
+  /** The same in the middle of a word that his input method composes. */
+  const PAUSE_IN_WORD = 30_000;
+  const noteInput = ({ isTrusted, inputType, isComposing }: InputEvent) => {
+    if (isTrusted) tell(inputType === 'insertLineBreak' ? 0 : isComposing ? PAUSE_IN_WORD : PAUSE);
+  };
+  addEventListener('beforeinput', noteInput, true);
+  addEventListener('compositionend', ({ isTrusted }) => isTrusted && tell(PAUSE), true);
+  // When a page sends a typed code with its last digit, the next page may focus its first field.
+  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener('navigate', event => {
+    const { destination } = event as Event & { destination: { sameDocument: boolean } };
+    if (!destination.sameDocument && document.hasFocus()) tell(0);
+  });
+
+  /** Milliseconds for which a pressed page may take the keyboard. By then the host page has heard of the press. */
+  const PRESS = 500;
+  let pressedAt = Number.NEGATIVE_INFINITY;
+  const notePress = ({ isTrusted }: Event) => {
+    if (!isTrusted) return;
+    pressedAt = performance.now();
+    tell(0);
+  };
+  addEventListener('pointerdown', notePress, true);
 
   const isTypingElsewhere = (): boolean => {
+    if (performance.now() < pressedAt + PRESS) return false;
     try {
       return Boolean((top as unknown as Record<string, unknown>)[key]) && !root.document.hasFocus();
     } catch {
@@ -44,7 +64,7 @@ function leaveTyping(key: string): void {
   guard(window, 'focus');
   guard(HTMLElement.prototype, 'focus');
   guard(SVGElement.prototype, 'focus');
-  // It gives the field the focus, too.
+  // `select()` also focuses the field.
   guard(HTMLInputElement.prototype, 'select');
   guard(HTMLTextAreaElement.prototype, 'select');
 }

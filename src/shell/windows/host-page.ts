@@ -105,10 +105,7 @@ const FACILITIES = [
 ];
 const ALLOW = FACILITIES.map(name => `${name} *`).join('; ');
 
-/**
- * Everything but new windows: the client decides about those, and the engine would show them before the client is
- * asked.
- */
+/** Everything but new windows. `loadOutOfSight` saves the files that they would lead to. */
 const SANDBOX = [
   'downloads',
   'forms',
@@ -212,17 +209,16 @@ function runInHost(
   const tellSeen = (frame: HTMLIFrameElement) =>
     frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
 
-  /** Milliseconds after the last letter for which the student is still typing. */
-  const TYPING_PAUSE = 3000;
   /** An empty frame, which has its name only while the student is typing. */
   const typingMark = document.createElement('iframe');
   typingMark.name = typingKey;
   let pause = 0;
-  const setTyping = (on: boolean) => {
+  /** Marks the student as typing for so many milliseconds. */
+  const setTyping = (time: number) => {
     window.clearTimeout(pause);
-    if (on) pause = window.setTimeout(setTyping, TYPING_PAUSE, false);
-    if (on && !typingMark.parentElement) parked.append(typingMark);
-    if (typingMark.contentWindow) typingMark.contentWindow.name = on ? typingKey : '';
+    if (time > 0) pause = window.setTimeout(setTyping, time, 0);
+    if (time > 0 && !typingMark.parentElement) parked.append(typingMark);
+    if (typingMark.contentWindow) typingMark.contentWindow.name = time > 0 ? typingKey : '';
   };
 
   /** Messages a second. With more, the browser hardly gets to anything else, and all windows wait. */
@@ -249,7 +245,7 @@ function runInHost(
     if (data?.[visibilityKey] === null) {
       const asker = [...frames.values()].find(frame => frame.contentWindow === source);
       if (asker) tellSeen(asker);
-    } else if (typeof data?.[typingKey] === 'boolean') {
+    } else if (typeof data?.[typingKey] === 'number') {
       setTyping(data[typingKey]);
     } else if (typeof data?.text === 'string' && data.secret) {
       tell({ is: 'last-word', word: data, origin });

@@ -97,7 +97,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       this.documentCame(frame.loaderId);
-      // Only the frame that marks typing has a name. No page gets it.
+      // The frame with a name marks typing. No page is loaded into it.
       if (this.emptyFrames.delete(frame.id) && !frame.name) this.newFrames.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {

@@ -79,7 +79,6 @@ export class OverlayViews {
       view.stayOnTop();
       window.addView(view);
       await load(page);
-      if (this.kind === UITYPE.DIALOG) page.focus();
       const shown = page.executeJavaScript(script);
       await Promise.race([shown, delay(LONGEST_DRAWING, undefined, { ref: false })]);
       onShown(id);

@@ -48,6 +48,8 @@ test('a click in a dialog is reported only to the page that has opened it', asyn
 test('closing a dialog gives the keyboard back; closing it again is refused', async () => {
   const modal = new Modal();
   const id = await modal.create(request(), { msg: 'Leave?' }, room);
+  // Its page takes the keyboard itself, unless the student is typing.
+  made.views.at(-1)!.page.focus();
   expect(window.page.isFocused()).toBe(false);
   modal.destroy(request(), id!);
   expect(window.page.isFocused()).toBe(true);
