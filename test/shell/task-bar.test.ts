@@ -18,7 +18,7 @@ const ICON = fileURLToPath(new URL('../../static/icon.png', import.meta.url));
 
 let display: MemoryDisplay;
 let real: RealShell;
-/** By it, desktops pass the keys for "play" and "pause" on to programs. */
+/** The D-Bus session over which desktops send media keys to programs. */
 let bus: ChildProcess;
 beforeAll(async () => {
   ensurePrograms({

@@ -51,8 +51,6 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('test-type')
     .add('no-first-run')
     .add('no-default-browser-check')
-    // A question would cover the page, in the name of an address that nobody knows, even when the next page has come.
-    .add('deny-permission-prompts')
     // Else the system's keyring asks for a password.
     .add('password-store', 'basic')
     .add('disable-background-networking')

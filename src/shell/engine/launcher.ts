@@ -20,11 +20,17 @@ const CLOSE_LIMIT_MS = 5000;
 const START_LIMIT_MS = 60_000;
 
 const ALLOW = 1;
+const BLOCK = 2;
 /**
  * Permissions that the client's pages have without a prompt, which nobody could answer for a frame. The engine grants
  * cameras and microphones to named sites only, and looks at the site of the page around the frames.
  */
 const FACILITIES = ['clipboard'];
+/**
+ * Permissions that no page gets. The browser's question would name the host page, and cover even the next page. Its switch
+ * `deny-permission-prompts` is no way out: a page that has saved two files at once could then never save another one.
+ */
+const REFUSED = ['geolocation', 'midi_sysex'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
 const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {
@@ -32,12 +38,15 @@ const PREFERENCES = {
   download_bubble: { partial_view_enabled: false },
   // The address in the footer would be that of the host page.
   printing: { print_header_footer: false },
-  // After a sign-in the browser would cover the page with an offer to save the password, until somebody closes that. Below
-  // text fields it would show what others have typed there.
+  // Turns off the browser's offer to save passwords, which covers a third of the window until it is closed, and its lists of
+  // earlier entries below text fields.
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: {
-    default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
+    default_content_setting_values: {
+      ...Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
+      ...Object.fromEntries(REFUSED.map(name => [name, BLOCK])),
+    },
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
   },
 };
@@ -55,8 +64,9 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
     const engine = await launch(program, start, hostPage);
     try {
       const answer = Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
-      if (await within(answer, START_LIMIT_MS)) return engine;
-      throw new ShellError('timeout', 'it does not answer');
+      if (!(await within(answer, START_LIMIT_MS))) throw new ShellError('timeout', 'it does not answer');
+      await ensureControl(engine);
+      return engine;
     } catch (cause) {
       engine.kill();
       const error = new ShellError('engine', `${program} did not start`, { cause });
@@ -69,6 +79,21 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
       console.warn('the browser is started once more:', error);
     }
   }
+}
+
+/**
+ * Fails where an administrator has forbidden developer tools. The browser answers there, but refuses access to its windows,
+ * and the client would wait for the first one without end.
+ */
+async function ensureControl({ browser }: RunningEngine): Promise<void> {
+  const { targetInfos } = await browser.send('Target.getTargets');
+  const window = targetInfos.find((target: { type: string }) => target.type === 'page');
+  if (!window) return;
+  const { sessionId } = await browser.send('Target.attachToTarget', {
+    targetId: window.targetId,
+    flatten: true,
+  });
+  await browser.send('Target.detachFromTarget', { sessionId });
 }
 
 async function launch(program: string, start: EngineStart, hostPage: string): Promise<BrowserProcess> {

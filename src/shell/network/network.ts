@@ -79,7 +79,7 @@ export class ShellNetwork implements Network {
           default_content_setting_values: { legacy_cookie_access: 1 },
           content_settings: {
             exceptions: {
-              // Holds even where an administrator has blocked third-party cookies.
+              // Allows cookies in all frames of the host page, also where an administrator blocks third-party cookies.
               cookies: { [`*,http://${HOST_NAME}:*`]: { setting: 1 } },
               // The browser asks before a page saves a second file by itself, and saves no other until it has an answer.
               automatic_downloads: allowedToService,
