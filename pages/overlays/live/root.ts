@@ -222,7 +222,7 @@ export class OverlayRoot {
 
   /**
    * A way out for a student if an overlay in the shared view doesn't close: Ctrl, Shift, Alt and "+", or twelve clicks
-   * into the corner of the screen.
+   * into the corner of the window.
    */
   private armEmergencyReset(): void {
     log('[common-ui] register onKeyCode 快捷键销毁');
@@ -231,8 +231,8 @@ export class OverlayRoot {
       log('[common-ui] 快捷键销毁');
       this.handlerError();
     });
-    addEventListener('click', ({ screenX = 0, screenY = 0 }) => {
-      if (screenX > CORNER_SIZE || screenY > CORNER_SIZE || ++this.cornerClicks < CORNER_CLICKS) return;
+    addEventListener('click', ({ clientX, clientY }) => {
+      if (clientX > CORNER_SIZE || clientY > CORNER_SIZE || ++this.cornerClicks < CORNER_CLICKS) return;
       log('[common-ui] 点击 12次 销毁');
       this.cornerClicks = 0;
       this.handlerError();

@@ -35,17 +35,17 @@ export class DebugWindow extends WindowController {
     this.focusBw = focused;
     this.isOpening = true;
     try {
-      this.open(await desktop.primaryDisplay().then(({ workArea }) => workArea.width));
+      const { workArea } = await desktop.primaryDisplay();
+      this.open(workArea.x + workArea.width - SIZE.width, workArea.y);
     } finally {
       this.isOpening = false;
     }
   }
 
-  private open(screenWidth: number): void {
-    const place = { ...SIZE, x: screenWidth - SIZE.width, y: 0 };
+  private open(x: number, y: number): void {
     const look = { title: '调试工具', icon: join(STATIC_PATH, studentAppConfig._get('icon')) };
     const window = this._create(
-      { ...place, ...look, frame: true, movable: true, resizable: true },
+      { ...SIZE, x, y, ...look, frame: true, movable: true, resizable: true },
       { isolation: true, bridge: bridgeScript('shell-page') },
     );
     markAsTool(window);

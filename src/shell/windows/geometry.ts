@@ -44,7 +44,7 @@ export function visiblePart(area: Rectangle, { width, height }: Size): Rectangle
 /** Pixels. A child who sees less of a window's width can't find it, or move it. */
 const LEAST_WIDTH = 120;
 
-/** Whether enough of a window's upper half is on the screen to see and move the window. */
+/** Whether a part of the window's upper half that is `LEAST_WIDTH` wide is on the screen. */
 export const isInReach = ({ x, y, width, height }: Rectangle, screen: Rectangle): boolean =>
   Math.min(x + width, screen.x + screen.width) - Math.max(x, screen.x) >= Math.min(width, LEAST_WIDTH) &&
   y + height / 2 > screen.y &&

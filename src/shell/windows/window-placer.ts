@@ -65,8 +65,8 @@ export class WindowPlacer {
     private readonly isFrameless: boolean,
     private readonly isHeadless: boolean,
     /**
-     * The screen on which the window is to appear, until it is there: by default the main one. The engine would report
-     * the one on which it has opened the window, or, for a window beyond all screens, the nearest.
+     * The screen on which the window will appear, by default the main one. Until then the engine can't be asked: it would
+     * report the screen on which it has opened the window, or the nearest one to a window beyond all screens.
      */
     private ownScreen?: Rectangle,
   ) {}

@@ -69,7 +69,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private limits: SizeLimits;
   /** The part of its screen that panels leave free. */
   screen: Rectangle | undefined;
-  /** The screen on which the window last was in its own size. */
+  /** The window's screen when it last was neither maximised nor full screen. */
   private lastScreen: Rectangle | undefined;
   private content: Size;
   private isClosing = false;
@@ -180,7 +180,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.followed.has(page)) return;
     this.followed.add(page);
     page.on('focus', () => {
-      // The engine isn't asked: its host page may learn only later that the window has the focus.
+      // The page's own event counts. The host page may report the window's focus later.
       this.takeFocus(true);
       this.stack.noteKeyboard(page);
     });
@@ -276,7 +276,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private hear(news: HostNews): void {
     if (news.is === 'focus') this.takeFocus(news.on);
     if (news.is !== 'changed') return;
-    // Of a window that is still kept beyond all screens, the engine reports the nearest one.
+    // Before the window is in sight, it may lie beyond all screens, and the engine reports the nearest one.
     if (this.isInSight) this.screen = news.screen;
     inBackground(this.placer.read(news).then(now => now && this.take(now)));
   }
