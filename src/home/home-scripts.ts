@@ -24,9 +24,12 @@ export function injectNetworkText(): string {
 }`;
 }
 
-/** The window has no frame: the page's header moves it, but not while the window fills the screen. */
+/**
+ * The window has no frame: the page's header moves it, but not while the window fills the screen. Without `touch-action`
+ * the engine sometimes takes a finger's movement for scrolling, and the window stops.
+ */
 export function injectDragText(isMaximized = false): string {
-  return `.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: ${isMaximized ? 'no-drag' : 'drag'}; }
+  return `.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: ${isMaximized ? 'no-drag' : 'drag'}; touch-action: none; }
 header .left, .win-header .operate-item, .win-header .left { -webkit-app-region: no-drag; }`;
 }
 

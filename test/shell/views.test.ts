@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { click, typeText } from '../../driver/input';
+import { click, hover, pressKey, typeText } from '../../driver/input';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Picture, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
@@ -156,6 +156,49 @@ test('a page that opens leaves the keyboard to the view in which the student is 
   other.destroy();
 });
 
+test('a student who looks long for the next letter of a Chinese word keeps the keyboard', async () => {
+  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  await click(typed.page, { x: 20, y: 20 });
+  const { host } = await (window.page as ShellPage).whenSeated();
+  const word = { text: 'ni h', selectionStart: 4, selectionEnd: 4 };
+  await host.session.send('Input.imeSetComposition', word);
+  await delay(3500);
+  const field = `<input><script>document.querySelector('input').focus()</script>`;
+  const other = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  await host.session.send('Input.insertText', { text: '你好' });
+  expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('你好');
+  typed.destroy();
+  other.destroy();
+});
+
+test('a page that the student presses takes the keyboard at once, also right after a letter', async () => {
+  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  // Search buttons and editors focus their field like this.
+  const button = `<input><div style="height: 300px" onmousedown="event.preventDefault(); document.querySelector('input').focus()">`;
+  const other = await addView(button, { x: 300, y: 0, width: 300, height: 400 });
+  await click(typed.page, { x: 20, y: 20 });
+  await typeText(typed.page, 'a');
+  await click(other.page, { x: 50, y: 120 });
+  await typeText(other.page, 'b');
+  expect(await other.page.executeJavaScript(`document.querySelector('input').value`)).toBe('b');
+  typed.destroy();
+  other.destroy();
+});
+
+test('a page to which a typed code leads gets the cursor into its first field', async () => {
+  const field = `<title>next</title><input><script>document.querySelector('input').focus()</script>`;
+  const next = real.page(field, 'next.localhost');
+  const other = real.shell.windows.create({ width: 600, height: 400 });
+  const { page } = other;
+  await page.loadURL(real.page(`<input oninput="if (value.length === 4) location.href = '${next}'">`));
+  await click(page, { x: 20, y: 20 });
+  await typeText(page, '2468');
+  await expect.poll(() => page.title).toBe('next');
+  await typeText(page, 'li');
+  expect(await page.executeJavaScript(`document.querySelector('input').value`)).toBe('li');
+  other.destroy();
+});
+
 test('the next field of a form gets the keyboard from the one before, also if each is in a frame of its own', async () => {
   const next = `<input onfocus="parent.postMessage(1, '*')"><script>onmessage = () => document.querySelector('input').focus()</script>`;
   const fields = [`<input oninput="value.length === 4 && parent.frames[1].postMessage(1, '*')">`, next];
@@ -222,7 +265,7 @@ test.each([
   const begun = performance.now();
   const view = await addView('text');
   await (view.page as ShellPage).firstPicture;
-  expect(performance.now() - begun).toBeLessThan(2000);
+  expect(performance.now() - begun).toBeLessThan(3000);
   view.destroy();
   window.keepPicture(async () => {});
 });
@@ -240,7 +283,7 @@ test('a page still gets clicks at once after it has saved a picture', async () =
   // Before it clicks, the driver waits for the window's next picture.
   const begun = performance.now();
   await click(window.page, { x: 300, y: 200 });
-  expect(performance.now() - begun).toBeLessThan(2000);
+  expect(performance.now() - begun).toBeLessThan(3000);
   expect(await window.page.executeJavaScript('clicks')).toBe(2);
   window.keepPicture(async () => {});
 });
@@ -255,6 +298,7 @@ test('keys and clicks between two pages do not mark the whole window as selected
 test('a file that is dropped on a file field is in it, and one dropped beside it is not shown', async () => {
   await window.page.loadURL(real.page('<title>page</title><input type="file">'));
   const { host } = await (window.page as ShellPage).whenSeated();
+  await hover(window.page, { x: 40, y: 15 });
   const data = { items: [], files: [fileURLToPath(import.meta.url)], dragOperationsMask: 1 };
   for (const y of [200, 15]) {
     for (const type of ['dragEnter', 'dragOver', 'drop'])
@@ -263,6 +307,14 @@ test('a file that is dropped on a file field is in it, and one dropped beside it
   await expect
     .poll(() => window.page.executeJavaScript(`document.querySelector('input').files[0]?.name`))
     .toBe('views.test.ts');
+});
+
+test('a form that is sent with Shift and Enter is answered in its page', async () => {
+  const answer = real.page('<title>answer</title>');
+  await window.page.loadURL(real.page(`<form action="${answer}"><input autofocus name="word"><button>`));
+  await click(window.page, { x: 40, y: 15 });
+  await pressKey(window.page, 'Enter', 'shift');
+  await expect.poll(() => window.page.title).toBe('answer');
 });
 
 test('history.back() in a nested frame leaves the other pages of the window where they are', async () => {

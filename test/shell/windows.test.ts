@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, drag, hover, swipe, typeText } from '../../driver/input';
+import type { ShellPage } from '../../src/shell/pages/page';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -240,10 +241,32 @@ test('dragging a drag region moves the window, except from its no-drag parts', a
 test('a window follows the finger that drags it', async () => {
   const window = await open({ width: 400, height: 300 }, '<body style="-webkit-app-region: drag">');
   const { y } = window.getBounds();
-  // Ahead of the window all the time. A finger that doesn't move at all would not be noticed.
+  // Stays below the starting point, so that the window keeps following. The engine drops touch moves without a change.
   const ahead = Array.from({ length: 30 }, (_, step) => ({ x: 200, y: 120 + (step % 2) }));
   await swipe(window.page, [{ x: 200, y: 100 }, ...ahead]);
   await expect.poll(() => window.getBounds().y).toBeGreaterThan(y + 60);
+  window.destroy();
+});
+
+test('a second finger on the title does not throw the window aside', async () => {
+  const window = await open(
+    { width: 400, height: 300, x: 100, y: 100 },
+    '<body style="-webkit-app-region: drag">',
+  );
+  await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
+  const { host } = await (window.page as ShellPage).whenSeated();
+  const touch = (type: string, ...touchPoints: object[]) =>
+    host.session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const first = { id: 1, x: 50, y: 100 };
+  await touch('touchStart', first);
+  await touch('touchStart', first, { id: 2, x: 350, y: 100 });
+  const places: number[] = [];
+  window.on('move', () => places.push(window.getBounds().x));
+  for (const step of [20, 40, 60])
+    await touch('touchMove', { ...first, x: 50 + step }, { id: 2, x: 350 + step, y: 100 });
+  await touch('touchEnd');
+  await expect.poll(() => places.length).toBeGreaterThan(0);
+  expect(Math.min(...places)).toBeGreaterThan(0);
   window.destroy();
 });
 

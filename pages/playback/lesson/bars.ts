@@ -24,10 +24,15 @@ export function useBars(isInBars: (target: Node) => boolean) {
     lastX = event.clientX;
     hideProgress(event);
   }
-  onMounted(() => addEventListener('pointermove', follow));
+  onMounted(() => {
+    addEventListener('pointermove', follow);
+    // A finger that taps doesn't move.
+    addEventListener('pointerdown', hideProgress);
+  });
   onBeforeUnmount(() => {
     clearTimeout(hiding);
     removeEventListener('pointermove', follow);
+    removeEventListener('pointerdown', hideProgress);
   });
   return { progressHide, hideProgress, hide };
 }

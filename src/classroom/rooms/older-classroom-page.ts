@@ -1,7 +1,7 @@
 /** What the client puts into the page of the older web classroom; none of it is part of the page. */
 
 /** The window has no frame: the lesson's name moves it. */
-export const DRAG_STYLE = `.lesson-name { -webkit-app-region: drag; }
+export const DRAG_STYLE = `.lesson-name { -webkit-app-region: drag; touch-action: none; }
 .win-header, .header-bg, header .left, .win-header .operate-item, .win-header .left,
 #playerToolTopbar .lesson-name { -webkit-app-region: no-drag; }`;
 

@@ -66,8 +66,22 @@ test('a page decides where its own pictures can be dropped, but no file is opene
 });
 
 test.each([
+  ['body', true],
+  ['textarea', false],
+])('a link from outside that is dropped on <%s> is refused: %s', (localName, isRefused) => {
+  const event = Object.assign(new Event('dragover', { cancelable: true }), {
+    dataTransfer: { types: ['text/uri-list'] },
+    composedPath: () => [{ matches: (selector: string) => selector.includes(localName) }],
+  });
+  listeners.get('dragover')!(event);
+  const forBrowser = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
+  expect(forBrowser.get!.call(event)).toBe(isRefused);
+});
+
+test.each([
   ['click', 'a', { shiftKey: true }, true],
   ['auxclick', 'a', {}, true],
+  ['auxclick', 'area', {}, true],
   ['click', 'a', {}, false],
   ['click', 'button', { shiftKey: true }, false],
 ])(

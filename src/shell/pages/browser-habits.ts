@@ -39,15 +39,29 @@ function dropBrowserHabits(): void {
   refuse('keydown', isBrowserKey);
   refuse('wheel', ({ ctrlKey }) => ctrlKey);
   refuse('contextmenu', () => true);
+  const isOnLink = (event: Event) =>
+    event.composedPath().some(one => /^(a|area)$/.test((one as Element).localName));
+  const hasKey = ({ ctrlKey, metaKey, shiftKey }: MouseEvent) => ctrlKey || metaKey || shiftKey;
+  // With these keys held, a form is sent into a new window of the browser, also by Shift+Enter. So its button is pressed
+  // again without them.
+  const pressAlone = (event: MouseEvent) => {
+    const path = event.composedPath() as Partial<HTMLButtonElement>[];
+    const button = path.find(({ type, form }) => form && /^(submit|image)$/.test(type ?? ''));
+    if (!button || !hasKey(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    // Not at once: a button ignores a second click during the one that Enter has made.
+    setTimeout(() => button.click!());
+  };
+  addEventListener('click', pressAlone, true);
   // With these keys held, and at the middle button, a link opens a window of the browser.
-  const isOnLink = (event: Event) => event.composedPath().some(one => (one as Element).localName === 'a');
-  refuse('click', event => (event.ctrlKey || event.metaKey || event.shiftKey) && isOnLink(event));
+  refuse('click', event => hasKey(event) && isOnLink(event));
   refuse('auxclick', isOnLink);
   // The buttons "back" and "forward" of a mouse.
   refuse('mouseup', ({ button }) => button > 2);
   /**
-   * While the page's own things are dragged, it decides where they can be dropped. Pictures count as files, but the
-   * browser opens only what comes from outside.
+   * True while something of the page itself is dragged. The browser never opens that, so the page decides where it can be
+   * dropped. A dragged picture, too, has the type "Files".
    */
   let isOwn = false;
   const begin = () => {
@@ -60,12 +74,15 @@ function dropBrowserHabits(): void {
   };
   addEventListener('dragstart', begin, true);
   addEventListener('dragend', end, true);
-  /** A file field takes what is dropped on it. Anywhere else the browser would show the file. */
-  const wouldShow = (event: DragEvent): boolean => {
-    const [target] = event.composedPath() as Partial<Element>[];
-    const isTaken = isOwn || target?.matches?.('input[type=file]:enabled');
-    return !isTaken && (event.dataTransfer?.types.includes('Files') ?? false);
+  /** A file field takes files, and a text field takes links. Anywhere else the browser would open them. */
+  const wouldOpen = (event: DragEvent): boolean => {
+    const types = event.dataTransfer?.types ?? [];
+    const [target] = event.composedPath() as Partial<HTMLElement>[];
+    if (isOwn) return false;
+    if (types.includes('Files')) return !target?.matches?.('input[type=file]:enabled');
+    const isText = target?.isContentEditable || target?.matches?.('input, textarea');
+    return types.includes('text/uri-list') && !isText;
   };
-  refuse('dragover', wouldShow);
-  refuse('drop', wouldShow);
+  refuse('dragover', wouldOpen);
+  refuse('drop', wouldOpen);
 }

@@ -284,7 +284,10 @@ function runInPage(
      * page's `autofocus` element gets the focus, because the engine can't focus it in a frame that isn't drawn yet.
      */
     let kept: EventTarget | null | undefined;
-    /** A click chooses the place itself. An element that gets the focus just before takes no Chinese. */
+    /**
+     * True while a mouse press is handled. The press focuses an element itself, and the input method would stay off if
+     * another one had got the focus just before.
+     */
     let isClicked = false;
     const on = (
       name: 'focus' | 'blur' | 'focusout' | 'mousedown',
@@ -325,10 +328,10 @@ function runInPage(
       return false;
     };
     let isDragging = false;
-    /** Else the engine takes a finger's movement for scrolling, and no longer tells the page of it. */
+    /** Prevents scrolling, which would cancel the pointer events of the finger that drags the window. */
     const keepFinger = (event: Event) => event.preventDefault();
     const report = (event: MouseEvent, phase: 'start' | 'move' | 'end' | 'double-click') => {
-      // The engine gives a finger's place in the window as its place on the screen.
+      // For touches, the engine's `screenX` is relative to the window, not to the screen.
       const isFinger = (event as PointerEvent).pointerType === 'touch';
       const x = isFinger ? screenX + event.clientX : event.screenX;
       const y = isFinger ? screenY + event.clientY : event.screenY;
@@ -337,7 +340,7 @@ function runInPage(
     addEventListener(
       'pointerdown',
       event => {
-        if (event.button !== 0 || !isDragRegion(event)) return;
+        if (!event.isPrimary || event.button !== 0 || !isDragRegion(event)) return;
         isDragging = true;
         addEventListener('touchmove', keepFinger, { capture: true, passive: false });
         (event.target as Element).setPointerCapture(event.pointerId);
@@ -345,8 +348,9 @@ function runInPage(
       },
       true,
     );
-    addEventListener('pointermove', event => isDragging && report(event, 'move'), true);
+    addEventListener('pointermove', event => isDragging && event.isPrimary && report(event, 'move'), true);
     const end = (event: PointerEvent) => {
+      if (!event.isPrimary) return;
       if (isDragging) report(event, 'end');
       isDragging = false;
       removeEventListener('touchmove', keepFinger, true);
