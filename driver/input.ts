@@ -46,7 +46,7 @@ export async function drag(page: Page, points: Point[]): Promise<void> {
 /** Milliseconds between two reports of a touch screen. */
 const FINGER_PACE = 16;
 
-/** Does the same with a finger. */
+/** Touches the first point, moves through the others, and lifts the finger. */
 export async function swipe(page: Page, points: Point[]): Promise<void> {
   await painted(page);
   let type = 'touchStart';
@@ -125,13 +125,15 @@ function inWindow(page: Page, { x, y }: Point): Point {
 }
 
 async function key(page: Page, params: EngineRecord): Promise<void> {
-  await input(page, 'Input.dispatchKeyEvent', { type: params.text ? 'keyDown' : 'rawKeyDown', ...params });
-  await input(page, 'Input.dispatchKeyEvent', { type: 'keyUp', ...params, text: undefined });
+  const send = (event: EngineRecord) =>
+    within(input(page, 'Input.dispatchKeyEvent', { ...params, ...event }), ANSWER_LIMIT_MS);
+  await send({ type: params.text ? 'keyDown' : 'rawKeyDown' });
+  await send({ type: 'keyUp', text: undefined });
 }
 
 async function input(page: Page, method: string, params: EngineRecord): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
-  await within(host.session.send(method, params), ANSWER_LIMIT_MS);
+  await host.session.send(method, params);
 }
 
 /** Crashes the page's process, which can't answer the command. */

@@ -58,7 +58,7 @@ async function playLesson(context: Context) {
   await clickControl(context, id, 'progress');
   await client.until(id, `${PLAYS} && ${SECOND} >= 39 && ${SECOND} < 50`);
   await clickControl(context, id, '.speed button');
-  // A finger has left the menu by the time that it has chosen.
+  // A touch ends with "pointerleave" before its click, so a menu that closes on that event can't be used by finger.
   await client.tap(id, '.speed li:first-of-type button');
   await client.until(id, `document.querySelector('.speed').innerText === '2.0x'`);
   const [start, from] = [Date.now(), await second()];
