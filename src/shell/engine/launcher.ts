@@ -20,17 +20,11 @@ const CLOSE_LIMIT_MS = 5000;
 const START_LIMIT_MS = 60_000;
 
 const ALLOW = 1;
-const BLOCK = 2;
 /**
  * Permissions that the client's pages have without a prompt, which nobody could answer for a frame. The engine grants
  * cameras and microphones to named sites only, and looks at the site of the page around the frames.
  */
 const FACILITIES = ['clipboard'];
-/**
- * Permissions that no page gets. The browser's question would name the host page, and cover even the next page. Its switch
- * `deny-permission-prompts` is no way out: a page that has saved two files at once could then never save another one.
- */
-const REFUSED = ['geolocation', 'midi_sysex'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
 const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {
@@ -43,10 +37,7 @@ const PREFERENCES = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: {
-    default_content_setting_values: {
-      ...Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
-      ...Object.fromEntries(REFUSED.map(name => [name, BLOCK])),
-    },
+    default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
   },
 };

@@ -88,15 +88,7 @@ const PATTERNS = [
  */
 const PATTERNS_OF_SERVICE_WORKERS = [{ urlPattern: '*' }, { urlPattern: '*', requestStage: 'Response' }];
 
-const NOT_FOR_STRANGERS = [
-  'camera',
-  'microphone',
-  'display-capture',
-  'clipboard-read',
-  'clipboard-write',
-  'geolocation',
-  'midi',
-]
+const NOT_FOR_STRANGERS = ['camera', 'microphone', 'display-capture', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
   .join(', ');
 

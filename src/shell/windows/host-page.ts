@@ -87,6 +87,10 @@ ${WITHOUT_BROWSER_HABITS}
   window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY, TYPING_KEY].map(text => JSON.stringify(text))});
 }</script>`;
 
+/**
+ * What frames may use. `geolocation` and `midi` are missing: the browser would ask the student in the name of the host page,
+ * and its question would cover even the next page.
+ */
 const FACILITIES = [
   'autoplay',
   'camera',
@@ -96,9 +100,7 @@ const FACILITIES = [
   'encrypted-media',
   'fullscreen',
   'gamepad',
-  'geolocation',
   'microphone',
-  'midi',
   'picture-in-picture',
   'screen-wake-lock',
   'speaker-selection',
