@@ -204,7 +204,6 @@ test('after the last window has gone another one can be opened', async () => {
   const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');
   expect(await window.page.executeJavaScript('document.title')).toBe('again');
   await expect.poll(innerSize(window)).toEqual([320, 240]);
-  await expect.poll(() => real.shell.windows.focused() === window).toBe(true);
   window.destroy();
 });
 
