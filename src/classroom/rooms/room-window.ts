@@ -2,11 +2,12 @@
 
 import { time } from '../../base/http/server-time';
 import { BwmLog, feLogger } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
 import { isMac } from '../../base/tools/environment';
 import { ROOM_COLOR, RoomWindowOptions, SanLiveWindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
 import type { Window } from '../../shell/types';
-import { SignalPlayerIpcEvent } from '../../vocabulary';
+import { LocalDataKey, SignalPlayerIpcEvent } from '../../vocabulary';
 import { studentsWindows } from '../../windows/tool-windows';
 import { replaceHome } from './home-return';
 import { MainWindow } from './main-window';
@@ -39,6 +40,8 @@ export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undef
   if (!window) return undefined;
   // The window needs its final size now, because its page lays out the views before the window is shown.
   if (!isMac) window.maximize();
+  // The page of such a room reads the state of its window from the store.
+  if (bridge === 'bwSanlive') localData.set(LocalDataKey.IS_MAX, 'true');
   window.page.on('console-message', ({ text }) => feLogger('【ROOM BW】', text));
   room.onMainMessage((name, data) => {
     if (name === SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP) time._syncMediaTime(data);
