@@ -170,17 +170,17 @@ export class ZozodAdContainerBiz {
     const { containerName: name, rootPath } = conf;
     const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
     ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
-    if (signalType !== ContainerSignalType.Normal) {
-      const { Bootstrap, Update } = ContainerSignalType;
-      this.needs.hostWindow.noteShown(name, signalType === Bootstrap || signalType === Update);
-    }
+    const { Normal, Bootstrap, Update } = ContainerSignalType;
+    const opensOrChanges = signalType === Bootstrap || signalType === Update;
+    if (signalType !== Normal) this.needs.hostWindow.noteShown(name, opensOrChanges);
     this.needs.periods.beforeSignal(name, signalType);
     const request = { signal, actionType: signalType, container: { name, rootPath } };
     const mayPass = await this.needs.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
     const tid = String(signal.data?.tid);
     if (mayPass) {
-      this.letPass(tid);
+      // Only these signals need the package. That others pass doesn't mean that it is there.
+      if (opensOrChanges) this.letPass(tid);
       return next();
     }
     // The signal can still go on, if the package comes at a second attempt.

@@ -13,7 +13,7 @@ import {
   UPDATE,
 } from '../../../test/support/played-class';
 import { SignalManagerLog } from '../../base/log/logger';
-import { type ClassSignal, CloseType, type Hooks } from '../../vocabulary';
+import { type ClassSignal, CloseType, ContainerSignalType, type Hooks } from '../../vocabulary';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/senders/apm');
@@ -52,9 +52,10 @@ class Lesson {
   async begin(): Promise<void> {
     const { host, gate } = this.class;
     host.behaviour = (page, hook) => this.carryOut(page, hook);
-    gate.mockImplementation(async ({ signal: { data } }) => {
+    gate.mockImplementation(async ({ signal: { data }, actionType }) => {
       const tid = Number(data?.tid);
-      return tid ? new Promise<boolean>(come => this.packages.set(tid, come)) : true;
+      const waits = tid && actionType !== ContainerSignalType.Normal;
+      return waits ? new Promise<boolean>(come => this.packages.set(tid, come)) : true;
     });
     const begun = this.class.begin();
     await vi.waitFor(() => expect(host.pages).toHaveLength(1));
@@ -151,9 +152,9 @@ class Lesson {
     this.show(++this.lastId);
     this.send(question(UPDATE, { question: this.lastId, tid }));
   }
-  solve(): void {
+  solve(tid?: number): void {
     if (this.wanted.question) this.show(this.wanted.question, this.lastId);
-    this.send(question(NORMAL, { solution: this.lastId }));
+    this.send(question(NORMAL, { solution: this.lastId, tid }));
   }
   close(): void {
     this.show();
@@ -276,6 +277,18 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await pass(100);
       lesson.ask();
       return 500;
+    },
+  ],
+  [
+    'the solution names a package that has not come',
+    async lesson => {
+      lesson.ask(6);
+      await pass(100);
+      lesson.packageComes(6, false);
+      await pass(100);
+      lesson.solve(6);
+      lesson.wanted = { page: lesson.wanted.page };
+      return 0;
     },
   ],
   [
