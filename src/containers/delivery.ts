@@ -32,7 +32,9 @@ const LIFTED = [
 export function signalDelivery({ signal, conf }: SignalConsumeConfig): Delivery {
   const common = commonParams(signal, conf);
   const data = signal.data ?? {};
-  const pageInfo = { ...signal, ...Object.fromEntries(LIFTED.map(name => [name, data[name]])) };
+  // A member that the signal lacks must not hide the class's own, such as the id of the live room.
+  const lifted = LIFTED.filter(name => data[name] !== undefined).map(name => [name, data[name]]);
+  const pageInfo = { ...signal, ...Object.fromEntries(lifted) };
   return {
     signal,
     start: { ...conf?.containerStartParams, ...pageInfo, ...common },

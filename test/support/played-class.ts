@@ -45,7 +45,7 @@ export class PlayedClass {
         appVersionCode: 3,
         appHost: 'https://velmora-class.example',
         place: { x: 0, y: 0 },
-        common: { lessonId: 7 },
+        common: { lessonId: 7, liveRoomId: 8 },
       }),
       storedD3DForAI: () => undefined,
       updates: {

@@ -37,6 +37,7 @@ test('the course container opens with the class, and signals open, update and cl
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'receiveSignal', 'DESTROY']));
   expect(host.scripts[1]).toContain('"interactId":5');
   expect(host.scripts[1]).toContain('"lessonId":7');
+  expect(host.scripts[1]).toContain('"liveRoomId":8');
   expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
 
