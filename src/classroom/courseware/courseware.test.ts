@@ -233,7 +233,7 @@ test('the page follows the package of the latest question only, but each signal 
     [1, 2],
     [2, 3],
   ]);
-  const again = gate.reTryTid(2);
+  const again = gate.reTryTid('2');
   await vi.waitFor(() => expect(runs).toHaveLength(3));
   runs[2]!.report('finish');
   expect(await again).toBe(true);

@@ -46,7 +46,8 @@ interface Held extends WaitingSignal {
 
 /** The gate of one class. */
 export class TidResourceDownload {
-  private readonly tidMap = new Map<Tid, Held>();
+  /** By text, because a page may name as text what its signal names as a number. */
+  private readonly tidMap = new Map<string, Held>();
   /** The question that the page is waiting for. */
   private nowTid: Tid | undefined;
 
@@ -78,14 +79,14 @@ export class TidResourceDownload {
     if (await this.downloads.checkSingleFinished(item)) return true;
     this.reportReplaced();
     const held = { ...waiting, hasDone: false };
-    this.tidMap.set(tid, held);
+    this.tidMap.set(String(tid), held);
     this.nowTid = tid;
     return this.start(tid, held);
   }
 
   /** Fetches the package of a question again, because the student has asked for that. */
   async reTryTid(tid: Tid): Promise<boolean> {
-    const held = this.tidMap.get(tid);
+    const held = this.tidMap.get(String(tid));
     return held ? this.handleTid(held) : true;
   }
 
@@ -114,7 +115,7 @@ export class TidResourceDownload {
    * decides whether the question's signal may go on.
    */
   private reportReplaced(): void {
-    const held = this.nowTid === undefined ? undefined : this.tidMap.get(this.nowTid);
+    const held = this.tidMap.get(String(this.nowTid));
     if (!held || held.hasDone) return;
     this.send(this.nowTid!, held.container, ISignalResourceInterceptStatus.ABORT);
     held.hasDone = true;
