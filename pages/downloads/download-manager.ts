@@ -168,6 +168,7 @@ export class PlaybackDownloadManager {
     this.id = id;
     const size = Number(item.VideoSize) || megabytes(total);
     item.cacheStatus = CacheStatus.downloading;
+    item.VideoSize = size;
     item.total = size;
     // The total size can be unknown, and is 0 then.
     item.current = (total > 0 ? (Math.min(current, total) * size) / total : 0).toFixed(1);

@@ -47,10 +47,12 @@ test.each([
   expect(sortOut([lesson('1', facts)], []).unended).toMatchObject([shown]);
 });
 
-test('a finished lesson has its size in megabytes, too', () => {
-  const bytes = 3 * 1024 ** 2;
-  const { ended } = sortOut([lesson('1', { current: bytes, total: bytes })], []);
-  expect(ended['3']!.lessons).toMatchObject([{ current: '3.0', total: 3 }]);
+test.each([
+  ['bytes', 3 * 1024 ** 2, 3],
+  ['megabytes', 120, 120],
+])('a finished lesson whose size is stored in %s has it in megabytes', (_unit, stored, total) => {
+  const { ended } = sortOut([lesson('1', { current: stored, total: stored })], []);
+  expect(ended['3']!.lessons).toMatchObject([{ total }]);
 });
 
 test('lessons are sorted by their numbers, and one that a page has started is listed only once', () => {

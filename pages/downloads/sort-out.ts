@@ -75,13 +75,15 @@ export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem
 /** Adds the sizes in megabytes, the progress, and the status that follows from them. */
 function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
   const [current, total] = [numberOf(item.current), numberOf(item.total)];
-  const VideoSize = item.VideoSize || megabytes(total);
+  // A total that is too small for the bytes of a film is in megabytes.
+  const VideoSize = item.VideoSize || (total < BYTES_OF_MEGABYTE ? undefined : megabytes(total));
+  const size = Number(VideoSize) || total;
   const part = total > 0 ? Math.min(current / total, 1) : 0;
   return {
     ...item,
     VideoSize,
-    total: VideoSize,
-    current: (part * Number(VideoSize)).toFixed(1),
+    total: size,
+    current: (part * size).toFixed(1),
     cacheStatus: statusOf(item, part),
     progress: percent(current, total),
   };
