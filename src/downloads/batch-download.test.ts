@@ -100,19 +100,18 @@ test('without whenErrorStop the batch continues after a failure, but reports no 
   expect(told.join()).not.toContain('end');
 });
 
-test.each([
-  ['the service’s own host', true],
-  ['any other host', false],
-])('the session cookie is sent to %s: %s', async (_, isOwn) => {
+test.each<[string, () => string, string?]>([
+  ['the service’s own host gets the session cookie', () => service.origin, 'session=1'],
+  ['it gets none over plain http if the service has https', () => service.origin.replace('http', 'https')],
+  ['any other host gets none', () => 'http://h.test'],
+])('%s', async (_, appHost, cookie) => {
   const { runtimeConfig } = await import('../config');
   const { appState, STATE } = await import('../base/store/state-hub');
   appState.setState(STATE.USER.COOKIE, 'session=1');
-  vi.spyOn(runtimeConfig, 'appHost', 'get' as never).mockReturnValue(
-    isOwn ? service.origin : 'http://h.test',
-  );
+  vi.spyOn(runtimeConfig, 'appHost', 'get' as never).mockReturnValue(appHost());
   service.requests.length = 0;
   await download(`${service.origin}/package-files/a`, { directory: folder });
-  expect(service.requests[0]!.headers.cookie).toBe(isOwn ? 'session=1' : undefined);
+  expect(service.requests[0]!.headers.cookie).toBe(cookie);
 });
 
 test('downloadFile answers with the reason why an archive could not be downloaded', async () => {

@@ -46,7 +46,7 @@ export async function download(
 ): Promise<TransferResult | undefined> {
   const { directory = APP_DATA_PATH, filename, override, timeout, onStarted, onProgress } = options;
   const address = await neighbours.cdn.query(url);
-  const cookie = isOwnHost(address) && appState.getState(STATE.USER.COOKIE);
+  const cookie = mayHaveSession(address) && appState.getState(STATE.USER.COOKIE);
   const job = new Downloader(address, directory, {
     fileName: filename,
     override,
@@ -71,9 +71,11 @@ const textOf = (error: DownloadFailure): string =>
     ? '文件下载超时！请检查您的网络状况'
     : `文件下载失败！请检查您的网络状况 ${messageOf(error)}`;
 
-/** The service's core hosts, the home page's, and those below them. */
-function isOwnHost(url: string): boolean {
-  const { hostname } = new URL(url);
+/** True for the service's core hosts, the home page's, and those below them. */
+function mayHaveSession(url: string): boolean {
+  const { hostname, protocol } = new URL(url);
+  // Over plain http anybody in the same network could read the cookie.
+  if (protocol === 'http:' && runtimeConfig.appHost.startsWith('https:')) return false;
   return [...CORE_DOMAIN, runtimeConfig.appHost]
     .filter(origin => URL.canParse(origin))
     .map(origin => new URL(origin).hostname)
