@@ -1,4 +1,4 @@
-/** Downloaded lessons: what the home page asks for, and what it hears. */
+/** Downloaded lessons: what the home page and pages over it ask for, and what they hear. */
 
 import { downloadEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
@@ -8,10 +8,13 @@ import { transferOldPath } from '../courseware/offline/old-folders';
 import { apmTool } from '../monitoring/senders/apm';
 import { systemAdapter } from '../monitoring/system/system';
 import { grayControl } from '../settings/gray-control';
+import type { MessageEvent, Page } from '../shell/types';
 import { OFFLINE_EVENT, OSKAL_KEY } from '../vocabulary';
 import { windowAdapter } from './home-windows';
 
 let manager: DownloadedLessons | undefined;
+/** The last request of each page that has asked for a download. */
+const requests = new Map<Page, MessageEvent>();
 
 /**
  * Called when the home window opens, so that the downloads of the last run are in order before the page asks for them.
@@ -22,7 +25,7 @@ export function startDownloadedLessons(): void {
 
 function createManager(): DownloadedLessons {
   const created = new DownloadedLessons({
-    send: (channel, message) => windowAdapter.beforeClassMainWindow()?.page.send(channel, message),
+    send: tellPages,
     retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
     foldersAreKnown: transferOldPath,
     async report(figures) {
@@ -42,8 +45,19 @@ function createManager(): DownloadedLessons {
   return created;
 }
 
+/** The home page hears of all downloads, even after it was loaded anew. Others hear of them once they have asked. */
+function tellPages(channel: string, message: unknown): void {
+  const home = windowAdapter.beforeClassMainWindow()?.page;
+  home?.send(channel, message);
+  for (const [page, request] of requests) {
+    if (page.isDestroyed) requests.delete(page);
+    else if (page !== home) request.reply(channel, message);
+  }
+}
+
 type Request = 'startDownload' | 'stopDownload' | 'downloadNotes';
-const handOn = (method: Request) => (data: unknown) => {
+const handOn = (method: Request) => (event: MessageEvent, data: unknown) => {
+  requests.set(event.page, event);
   startDownloadedLessons();
   inBackground('downloaded lessons', manager![method](data as never));
 };

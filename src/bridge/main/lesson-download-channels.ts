@@ -1,4 +1,4 @@
-/** Lesson downloads that pages start and stop. Progress and results reach the home page from the downloads themselves. */
+/** Lesson downloads that pages start and stop. Progress and results reach pages from the downloads themselves. */
 import { downloadedLessons } from '../../home/lesson-downloads';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
@@ -10,8 +10,8 @@ import { tableOf } from '../../vocabulary/table';
 export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
   const starts = tableOf(
     Object.values(LECTURE_DOWNLOAD),
-    method => (_event: MessageEvent, request?: { data?: unknown }) =>
-      downloadedLessons[method](request?.data),
+    method => (event: MessageEvent, request?: { data?: unknown }) =>
+      downloadedLessons[method](event, request?.data),
   );
   serve(channels, lectureMessages, prefixed('lecture_', starts));
 }

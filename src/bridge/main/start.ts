@@ -57,8 +57,8 @@ export const ipcInit = once(() => {
   const bus = new DacetClientEmitOnBackend();
   serve(bus, busMessages, {
     FileManagerChannel: answerFileRequest,
-    IpcLectureDownloadChannel: (_event, { event: method, data }) => {
-      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) downloadedLessons[method](data);
+    IpcLectureDownloadChannel: (event, { event: method, data }) => {
+      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) downloadedLessons[method](event, data);
     },
   });
   serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatch, DACETEmit: bus.receive });

@@ -1,8 +1,8 @@
-/** Messages to the home page about its downloads. */
+/** Messages to pages about the downloads that they follow. */
 import { BusEvent, IInnerDownloadChannel, ILectureDownloadCodeNo } from '../../vocabulary';
 
 export interface PageNewsNeeds {
-  /** Sends a message to the home page, if there is one. */
+  /** Sends a message to the home page, if there is one, and to pages over it that have asked for a download. */
   send(channel: string, message: unknown): void;
   /** Whether the page tries a failed lesson again by itself. */
   retriesFailed(): unknown;

@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+import { FakePage, FakeWindow } from '../../test/support/fake-shell';
+import type { MessageEvent, Page } from '../shell/types';
+import { windowAdapter } from './home-windows';
+import { downloadedLessons } from './lesson-downloads';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+vi.mock('../courseware/offline/downloaded-lessons', () => ({
+  DownloadedLessons: class {
+    constructor(private readonly needs: { send(channel: string, message: unknown): void }) {}
+    async startDownload(lesson: string) {
+      this.needs.send('news', lesson);
+    }
+  },
+}));
+
+test('the home page hears of all downloads once, and a page over it as soon as it has asked for one', () => {
+  const { page: home } = new FakeWindow({ width: 1280, height: 800 });
+  vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue({ page: home } as never);
+  const over = new FakePage('view', {});
+  const ask = (page: Page, lesson: string) =>
+    downloadedLessons.startDownload(
+      { page, reply: (...message) => page.send(...message) } as MessageEvent,
+      lesson,
+    );
+  ask(home, 'a');
+  ask(over, 'b');
+  ask(home, 'c');
+  over.end();
+  ask(home, 'd');
+  const heardBy = ({ sent }: FakePage) => sent.map(([, lesson]) => lesson).join('');
+  expect([home, over].map(heardBy)).toEqual(['abcd', 'bc']);
+});
