@@ -1,18 +1,26 @@
 import { expect, test, vi } from 'vitest';
 import { bandwidth } from '../downloads/bandwidth';
+import type { PlacedPackage } from '../vocabulary';
 import type { BatchListener } from './batch-task-runner';
 import { ComingLessons } from './coming-lessons';
 
+const stop = vi.hoisted(() => vi.fn());
 vi.mock('./batch-task-runner', () => ({
   BatchTaskRunner: class {
-    constructor(_list: unknown, _config: unknown, listener: BatchListener) {
-      this.start = async () => listener.onEnd?.([], []);
+    constructor([item]: PlacedPackage[], _config: unknown, listener: BatchListener) {
+      this.start = async () => {
+        if (item!.extData.digest !== MISSING) return listener.onEnd?.([], []);
+        listener.onError?.(undefined, item!);
+        // The other packages take their time.
+        await new Promise(() => {});
+      };
     }
     readonly start: () => Promise<void>;
-    readonly stop = () => {};
+    readonly stop = stop;
   },
 }));
 
+const MISSING = 'missing';
 const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
 
 test('each lesson is reported once, even if the service lists no packages for it', async () => {
@@ -63,5 +71,17 @@ test('a class puts off the lessons that are being downloaded, but not those that
   request(2);
   await new Promise(setImmediate);
   expect(report).toHaveBeenLastCalledWith({ id: 2, status: 0 });
+  bandwidth.release();
+});
+
+test('a class also stops the other packages of a lesson that has failed', async () => {
+  const report = vi.fn();
+  const queue = new ComingLessons();
+  queue._bootstrap();
+  queue.startPreDownload([{ id: 1, lecture: [{ ...item, digest: MISSING }, item] }], report);
+  await vi.waitFor(() => expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 1 }));
+  stop.mockClear();
+  bandwidth.reserve();
+  expect(stop).toHaveBeenCalledOnce();
   bandwidth.release();
 });

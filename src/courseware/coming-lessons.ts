@@ -31,6 +31,8 @@ export class ComingLessons {
   /** The first lesson is the one that is being downloaded. */
   private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
+  /** All that still download. A lesson that has failed is no longer `running`, but its other packages still come. */
+  private readonly runners = new Set<BatchTaskRunner>();
   private report: (report: PreDownloadReport) => void = () => {};
   /** A class needs the bandwidth, so the queue goes on after it. What a page asks for meanwhile comes at once. */
   private isPutOff = false;
@@ -39,7 +41,7 @@ export class ComingLessons {
     // Stopped, not paused: the class may need the very package that is being downloaded.
     bandwidth.on('reserved', () => {
       this.isPutOff = this.running !== undefined;
-      this.running?.runner.stop();
+      for (const runner of this.runners) runner.stop();
       this.running = undefined;
     });
     bandwidth.on('released', () => {
@@ -100,8 +102,10 @@ export class ComingLessons {
       onEnd: () => finish(IPreDownloadStatus.SUCCESS),
     });
     this.running = { id, runner };
+    this.runners.add(runner);
     if (items.length > 0 && (await hasRoomFor(items))) await runner.start();
     else finish(IPreDownloadStatus.FAIL);
+    this.runners.delete(runner);
   }
 
   private finished(id: number, status: IPreDownloadStatus): void {
