@@ -18,7 +18,7 @@ import {
   type ListedPackage,
 } from '../vocabulary';
 import { PackageRun, type PackageRunConfig } from './package-run';
-import { sourceManager } from './source-manager';
+import { type LessonLayout, sourceManager } from './source-manager';
 
 vi.mock('../config', async load => {
   const { mkdtempSync } = await import('node:fs');
@@ -72,9 +72,13 @@ async function item(sourceType: number, more: Partial<ListedPackage> = {}, conte
   } satisfies ListedPackage;
 }
 
-async function run(items: ListedPackage[], config: PackageRunConfig = {}) {
+async function run(
+  items: ListedPackage[],
+  config: PackageRunConfig = {},
+  layout: LessonLayout = { hdSourceCopy: true },
+) {
   const events: LectureDownloadEvent[] = [];
-  const list = sourceManager.formatSourceData(items, lesson, { hdSourceCopy: true });
+  const list = sourceManager.formatSourceData(items, lesson, layout);
   const job = new PackageRun();
   await new Promise<void>(resolve => {
     const lastOnes: string[] = [
@@ -107,6 +111,14 @@ test('the packages of a lesson are downloaded and unpacked, and pages get their 
   const [container] = sourceManager.getNowRuntimeContainerConf(lesson);
   expect(container).toMatchObject({ containerName: 'nobookContainer', sourceType: 112 });
   expect(readFileSync(join(container!.resourcePath, 'index.html'), 'utf8')).toBe(`132 of ${lesson}`);
+});
+
+test('resources of a question and those of the whole lesson are where pages look for both', async () => {
+  for (const tid of [7, undefined])
+    await run([await item(2, { tid }, `${tid}`)], {}, { reSourceSplit: true });
+  const { path } = sourceManager.getSourceTypePathCache(lesson)![2]!;
+  const pages = ['7/index.html', 'index.html'].map(name => readFileSync(join(path, name), 'utf8'));
+  expect(pages).toEqual(['2 of 7', '2 of undefined']);
 });
 
 test('sizes that come as text are added up like others', async () => {

@@ -174,17 +174,18 @@ export class SourceManager {
   private formatItem(item: ListedPackage, id: string, layout: LessonLayout): PlacedPackage {
     const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
     const digest = digestOf(item);
-    const isShared = isHD(sourceType) && !layout.hdSourceCopy;
+    const isBundle = isHD(sourceType) && !layout.hdSourceCopy;
     const isSplit = Boolean(layout.reSourceSplit) && isSource(sourceType);
-    const hasOwnFolder = isSplit && (item.tid ?? '') !== '';
-    const inLesson = hasOwnFolder ? join(String(sourceType), String(item.tid)) : `${sourceType}_${digest}`;
+    const tid = isSplit ? String(item.tid ?? '') : '';
+    const inLesson = isSplit ? join(String(sourceType), tid) : `${sourceType}_${digest}`;
     // A package whose name would lead to another folder gets no place on the disk, so it fails before it is downloaded.
-    const isSafe = [id, digest, ...(hasOwnFolder ? [String(item.tid)] : [])].every(isPlainName);
+    const isSafe = [id, digest, tid || digest].every(isPlainName);
     const own = isSafe ? join(this.lecturePath, id, inLesson) : '';
-    const targetUnzipPath = isShared && isSafe ? this.makeHDPath(id) : own;
+    const targetUnzipPath = isBundle && isSafe ? this.makeHDPath(id) : own;
     return placed(item, {
       lessonId: id,
-      isShared,
+      // Resources that belong to no question lie beside the questions' folders, because pages look for them there.
+      isShared: isBundle || (isSplit && !tid),
       targetUnzipPath,
       sourceRootPath: isSplit ? folder(this.lecturePath, id) : targetUnzipPath,
       resourceSplitConfig: Boolean(layout.reSourceSplit),
