@@ -12,6 +12,12 @@ const FILE_NAME = isMac ? DownLoadFileName.MAC : DownLoadFileName.WIN;
 
 const { singleDownloader } = taskDownloadManager;
 
+/**
+ * A line that is silent, or lost for a moment, must not fail the download: the next one would begin with the first byte.
+ * Milliseconds.
+ */
+const PATIENCE = { timeout: 60_000, reconnectAfter: 10_000, outlasts: 30_000 };
+
 /** Downloads the installer of a newer version. */
 export const installerFile = {
   path: join(FOLDER, FILE_NAME),
@@ -22,7 +28,7 @@ export const installerFile = {
     await rm(this.path, { force: true }).catch(error =>
       AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error),
     );
-    const options = { fileName: FILE_NAME, override: true, onlyHttps: installerNeedsHttps() };
+    const options = { ...PATIENCE, fileName: FILE_NAME, override: true, onlyHttps: installerNeedsHttps() };
     await singleDownloader.startDownload({ url, dest: FOLDER, options, callbacks });
   },
 
