@@ -28,9 +28,12 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joined(baseURL, url) : url;
   const isJson = typeof data === 'object' && data !== null && isRecord(data);
   const hasBody = data !== undefined && !/^(get|head)$/i.test(method);
+  // Pages write the names of headers as they like: in a plain record, "Content-Type" would be a second one.
+  const headers = new Headers(request.headers);
+  if (hasBody && isJson && !headers.has('content-type')) headers.set('content-type', 'application/json');
   const answer = await fetch(address, {
     method: method.toUpperCase(),
-    headers: { ...(hasBody && isJson && { 'content-type': 'application/json' }), ...request.headers },
+    headers,
     credentials: withCredentials ? 'include' : 'same-origin',
     body: hasBody ? ((isJson ? JSON.stringify(data) : data) as BodyInit) : undefined,
   });

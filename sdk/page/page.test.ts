@@ -192,7 +192,10 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
     'https://host/b',
     { method: 'POST', credentials: 'include', body: '{"q":1}' },
   ]);
-  expect(await sdk.pureRequest(request)).toEqual({ a: 1 });
+  const type = 'application/json;charset=UTF-8';
+  expect(await sdk.pureRequest({ ...request, headers: { 'Content-Type': type } })).toEqual({ a: 1 });
+  const types = send.mock.calls.map(([, { headers }]) => new Headers(headers).get('content-type'));
+  expect(types).toEqual(['application/json', type]);
   await expect(sdk.request({ url: 'https://host/c' }, hear)).rejects.toMatchObject({
     response: { status: 500 },
   });
