@@ -14,7 +14,7 @@ const answer = (body: string) =>
 
 test('a page sets the method, the parameters and headers of its request, but not its content type', async () => {
   answer('{"errNo":7}');
-  const headers = { 'Content-Type': 'text/plain', mine: '1' };
+  const headers = { 'Content-Type': 'text/plain', 'content-type': 'text/plain', mine: '1' };
   const request = { url: '/a', type: 'put', params: { a: 1 }, headers };
   expect(await proxyRequest(sender, request)).toEqual({
     errorTips: '',

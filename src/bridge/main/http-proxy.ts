@@ -30,11 +30,11 @@ export async function proxyRequest(sender: MessageEvent, { url, type, params, he
   try {
     IpcLog.info(url);
     await refuseHiddenNearby(url);
-    const { 'Content-Type': _, ...others } = headers ?? {};
+    const others = Object.entries(headers ?? {}).filter(([name]) => name.toLowerCase() !== 'content-type');
     const method = type.toUpperCase();
     const response = await netRequest(url, {
       method,
-      headers: { ...FORM_TYPE, ...others },
+      headers: { ...FORM_TYPE, ...Object.fromEntries(others) },
       cookies: cookiesFor(sender),
       ...payload(method, params),
     });
