@@ -65,6 +65,12 @@ test('an overlay accepts clicks when its page has loaded, and is reported as clo
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
+test('clicks go through a tip, even if the page that opens it does not ask for that', () => {
+  open('aiTipsShow_7', { type: 'UIBV' });
+  made.views[0]!.page.emit('did-finish-load');
+  expect(made.views[0]!.clickThrough).toBe(true);
+});
+
 test('an overlay whose page does not load within 30 seconds is removed', () => {
   vi.useFakeTimers();
   const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
