@@ -18,8 +18,11 @@ export interface ClassFacts {
   common: Record<string, unknown>;
 }
 
+/** The path as an address. Three characters are escaped, because an address would end at them or read them wrong. */
 const fileAddress = (path: string | undefined) =>
-  !path || path.startsWith('file:///') ? (path ?? '') : `file://${path}`;
+  !path || path.startsWith('file:///')
+    ? (path ?? '')
+    : `file://${path.replace(/[%#?]/g, encodeURIComponent)}`;
 
 export function registrationsOf(
   packages: ContainerPackage[],
