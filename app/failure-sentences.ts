@@ -1,6 +1,6 @@
 /** What the student is told when the client can't start. */
 export const SENTENCES = {
-  'no-browser': '浏览器无法启动，请安装或更新浏览器后重新启动软件哦',
+  'no-browser': '浏览器无法启动，请安装最新版的 Edge 或 Chrome 浏览器，再重新启动软件哦',
   'disk-full': '磁盘空间不足，请清理磁盘后重新启动软件哦',
   'not-writable': '软件无法保存数据，请检查数据文件夹的权限后重新启动软件哦',
   held: '软件数据正被其他程序占用，请重启电脑后再打开软件哦',
