@@ -183,7 +183,7 @@ test('a signature that has expired ends the connection; a clock that was set for
   const asked = room.asked.length;
   await room.seconds(20, student);
   expect([room.teacher.server.students, room.asked.length]).toEqual([0, asked]);
-  expect(new Set(student.notices)).toEqual(new Set(['这次上课的连接已到期，请离开教室再进来一次']));
+  expect(new Set(student.notices)).toEqual(new Set(['和教室的连接失效了，请离开教室再进来一次']));
   student.leave();
   expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
 });
@@ -195,7 +195,7 @@ test('the student is told that his signature has expired while he had no connect
   await room.seconds(70, student);
   room.teacher.act({ faults: {} });
   await room.seconds(20, student);
-  expect(student.notices.at(-1)).toBe('这次上课的连接已到期，请离开教室再进来一次');
+  expect(student.notices.at(-1)).toBe('和教室的连接失效了，请离开教室再进来一次');
 });
 
 test("a host that tells another time doesn't end the connection", async () => {
