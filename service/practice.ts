@@ -55,8 +55,13 @@ export const practices: readonly PracticePlan[] = [
         rectangle(4, 4, '米'),
       ),
       question(4102, '这块长方形菜地的周长是多少？', ['14 米', '10 米', '7 米'], 0, rectangle(5, 2, '米')),
-      question(4103, '用 12 厘米的绳子围正方形，一条边有多长？', ['4 厘米', '6 厘米', '3 厘米'], 2),
-      question(4104, '哪一个的周长更长？', ['边长 5 厘米的正方形', '长 6、宽 3 厘米的长方形', '一样长'], 0),
+      question(
+        4103,
+        '用一根 12 厘米长的绳子围成一个正方形，每条边有多长？',
+        ['4 厘米', '6 厘米', '3 厘米'],
+        2,
+      ),
+      question(4104, '哪个图形的周长更长？', ['边长 5 厘米的正方形', '长 6、宽 3 厘米的长方形', '一样长'], 0),
     ],
   },
   {
@@ -65,8 +70,8 @@ export const practices: readonly PracticePlan[] = [
     title: '动物单词找一找',
     minutes: 2,
     questions: [
-      question(4201, '“小鸟” 用英语怎么说？', ['bird', 'bear', 'bread'], 0),
-      question(4202, '谁会 “quack, quack”？', ['cat', 'duck', 'dog'], 1),
+      question(4201, '“小鸟”用英语怎么说？', ['bird', 'bear', 'bread'], 0),
+      question(4202, '谁会“quack, quack”地叫？', ['cat', 'duck', 'dog'], 1),
       question(4203, '哪一种动物住在水里？', ['monkey', 'horse', 'fish'], 2),
     ],
   },

@@ -116,7 +116,7 @@ async function answerQuestion(context: Context) {
     [1],
   );
   teacher.send(solve('choice', { solution: 1 }));
-  await client.until(id, `document.body.innerText.includes('全对')`);
+  await client.until(id, `document.body.innerText.includes('答对啦')`);
   await photograph('question-solved');
   await closeQuestion(context, 'choice');
 }

@@ -27,7 +27,7 @@ export const SUBJECT: ExamQuestion[] = [
   word('e5', '哪些种子靠风去旅行？', 'AC', '蒲公英', '椰子', '枫树'),
   {
     tid: 'e6',
-    title: `<p>${'春天，一颗小小的种子离开了家。它先跟着 (1) ____ 飞过小河，又被一只 (2) ____ 带进了森林，在那里住了下来。'.repeat(4)}</p>`,
+    title: `<p>${'春天，一颗小小的种子离开了家。它先跟着（1）____飞过小河，又被一只（2）____带进了森林，在那里住了下来。'.repeat(4)}</p>`,
     topicType: 14,
     subjectTypeName: '完形填空',
     question: null,
