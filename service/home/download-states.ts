@@ -25,9 +25,9 @@ const STATES: Record<number, DownloadState> = {
 const DONE = 200;
 const PAUSED = 201;
 const FAULTS: Record<number, string> = {
-  202: '这节课没能存下来，请稍后再试；还是不行，请家长看看网络和电脑的磁盘',
-  203: '网络不太稳定，已经下载的部分会保留，请稍后继续',
-  204: '电脑空间不够了，清理一些文件后再继续',
+  202: '这节课没能存下来，请稍后重试；还是不行的话，请家长看看网络和磁盘空间',
+  203: '网络不太稳定，已经下载的部分会保留，请稍后重试',
+  204: '电脑空间不够了，请家长清理一些文件后重试',
 };
 
 /** Kept while the student looks at other pages. */

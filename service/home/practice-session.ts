@@ -76,7 +76,7 @@ export function prepare(mine: Session): Promise<void> {
       mine.progress = Math.round((100 * (at + 1)) / parts.length);
     }
     if (isOpen(mine) && !(await openNext(mine))) {
-      throw new Error(book.isOutdated ? '练习有新版本啦，请把客户端关掉再打开' : '练习没有打开，再试一次吧');
+      throw new Error(book.isOutdated ? '练习有新版本啦，请把软件关掉再打开' : '练习没有打开，再试一次吧');
     }
     mine.stage = 'playing';
   });

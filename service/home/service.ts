@@ -4,8 +4,8 @@ class ServiceError extends Error {}
 const ANSWER_LIMIT_MS = 8000;
 
 const CUT_OFF = '网络好像断开了，请检查后再试';
-const SILENT = '服务好久没有回应，请稍后再试';
-const BROKEN = '服务暂时出了点问题，请稍后再试';
+const SILENT = '服务器好久没有回应，请稍后再试';
+const BROKEN = '服务器暂时出了点问题，请稍后再试';
 
 /** Sends a request to the service. Whatever goes wrong, it rejects with a message that can be shown to the student. */
 export async function ask<T>(path: string, body?: unknown, limit = ANSWER_LIMIT_MS): Promise<T> {

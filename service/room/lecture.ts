@@ -86,7 +86,8 @@ export function useLecture(
     media = setInterval(() => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0), MEDIA_TICK);
     client.invokeMethod.lectureUpdate(hear as never);
     start(client).catch(error => {
-      tell(`课堂没有连上：${error.message}`);
+      console.error(error);
+      tell('课堂没有连上，请离开教室再进来一次');
     });
   });
   onUnmounted(() => clearInterval(media));
