@@ -122,7 +122,7 @@ async function upgradeByPage(context: Context) {
     await client.click(id, 'nav .section:nth-of-type(4)');
     const shows = (text: string) => `document.body.innerText.includes('${text}')`;
     await client.click(id, '.check-update');
-    await client.until(id, shows('播放器没有更新'));
+    await client.until(id, shows('播放器已是最新版'));
     updates.offer = { forceUpdate: 0 };
     updates.fileFaults = { status: 404 };
     await client.click(id, '.check-update');

@@ -73,7 +73,7 @@ export const overlaySignals = {
   参与了: feedback({ type: 3, creditClerk: '+5', tipsContent: '谢谢你的参与' }),
   继续加油: feedback({ type: 11, creditClerk: 1, tipsContent: '离正确答案很近了' }),
   说得好: feedback({ type: 14 }),
-  旧版答对: older({ type: 0, creditClerk: '+3', energyClerk: '+5', tipsContent: '本次学分已经到账' }),
+  旧版答对: older({ type: 0, creditClerk: '+3', energyClerk: '+5', tipsContent: '奖励已经到账啦' }),
   旧版答错: older({ type: 4, rightAnswer: '20 米', selfAnswer: '24 米', collectSubject: true }),
   老师点赞: { open: 'enhancedPraise', record: { isSelf: true } },
   旧版表扬: praise(0, '你真棒'),
@@ -113,7 +113,7 @@ export const aiOverlaySignals = {
   参与了: { type: 'EnhancedFeedback', params: { tipsContent: '谢谢你的参与' } },
   简单答对: {
     type: 'Feedback',
-    params: { type: 0, creditClerk: '+10', tipsContent: '本次学分已经放进你的口袋' },
+    params: { type: 0, creditClerk: '+10', tipsContent: '奖励已经放进你的口袋啦' },
   },
   简单答错: { type: 'Feedback', params: { type: 4, tipsContent: '看看图形的每一条边' } },
   已提交: { type: 'Feedback', params: { tipsContent: '老师收到你的答案啦' } },

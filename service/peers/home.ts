@@ -30,7 +30,7 @@ const studentOf = (tel: string) => ({ uid: `21${tel.slice(-8)}`, tel, name: name
 
 function signIn(request: ServiceRequest): ServiceAnswer {
   const { tel, code } = request.json<{ tel?: string; code?: string }>();
-  if (!/^1\d{10}$/.test(tel ?? '')) return { body: { errNo: 1, errMsg: '请输入11位手机号' } };
+  if (!/^1\d{10}$/.test(tel ?? '')) return { body: { errNo: 1, errMsg: '请输入 11 位手机号' } };
   if (code !== SIGN_IN_CODE) return { body: { errNo: 2, errMsg: '验证码不正确，请重新输入' } };
   const cookie = `session-${tel}`;
   return {

@@ -25,7 +25,7 @@ export const updates = {
 const USUAL: InstallerOffer = {
   forceUpdate: 0,
   vc: 300,
-  content: '课堂画面更清晰了-#修复了一些已知问题-#离线课程可以断点续传',
+  content: '课堂画面更清晰了-#修复了一些已知问题-#下载课程时断了网，可以接着下载',
 };
 
 export const peer: Peer = {
