@@ -51,7 +51,7 @@ const LOADING_PALETTES: Record<string, Palette> = {
 /** Editions in whose pictures the product has another name than the edition. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
-const offlineHome = { offline, 'empty-shelf': emptyShelf, avatar, 'stranger-avatar': strangerAvatar };
+const offlineHome = { offline, 'empty-shelf': emptyShelf, 'stranger-avatar': strangerAvatar };
 
 /** What lies over a downloaded lesson while it doesn't play. */
 const lessonStates = {
@@ -67,7 +67,7 @@ const pages = fileURLToPath(new URL('../pages/', import.meta.url));
 const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 
 mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
-for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded })) {
+for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded, avatar })) {
   writeFileSync(join(pages, `kit/pictures/${name}.svg`), drawing());
 }
 mkdirSync(join(pages, 'offline-home/pictures'), { recursive: true });
