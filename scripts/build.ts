@@ -11,18 +11,17 @@ import * as vite from 'vite';
 import { COMMON_PLACE, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
 import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
+import { LICENCES, licencesOf } from './licences';
 import { buildSdks } from './sdks';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
 
 const forNode: esbuild.BuildOptions = {
-  bundle: true,
   platform: 'node',
   target: 'node20',
   format: 'esm',
   sourcemap: true,
-  logLevel: 'warning',
   // CommonJS packages in the bundle call `require` for Node's built-in modules; ES modules have no `require`.
   banner: {
     js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
@@ -35,15 +34,14 @@ export async function build({ driven = false } = {}): Promise<void> {
   // Built in a folder beside and then moved into place, so that a client that is started meanwhile is complete.
   const target = `${APP_ROOT}-${process.pid}`;
   await mkdir(target, { recursive: true });
-  await Promise.all([
+  const bundled = Promise.all([
     mainProcess(target, driven),
     bridgeScripts(target),
     mp4Worker(target),
     pages(target),
-    staticFiles(target),
-    servicePages(),
-    courseware(),
   ]);
+  await Promise.all([bundled, staticFiles(target), servicePages(), courseware()]);
+  await writeFile(join(target, LICENCES), await licencesOf((await bundled).flat()));
   await moveIntoPlace(target);
   console.log(`Built in ${Date.now() - started} ms.`);
 }
@@ -69,12 +67,24 @@ async function replace(place: string, built: string): Promise<void> {
   }
 }
 
-async function mainProcess(target: string, driven: boolean): Promise<void> {
+/** Returns the paths of all files that are in the bundles, as `buildPages` does. */
+async function bundle(options: esbuild.BuildOptions): Promise<string[]> {
+  const { metafile } = await esbuild.build({
+    ...options,
+    absWorkingDir: root,
+    bundle: true,
+    logLevel: 'warning',
+    metafile: true,
+  });
+  return Object.keys(metafile.inputs);
+}
+
+async function mainProcess(target: string, driven: boolean): Promise<string[]> {
   const children = (await filesOf('src', /\/child\.ts$/)).map(path => [
     `child/${basename(dirname(path))}`,
     path,
   ]);
-  await esbuild.build({
+  return bundle({
     ...forNode,
     entryPoints: Object.fromEntries([
       ['main', 'app/main.ts'],
@@ -83,34 +93,27 @@ async function mainProcess(target: string, driven: boolean): Promise<void> {
     ]),
     splitting: true,
     chunkNames: 'parts/[name]-[hash]',
-    absWorkingDir: root,
     outdir: target,
   });
 }
 
-async function bridgeScripts(target: string): Promise<void> {
-  await esbuild.build({
+async function bridgeScripts(target: string): Promise<string[]> {
+  return bundle({
     entryPoints: await filesOf('src/bridge/scripts', /scripts\/[^./]+\.ts$/),
-    absWorkingDir: root,
     outdir: join(target, 'bridge-scripts'),
-    bundle: true,
     platform: 'browser',
     target: 'chrome100',
     format: 'iife',
-    logLevel: 'warning',
   });
 }
 
-async function mp4Worker(target: string): Promise<void> {
-  await esbuild.build({
+function mp4Worker(target: string): Promise<string[]> {
+  return bundle({
     entryPoints: ['src/bridge/page/media/mp4-worker.ts'],
-    absWorkingDir: root,
     outdir: join(target, 'dist-render/player'),
-    bundle: true,
     minify: true,
     target: 'chrome100',
     format: 'esm',
-    logLevel: 'warning',
   });
 }
 
@@ -140,12 +143,12 @@ export async function courseware(): Promise<void> {
 }
 
 /** Builds the client's pages. Folders in `PLACES` are built separately, so that each has all that it needs. */
-export async function pages(target: string): Promise<void> {
+export async function pages(target: string): Promise<string[]> {
   const all = await filesOf('pages', /\.html$/);
   const isIn = (folder: string) => (path: string) => path.startsWith(`pages/${folder}/`);
   const own = Object.keys(PLACES);
   const others = all.filter(path => !own.some(folder => isIn(folder)(path)));
-  await Promise.all([
+  const bundled = await Promise.all([
     buildPages('pages', others, join(target, COMMON_PLACE)),
     ...own.map(folder =>
       buildPages(`pages/${folder}`, all.filter(isIn(folder)), join(target, PLACES[folder]!)),
@@ -153,6 +156,7 @@ export async function pages(target: string): Promise<void> {
   ]);
   // A classroom page compares these versions with those of the overlays that are online.
   await writeFile(join(target, PLACES['overlays/live']!, 'config.json'), JSON.stringify(CommonUIConfig));
+  return bundled.flat();
 }
 
 /**
@@ -182,8 +186,8 @@ const drawnAnimations: vite.Plugin = {
   },
 };
 
-async function buildPages(folder: string, input: string[], outDir: string): Promise<void> {
-  await vite.build({
+async function buildPages(folder: string, input: string[], outDir: string): Promise<string[]> {
+  const { output } = (await vite.build({
     root: join(root, folder),
     // Pages are opened from several addresses, the disk among them.
     base: './',
@@ -199,7 +203,8 @@ async function buildPages(folder: string, input: string[], outDir: string): Prom
         checks: { pluginTimings: false, eval: false },
       },
     },
-  });
+  })) as vite.Rolldown.RolldownOutput;
+  return output.flatMap(file => (file.type === 'chunk' ? file.moduleIds : file.originalFileNames));
 }
 
 async function staticFiles(target: string): Promise<void> {

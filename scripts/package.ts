@@ -3,19 +3,25 @@
  * with a Node of its own. Such a folder starts from anywhere, without npm and this checkout. `-- windows` makes only
  * one. `out/package/update.zip` brings the clients that are installed already to this version.
  */
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_ROOT, build } from './build';
 import { packageClient, updateBundle } from './installed-client';
 import { type System, systems } from './installed-program';
+import { LICENCES } from './licences';
+import { licenceOfNode } from './shipped-node';
 
 const out = fileURLToPath(new URL('../out/package', import.meta.url));
 
 await build();
+const licences = await Promise.all(
+  [join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
+);
 const asked = process.argv.slice(2) as System[];
 for (const system of asked.length > 0 ? asked : systems) {
   await packageClient(system, join(out, system), APP_ROOT);
+  await writeFile(join(out, system, LICENCES), licences.join('\n\n\n'));
   console.log(`The client for ${system} lies in ${join(out, system)}.`);
 }
 await writeFile(join(out, 'update.zip'), await updateBundle(APP_ROOT));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { generateDtsBundle } from 'dts-bundle-generator';
 import * as esbuild from 'esbuild';
+import { LICENCES, licencesOf } from './licences';
 
 interface Sdk {
   /** Page authors import it by this name. */
@@ -62,6 +63,7 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
       inject: [join(root, 'sdk/own-global.ts')],
       define: { 'import.meta.env': JSON.stringify({ VITE_ONLINE_HOST }) },
       minify: format === 'iife',
+      metafile: true,
       charset: 'utf8',
       logLevel: 'warning',
     });
@@ -75,10 +77,12 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
       './script.js': './script.js',
     },
   };
-  await Promise.all([
+  const [{ metafile }] = await Promise.all([
     bundle('iife', 'script.js'),
     bundle('esm', 'index.js'),
     writeFile(join(target, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`),
     cp(join(root, 'sdk', folder, 'README.md'), join(target, 'README.md')),
   ]);
+  const licences = await licencesOf(Object.keys(metafile.inputs));
+  if (licences) await writeFile(join(target, LICENCES), licences);
 }

@@ -1,0 +1,26 @@
+/** The licences of npm packages, which ask that their texts come along with every copy. */
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** Name of the file with the licences: in the built client, in an installed one, and in packages for page authors. */
+export const LICENCES = 'licences.txt';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+/** Returns the licences of all npm packages from which these files come. It is empty if there are none. */
+export async function licencesOf(files: string[]): Promise<string> {
+  // A package can be in the folder of another one.
+  const folders = files.map(file => /node_modules\/(.*\/node_modules\/)?(@[^/]+\/)?[^/]+/.exec(file)?.[0]);
+  const packages = [...new Set(folders)].filter(folder => folder !== undefined).sort();
+  return (await Promise.all(packages.map(licenceOf))).join(`\n\n${'-'.repeat(80)}\n\n`);
+}
+
+async function licenceOf(folder: string): Promise<string> {
+  const text = async (name: string) => (await readFile(join(root, folder, name), 'utf8')).trim();
+  const { name, version, repository, homepage } = JSON.parse(await text('package.json'));
+  const names = (await readdir(join(root, folder))).filter(it => /^(licen[cs]e|copying|notice)/i.test(it));
+  // Some licences also ask where the source code is.
+  const head = `${name} ${version}\n${repository?.url ?? repository ?? homepage ?? ''}`;
+  return [head, ...(await Promise.all(names.map(text)))].join('\n\n');
+}

@@ -1,0 +1,10 @@
+/** Whoever gets the client also gets the licences of what others have written for it. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+test('the build has the licences of packages in the client and in its pages, and of their font', () => {
+  const licences = readFileSync(join(import.meta.dirname, '../../build/app/licences.txt'), 'utf8');
+  for (const author of ['Undici contributors', 'Yuxi (Evan) You', 'Reserved Font Name Poetsen'])
+    expect(licences).toContain(author);
+});
