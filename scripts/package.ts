@@ -1,11 +1,12 @@
 /**
  * `npm run package`: lays the client as an installed program into `out/package/linux` and `out/package/windows`, each
  * with a Node of its own. Such a folder starts from anywhere, without npm and this checkout. `-- windows` makes only
- * one. `out/package/update.zip` brings the clients that are installed already to this version.
+ * one. `out/package/update-<appVersionCode>.zip` brings the clients that are installed already to this version.
  */
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { CONFIG } from '../src/update/hot/resources';
 import { APP_ROOT, build } from './build';
 import { packageClient, updateBundle } from './installed-client';
 import { type System, systems } from './installed-program';
@@ -24,4 +25,6 @@ for (const system of asked.length > 0 ? asked : systems) {
   await writeFile(join(out, system, LICENCES), licences.join('\n\n\n'));
   console.log(`The client for ${system} lies in ${join(out, system)}.`);
 }
-await writeFile(join(out, 'update.zip'), await updateBundle(APP_ROOT));
+const { appVersionCode } = JSON.parse(await readFile(join(APP_ROOT, CONFIG), 'utf8'));
+// Clients count how often a file has failed by its name.
+await writeFile(join(out, `update-${appVersionCode}.zip`), await updateBundle(APP_ROOT));
