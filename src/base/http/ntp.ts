@@ -1,4 +1,7 @@
 import { createSocket } from 'node:dgram';
+import { ADDRCONFIG } from 'node:dns';
+import { lookup } from 'node:dns/promises';
+import { within } from '../../shell/tools/time-limit';
 
 /** Seconds between the protocol's epoch, 1900, and ours. */
 const EPOCH = 2_208_988_800;
@@ -28,8 +31,11 @@ const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
 
 /** `server`: a host name, with a port where it isn't 123. */
 async function takeSample(server: string, timeout: number): Promise<Sample> {
-  const [host, port = '123'] = server.split(':');
-  const socket = createSocket('udp4');
+  const [host = '', port = '123'] = server.split(':');
+  // Some homes have IPv6 only, so that IPv4 addresses are left out; at many others IPv6 leads nowhere.
+  const found = await within(lookup(host, { hints: ADDRCONFIG, order: 'ipv4first' }), timeout);
+  if (!found) throw new Error(`no address of ${server}`);
+  const socket = createSocket(found.family === 6 ? 'udp6' : 'udp4');
   const request = Buffer.alloc(PACKET_SIZE);
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
@@ -46,7 +52,7 @@ async function takeSample(server: string, timeout: number): Promise<Sample> {
         const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
         resolve({ offset: server - (sentTime + delay / 2), delay });
       });
-      socket.send(request, Number(port), host, error => error && reject(error));
+      socket.send(request, Number(port), found.address, error => error && reject(error));
     });
   } finally {
     socket.close();
