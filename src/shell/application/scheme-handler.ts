@@ -51,12 +51,17 @@ export function desktopEntry(scheme: string, name: string, command: readonly str
   ].join('\n');
 }
 
-/** Quoting rules of desktop entries: a backslash is written twice for the file and once more for the argument. */
+/**
+ * Quoting rules of desktop entries: a backslash is written twice for the file and once more for the argument. A plain path
+ * has no quotes, because on light desktops, such as LXDE, `xdg-open` takes them for a part of the program's name.
+ */
 const quoted = (part: string): string =>
-  `"${part
-    .replace(/["`$\\]/g, '\\$&')
-    .replaceAll('\\', '\\\\')
-    .replaceAll('%', '%%')}"`;
+  /^[\p{L}\p{N}/._-]+$/u.test(part)
+    ? part
+    : `"${part
+        .replace(/["`$\\]/g, '\\$&')
+        .replaceAll('\\', '\\\\')
+        .replaceAll('%', '%%')}"`;
 
 function registerOnWindows(scheme: string, command: readonly string[]): boolean {
   const root = `HKCU\\Software\\Classes\\${scheme}`;

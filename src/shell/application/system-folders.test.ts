@@ -21,7 +21,7 @@ test('a folder that the user has moved is found', () => {
   expect(readUserDirs(text, 'XDG_DOWNLOAD_DIR', '/home/u')).toBeUndefined();
 });
 
-test('the desktop entry escapes special characters in the command of the program', () => {
-  const entry = desktopEntry('velmora', 'Velmora', ['/opt/my "app"/node', '/opt/$x/100%.js']);
-  expect(entry).toContain('Exec="/opt/my \\\\"app\\\\"/node" "/opt/\\\\$x/100%%.js" %u\n');
+test('the desktop entry escapes special characters in the command of the program, and leaves a plain path alone', () => {
+  const entry = desktopEntry('velmora', 'Velmora', ['/opt/velmora', '/opt/my "app"/node', '/opt/$x/100%.js']);
+  expect(entry).toContain('Exec=/opt/velmora "/opt/my \\\\"app\\\\"/node" "/opt/\\\\$x/100%%.js" %u\n');
 });
