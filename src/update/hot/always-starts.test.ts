@@ -142,6 +142,14 @@ test('the worker unpacks the new version, which then starts without its archive'
   expect(await start()).toBe('2 2');
 });
 
+test('clients of two users fetch the same update at the same time', async () => {
+  const workers = [startWorker(), startWorker()];
+  const ended = Promise.all(workers.map(worker => once(worker, 'exit')));
+  const results = await Promise.all(workers.map(worker => once(worker, 'message')));
+  expect(results.map(([{ isSuccess }]) => isSuccess)).toEqual([true, true]);
+  await ended;
+});
+
 /**
  * Whichever process is killed at any moment: the client starts, and its configuration is never newer than its files.
  */

@@ -1,7 +1,9 @@
 /** The process of a hot update. Its arguments: the bundle's address, and the client's resources folder. */
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { unpackArchive } from '../../base/files/resource-archive';
+import { lockIn } from '../../shell/application/instance-lock';
 import { resourceFiles, updateFiles } from './resources';
 import { HotUpdateWorker } from './worker';
 
@@ -17,11 +19,20 @@ const worker = new HotUpdateWorker({
   isWindows: process.platform === 'win32',
   tell: message => new Promise(resolve => process.send!(message, () => resolve())),
 });
-worker
-  .run()
+ownTurn()
+  .then(() => worker.run())
   .then(unpackAhead)
   .catch(error => console.error('the next start unpacks the new version:', error))
   .finally(() => process.disconnect());
+
+/** Waits for the worker of another user of this computer. Both write the same files, and would damage each other's. */
+async function ownTurn(): Promise<void> {
+  try {
+    for (const lock = lockIn(folder); !lock.take(); ) await delay(1000);
+  } catch {
+    // This user may not write there, as the worker will report.
+  }
+}
 
 /** Unpacks the new version beside this one. On a slow disk its first start would otherwise show nothing for 20 seconds. */
 function unpackAhead(): void {
