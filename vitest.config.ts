@@ -33,6 +33,7 @@ export default defineConfig({
           hookTimeout: 10_000 * PATIENCE,
           expect: { poll: { timeout: 5000 * PATIENCE } },
           setupFiles: ['test/support/patience.ts'],
+          globalSetup: 'test/support/own-settings.ts',
           include: ['{src,app,pages,sdk,service,scripts}/**/*.test.ts'],
         },
       },
