@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createCipheriv, createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -7,7 +7,7 @@ import { addPackageFile, packageFiles, peer, setFaults } from '../../service/pee
 import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
 import { appState, STATE } from '../base/store/state-hub';
-import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { AI_DECRYPTO_KEY, APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import type * as files from '../shell/tools/held-files';
 import { rm } from '../shell/tools/held-files';
@@ -294,6 +294,23 @@ test('HD packages announced early are in the game engine when the run finishes',
   expect(of('finish')).toHaveLength(1);
   const engine = sourceManager.getSourceTypePathCache(lesson)![81]!.path;
   expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
+});
+
+test('an AI package is decrypted', async () => {
+  const key = Buffer.from(AI_DECRYPTO_KEY.padEnd(8, '\0').slice(0, 8));
+  const cipher = createCipheriv('des-ede3-ecb', Buffer.concat([key, key, key]), null);
+  const zip = await zipOf({ 'model.json': Buffer.concat([cipher.update('{"a":"词"}'), cipher.final()]) });
+  const { path, digest } = addPackageFile('5.zip', zip);
+  const { of } = await run([{ sourceType: 5, url: service.origin + path, digest }]);
+  expect(readFileSync(join(of('finish')[0]!.AIModelPath!, 'model.json'), 'utf8')).toBe('{"a":"词"}');
+});
+
+test('clearing the cache spares the packages of the open lesson', async () => {
+  const [closed] = (await run([await item(112)])).list;
+  lesson += 1;
+  const [open] = (await run([await item(112)])).list;
+  await sourceManager.removeSourceCache([lesson]);
+  expect([closed, open].map(one => existsSync(one!.targetUnzipPath))).toEqual([false, true]);
 });
 
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {

@@ -2,9 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
+  lesson as course,
   NORMAL,
   PlayedClass,
   question,
+  RESET,
   START,
   teacherSends,
   UPDATE,
@@ -126,6 +128,18 @@ test('a question is opened again when its page crashes, but only once', async ()
   die();
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(opened()).toBe(2);
+});
+
+test('a question that comes back after a crash stays below the page that the teacher has turned to since', async () => {
+  await lesson.begin();
+  teacherSends(question(START), course(UPDATE), course(NORMAL));
+  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE', 'receiveSignal']));
+  crash(host.views.get('CODE_114'));
+  await vi.waitFor(() => expect(toldPages()).toHaveLength(5));
+  teacherSends(course(RESET));
+  await vi.waitFor(() => expect(toldPages()).toHaveLength(6));
+  const raised = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
+  expect(lesson.raised.mock.calls.flat()).toEqual(raised);
 });
 
 test('a question that the room page has closed does not come back when its page dies', async () => {

@@ -596,6 +596,16 @@ test.each([1, 2])(
   },
 );
 
+test('a question whose page was only busy is not loaded anew, so the child keeps what he has done', async () => {
+  const page = () => lesson.class.host.views.get(QUESTION);
+  lesson.ask();
+  await pass(1000);
+  const first = page()!;
+  first.emit('unresponsive');
+  await pass(60_000);
+  expect(page()).toBe(first);
+});
+
 test.each<[what: string, line: string, happens: () => void]>([
   [
     'belongs to no container',

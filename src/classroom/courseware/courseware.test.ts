@@ -1,5 +1,8 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { removeFolder } from '../../../test/support/remove-folder';
 import type { PackageRunReceiver } from '../../courseware/package-run';
 import { grayControl } from '../../settings/gray-control';
 import {
@@ -213,6 +216,26 @@ test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus
   expect(await answer).toBe(goesOn);
   expect(told.at(-1)).toMatchObject(last);
   expect(statuses()[0]).toEqual([2, 1]);
+});
+
+test.each([
+  ['begins a question', signal(2, ContainerSignalType.Bootstrap)],
+  ['turns a page', signal(2, ContainerSignalType.Update, 'courseContainer')],
+])('a signal that %s waits for its package', async (_, waiting) => {
+  void gateOf().handleTid(waiting);
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
+  expect(statuses()).toEqual([[2, 1]]);
+});
+
+test('a package that was downloaded ahead of class is there only when it is unpacked', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'package-'));
+  onTestFinished(() => removeFolder(folder));
+  const [fullPath, targetUnzipPath] = [join(folder, '2.zip'), join(folder, '2')];
+  const isThere = () => manager.checkSingleFinished({ fullPath, targetUnzipPath } as PlacedPackage);
+  writeFileSync(fullPath, '');
+  expect(await isThere()).toBe(false);
+  mkdirSync(targetUnzipPath);
+  expect(await isThere()).toBe(true);
 });
 
 test('the page follows the package of the latest question only, but each signal gets its answer', async () => {
