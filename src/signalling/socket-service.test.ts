@@ -112,9 +112,14 @@ test('notes continue after the room page was reloaded and has started its class 
   expect(numbers('NOTE')).toEqual([1, 2]);
 });
 
-test('all 170 messages that were sent before the student came arrive at once', async () => {
+test.each<[string, Partial<Faults>]>([
+  ['over a socket', {}],
+  ['over HTTP, because no socket can be opened', { socketless: true }],
+])('all 170 messages that were sent before the student came arrive together %s', async (_how, faults) => {
   for (let n = 0; n < 170; n++) say(n, 'NORMAL');
+  room.teacher.act({ faults });
   student = await room.student();
+  await room.until(() => numbers('NORMAL').length > 0, student);
   await settle(40);
   expect(numbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
 });

@@ -29,11 +29,15 @@ export const teacherSends = (...signals: ClassSignal[]) =>
 export class PlayedClass {
   readonly host = new PlayedHost();
   readonly gate = vi.fn<ResourceGate['handleTid']>().mockResolvedValue(true);
+  /** Whether a package comes at the second attempt. */
+  readonly retry = vi.fn<ResourceGate['reTryTid']>().mockResolvedValue(true);
   readonly told = vi.fn();
   readonly answered = vi.fn();
   readonly raised = vi.fn();
   readonly manager: ZozodAdContainerManager;
   private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
+  /** Tells the room's page how the package of a question fares. */
+  tellOfPackage: (status: unknown) => void = () => {};
   private hearFromPage: BusListener = () => {};
   private hearFromRoomPage: (message: LectureUpdateMessage) => void = () => {};
 
@@ -54,7 +58,10 @@ export class PlayedClass {
           this.hearFromRoomPage = listener;
         },
       },
-      makeGate: () => ({ handleTid: this.gate, reTryTid: async () => true }),
+      makeGate: tellRoomPage => {
+        this.tellOfPackage = tellRoomPage;
+        return { handleTid: this.gate, reTryTid: this.retry };
+      },
       containerFailed() {},
       periods: { beforeSignal() {}, afterSignal() {} },
       withoutExcluded: signals => signals,

@@ -82,14 +82,27 @@ test.each([
   expect(host.scripts[1]).toContain('"tid":6');
 });
 
-test('a question opens when its package arrives at the second attempt', async () => {
+test('a question opens when its package arrives at a later attempt, and not before', async () => {
   await lesson.begin();
   lesson.gate.mockResolvedValueOnce(false);
   teacherSends(question(START, { tid: 5 }));
   await vi.waitFor(() => expect(lesson.gate).toHaveBeenCalledOnce());
   await new Promise(setImmediate);
+  lesson.retry.mockResolvedValueOnce(false);
+  lesson.retryPackage(5);
+  await new Promise(resolve => setTimeout(resolve, 30));
+  expect(toldPages()).toEqual(['BOOTSTRAP']);
   lesson.retryPackage(5);
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+});
+
+test('the room page hears how the package of a question fares, as long as its class goes on', async () => {
+  await lesson.begin();
+  const { tellOfPackage, manager, told } = lesson;
+  tellOfPackage('on its way');
+  manager._stop();
+  tellOfPackage('there');
+  expect(told.mock.calls).toEqual([[{ event: 'SIGNAL_RESOURCE_INTERCEPT', data: 'on its way' }]]);
 });
 
 test('a container that fails for good is reported to the room page', async () => {

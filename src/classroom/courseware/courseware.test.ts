@@ -116,6 +116,7 @@ test('the idle download fetches all remaining packages except the one that a sig
   manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
   manager.runLectureSingleDownload(3, vi.fn());
   expect(runs[0]!.stop).toHaveBeenCalled();
+  expect(digests(runs[1])).toEqual(['d23']);
   manager.runMIXRoomLectureIdleDownload({}, done);
   expect(digests(runs[2])).toEqual(['d21', 'd22', 'd24']);
   runs[2]!.report('download', { progress: 50 });
@@ -157,6 +158,28 @@ test('class data is converted to one record for each room, up to the first unrea
     lbkSignal: { md5: 'd10' },
   });
   expect(formatOriginResource(set).sourceList.map(({ sourceType }) => sourceType)).toEqual([9, 10, 1, 2]);
+});
+
+test('a lesson that comes in parts is converted with all its parts', () => {
+  const zip = (md5: string) => ({ url: `http://cdn/${md5}`, md5, filename: `${md5}.zip` });
+  const course = {
+    liveRoomIdList: [5],
+    sourceList: [item(2)],
+    lectureSwitch: 1,
+    lectureZips: [zip('a'), zip('b')],
+    lectureZipMd5: 'a',
+    resourceSplitConfig: 1,
+    resourcePackageList: QUESTIONS,
+    downloadVolume: 50,
+  };
+  const { resource } = new courseWareData().coursewareDataFormat(5, { courseWare: [course] });
+  const fragmentZips = ['a', 'b'].map(md5 => ({ url: `http://cdn/${md5}`, md5, name: `${md5}.zip` }));
+  expect(resource[0]).toMatchObject({
+    courseware: { data: { url: 'http://cdn/a', md5: 'a', fragment: { fragmentZips } } },
+    resourceSplitConfig: 1,
+    resourcePackageList: QUESTIONS,
+    downloadVolume: 50,
+  });
 });
 
 // --- the gate

@@ -79,6 +79,19 @@ test('a question opens when its packages have been downloaded, and all questions
   expect(downloads).toEqual([['e1.zip'], ['q1.zip', 'q2.zip']]);
 });
 
+test('a page that practises single questions gets each when it turns to it, and parks the game in between', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, { data: { type: 1, data: [] } });
+  for (const tid of [1, 2]) {
+    expect(await book.exerciseBookChangeTid(undefined, { type: 1, tid, data: question(tid) })).toBe(true);
+    expect(await book.exerciseBookOpenCocos(undefined, show(tid))).toEqual({ data: { result: 1 } });
+    expect(await book.exerciseBookCocosReset(undefined, true)).toBe(true);
+  }
+  expect(downloads).toEqual([['e1.zip'], ['q1.zip'], ['q2.zip']]);
+  expect(containers.containerReset).toHaveBeenCalledTimes(2);
+  expect(containers.containerBackend).toHaveBeenCalledTimes(2);
+});
+
 test('a question cannot open after a failed download, but opens once that was repeated', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   arrives = false;
