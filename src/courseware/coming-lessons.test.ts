@@ -23,7 +23,7 @@ vi.mock('./batch-task-runner', () => ({
 const MISSING = 'missing';
 const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
 
-test('each lesson is reported once, even if the service lists no packages for it', async () => {
+test('each lesson is reported once, even if it has no packages, or too large ones', async () => {
   const reports: unknown[] = [];
   const queue = new ComingLessons();
   queue._bootstrap();
@@ -32,15 +32,17 @@ test('each lesson is reported once, even if the service lists no packages for it
     [
       { id: 1, ...split, resourcePackageList: [item] },
       { id: '2', ...split, resourcePackageList: null },
-      { id: 3, lecture: [item] },
+      { id: 3, lecture: [{ ...item, resourceSize: 1 }] },
+      { id: 4, lecture: [{ ...item, resourceSize: 1e12 }] },
     ],
     report => reports.push(report),
   );
-  await vi.waitFor(() => expect(reports).toHaveLength(3));
+  await vi.waitFor(() => expect(reports).toHaveLength(4));
   expect(reports).toEqual([
     { id: 1, status: 0 },
     { id: 2, status: 1 },
     { id: 3, status: 0 },
+    { id: 4, status: 1 },
   ]);
 });
 

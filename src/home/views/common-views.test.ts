@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { connectPort } from '../../../test/support/fake-port';
 import { FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { appState, STATE } from '../../base/store/state-hub';
 import { createBeforeClassViews } from '../../bridge/page/before-class-views';
 import { type PluginPage, relayPluginActions } from '../../bridge/page/home-plugin-actions';
 import { runtimeConfig, studentAppConfig } from '../../config';
@@ -111,6 +112,18 @@ test('a view that a game has opened closes with it, and one that a service page 
   await manager.destroyBrowserView(shop.id);
   await settled();
   expect(openIds()).toEqual([id]);
+});
+
+test('a page learns who the student is, reloads the page on top, and closes one by its id', async () => {
+  appState.setState(STATE.USER.UID, '21');
+  const [a, b] = [await open('a'), await open('b')];
+  const reload = vi.spyOn(manager.findById(b.id)!.page, 'reload');
+  expect(await a.views.getUserinfo()).toEqual({ uid: '21' });
+  a.views.reloadTopBV();
+  await settled();
+  expect(reload).toHaveBeenCalledOnce();
+  await home.views.closeBVByID(a.id);
+  expect(openIds()).toEqual([b.id]);
 });
 
 test('loadURLByCommonBV accepts null as the place of the view', async () => {
