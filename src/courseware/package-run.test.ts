@@ -16,6 +16,7 @@ import {
   IFEDownloadEventType,
   type LectureDownloadEvent,
   type ListedPackage,
+  WhenErrorIgnoreSource,
 } from '../vocabulary';
 import { PackageRun, type PackageRunConfig } from './package-run';
 import { type LessonLayout, sourceManager } from './source-manager';
@@ -104,6 +105,7 @@ test('the packages of a lesson are downloaded and unpacked, and pages get their 
   const all = of('download').at(-1)!;
   expect(all).toMatchObject({ progress: 100, step: 0 });
   expect(all.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2, 2]);
+  expect(of('finishOne').map(({ sourceType }) => sourceType)).toEqual(expect.arrayContaining([9, 11]));
   const { uiPackagePath, AIModelPath } = of('finish')[0]!;
   expect(readFileSync(join(uiPackagePath!, 'index.html'), 'utf8')).toBe(`9 of ${lesson}`);
   expect(readFileSync(join(AIModelPath!, 'index.html'), 'utf8')).toBe(`5 of ${lesson}`);
@@ -262,7 +264,7 @@ test('a package that does not fit on the disk when unpacked is not downloaded ag
 test('a failed theme package does not make the run fail', async () => {
   const items = [await item(11), await item(112)];
   setFaults({ '11.zip': { status: 404 } });
-  const { of } = await run(items);
+  const { of } = await run(items, { whenErrorStop: true, ignoreSourceType: WhenErrorIgnoreSource });
   expect(of('downloadError')).toEqual([]);
   expect(of('download').at(-1)!.allDoneList).toMatchObject([
     { sourceType: 112, status: 2 },
