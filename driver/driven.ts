@@ -3,6 +3,7 @@
  * entry is built for scripts and tests only and never ships with the product.
  */
 import { writeFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { application, windows } from '../src/shell';
 import type { Page, Point } from '../src/shell/types';
@@ -25,6 +26,8 @@ const MOVEMENT_LIMIT = 5000;
 /** An element that moves less than this between two looks counts as still: some sway in their place. Pixels. */
 const SWAYING = 0.5;
 const AIMS = 5;
+/** Milliseconds and pixels. The client's pages take two clicks that are closer to each other for a double click. */
+const DOUBLE_CLICK = { time: 600, distance: 20 };
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
@@ -41,7 +44,9 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
   run: (page, code) => pageOf(page).executeJavaScript(code),
   click: async (id, selector) => {
     const page = pageOf(id);
-    await click(page, await aimAt(page, selector));
+    const point = await aimAt(page, selector);
+    await untilSingleClick(point);
+    await click(page, point);
   },
   tap: async (id, selector) => {
     const page = pageOf(id);
@@ -79,6 +84,15 @@ function pageOf(id: number): Page {
   const page = windows.pageById(id);
   if (!page) throw new Error(`no page ${id}`);
   return page;
+}
+
+let lastClick = { x: 0, y: 0, time: 0 };
+
+/** A student needs some time to press what his last click has put under the pointer. */
+async function untilSingleClick({ x, y }: Point): Promise<void> {
+  const isNear = Math.hypot(x - lastClick.x, y - lastClick.y) < DOUBLE_CLICK.distance;
+  if (isNear) await delay(lastClick.time + DOUBLE_CLICK.time - Date.now());
+  lastClick = { x, y, time: Date.now() };
 }
 
 /**

@@ -1,26 +1,58 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ignoreStrayClicks } from './stray-clicks';
 
-test('of quick clicks, a new control gets none until the student has seen it', () => {
-  const page = new EventTarget();
+let page: EventTarget;
+let heard: string[];
+beforeEach(() => {
+  page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   ignoreStrayClicks();
-  const heard: string[] = [];
-  page.addEventListener('click', event => heard.push((event.target as unknown as { name: string }).name));
-  const click = (name: string, control: object, detail: number, timeStamp: number) => {
-    const event = Object.assign(new Event('click'), { detail });
-    const target = { name, closest: () => control };
-    Object.defineProperties(event, { target: { value: target }, timeStamp: { value: timeStamp } });
-    page.dispatchEvent(event);
-  };
-  const [start, option] = [{}, {}];
-  click('start', start, 1, 5000);
-  click('option', option, 2, 5400);
-  click('option', option, 3, 5800);
+  heard = [];
+  const hear = ({ target }: Event) => heard.push((target as unknown as { name: string }).name);
+  page.addEventListener('click', hear);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+function control(name: string) {
+  const element = { name, closest: () => element };
+  return element;
+}
+type Target = { name: string; closest: () => unknown };
+
+function send(type: string, target: Target, timeStamp: number, facts: object): void {
+  const event = Object.assign(new Event(type), facts);
+  Object.defineProperties(event, { target: { value: target }, timeStamp: { value: timeStamp } });
+  page.dispatchEvent(event);
+}
+/** `detail` is the browser's count, `screenX` the pointer's place. */
+function click(target: Target, timeStamp: number, detail = 1, screenX = 0): void {
+  for (const type of ['mousedown', 'click']) send(type, target, timeStamp, { detail, screenX, screenY: 0 });
+}
+
+test('of quick clicks, a new control gets none until the student has seen it', () => {
+  const [start, option] = [control('start'), control('option')];
+  click(start, 5000);
+  click({ name: 'beside the controls', closest: () => null }, 5200, 2);
+  click(option, 5400, 3);
+  click(option, 5800, 3);
   expect(heard).toEqual(['start']);
-  click('option', option, 4, 6200);
-  click('picture in the option', option, 5, 6600);
-  click('start', start, 1, 6700);
+  click(option, 6200, 3);
+  click({ name: 'picture in the option', closest: () => option }, 6600, 3);
+  click(start, 6700, 1, 90);
   expect(heard).toEqual(['start', 'option', 'picture in the option', 'start']);
-  vi.unstubAllGlobals();
+});
+
+test('a double click is one also if the hand has moved so far that the browser counts two clicks', () => {
+  click(control('start'), 5000);
+  click(control('option'), 5200, 1, 6);
+  click(control('option further away'), 5400, 1, 30);
+  expect(heard).toEqual(['start', 'option further away']);
+});
+
+test('a child who has missed a button can press it at once, and a label its input', () => {
+  const [button, input] = [control('button'), control('input')];
+  click({ name: 'beside', closest: () => null }, 5000);
+  click(button, 5200, 1, 6);
+  send('click', input, 5200, { detail: 1, screenX: 6, screenY: 0 });
+  expect(heard).toEqual(['beside', 'button', 'input']);
 });

@@ -1,24 +1,37 @@
-const CONTROLS = 'button, a, label, input';
+/** What a student presses. A label belongs to its input. */
+const CONTROLS = 'button, a, label';
 /** Milliseconds after which a student has seen what his click has changed, even if he goes on clicking. */
 const SEEN_AFTER = 1000;
+/**
+ * Milliseconds and pixels between the halves of a child's double click. The browser counts two single clicks if the hand
+ * has moved by three pixels.
+ */
+const DOUBLE_CLICK = { time: 500, distance: 10 };
 
 /**
- * Ignores the second half of a double click if the first has put something else under the pointer. Otherwise a student
+ * Ignores the second half of a double click if the first has put another control under the pointer. Otherwise a student
  * who double-clicks "start" also answers the first question, which he hasn't seen yet.
+ *
+ * A press beside all controls is no first half: a child who has missed a button tries again at once.
  */
 export function ignoreStrayClicks(): void {
-  for (const type of ['mousedown', 'click']) {
-    let last: unknown;
-    let lastTime = 0;
-    const look = (event: Event) => {
-      const target = event.target as Element;
-      const control = target.closest(CONTROLS) ?? target;
-      const isHasty = (event as UIEvent).detail > 1 && event.timeStamp - lastTime < SEEN_AFTER;
-      if (isHasty && control !== last) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-      } else [last, lastTime] = [control, event.timeStamp];
-    };
-    addEventListener(type, look, true);
-  }
+  let last = { control: null as Element | null, timeStamp: 0, screenX: 0, screenY: 0 };
+  let isStray = false;
+  const press = (event: MouseEvent) => {
+    const { detail, timeStamp, screenX, screenY } = event;
+    const control = (event.target as Element).closest(CONTROLS);
+    const isHasty = timeStamp - last.timeStamp < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
+    const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
+    isStray = isHasty && isNear && (!control || control !== last.control);
+    if (isStray) stop(event);
+    else if (control) last = { control, timeStamp, screenX, screenY };
+  };
+  addEventListener('mousedown', press, true);
+  // Clicks by a key or a script have no press before them, and the count 0.
+  addEventListener('click', event => isStray && event.detail > 0 && stop(event), true);
+}
+
+function stop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
