@@ -26,7 +26,8 @@ function send(type: string, target: Target, timeStamp: number, facts: object): v
 }
 /** `detail` is the browser's count, `screenX` the pointer's place. */
 function click(target: Target, timeStamp: number, detail = 1, screenX = 0): void {
-  for (const type of ['mousedown', 'click']) send(type, target, timeStamp, { detail, screenX, screenY: 0 });
+  for (const type of ['pointerdown', 'mousedown', 'click'])
+    send(type, target, timeStamp, { detail, screenX, screenY: 0 });
 }
 
 test('of quick clicks, a new control gets none until the student has seen it', () => {
@@ -55,4 +56,21 @@ test('a child who has missed a button can press it at once, and a label its inpu
   click(button, 5200, 1, 6);
   send('click', input, 5200, { detail: 1, screenX: 6, screenY: 0 });
   expect(heard).toEqual(['beside', 'button', 'input']);
+});
+
+test('a double click that has closed a dialog of another page presses nothing in this one', () => {
+  const option = control('option');
+  click(option, 50_000, 2);
+  click(option, 50_200, 3);
+  expect(heard).toEqual([]);
+  click(option, 51_500);
+  expect(heard).toEqual(['option']);
+});
+
+test('a button that the child has clicked until it was enabled is pressed', () => {
+  const button = control('button');
+  // All that a page hears of a click on a disabled button.
+  send('pointerdown', button, 5000, {});
+  click(button, 5200, 2);
+  expect(heard).toEqual(['button']);
 });

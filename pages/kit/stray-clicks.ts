@@ -17,8 +17,17 @@ const DOUBLE_CLICK = { time: 500, distance: 10 };
 export function ignoreStrayClicks(): void {
   let last = { control: null as Element | null, timeStamp: 0, screenX: 0, screenY: 0 };
   let isStray = false;
+  let pressedAt = Number.NEGATIVE_INFINITY;
+  let pause = 0;
+  // Children click on a disabled button until it is enabled. `pointerdown` is all that the page hears of that.
+  const touch = ({ timeStamp }: Event) => {
+    pause = timeStamp - pressedAt;
+    pressedAt = timeStamp;
+  };
   const press = (event: MouseEvent) => {
     const { detail, timeStamp, screenX, screenY } = event;
+    // The first half went to another page, such as a dialog that has closed.
+    if (detail > 1 && pause > SEEN_AFTER) last = { control: null, timeStamp, screenX, screenY };
     const control = (event.target as Element).closest(CONTROLS);
     const isHasty = timeStamp - last.timeStamp < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
     const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
@@ -26,6 +35,7 @@ export function ignoreStrayClicks(): void {
     if (isStray) stop(event);
     else if (control) last = { control, timeStamp, screenX, screenY };
   };
+  addEventListener('pointerdown', touch, true);
   addEventListener('mousedown', press, true);
   // Clicks by a key or a script have no press before them, and the count 0.
   addEventListener('click', event => isStray && event.detail > 0 && stop(event), true);
