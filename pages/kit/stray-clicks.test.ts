@@ -13,8 +13,8 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-function control(name: string) {
-  const element = { name, closest: () => element };
+function control(name: string, isSwitch = false) {
+  const element = { name, matches: () => isSwitch, closest: () => element };
   return element;
 }
 type Target = { name: string; closest: () => unknown };
@@ -73,4 +73,14 @@ test('a button that the child has clicked until it was enabled is pressed', () =
   send('pointerdown', button, 5000, {});
   click(button, 5200, 2);
   expect(heard).toEqual(['button']);
+});
+
+test('a double click on a switch does not undo itself', () => {
+  const [option, next] = [control('option', true), control('next')];
+  click(option, 5000);
+  click(option, 5300, 1, 40);
+  click(option, 5600, 2, 40);
+  click(next, 7000);
+  click(next, 7200, 2);
+  expect(heard).toEqual(['option', 'next', 'next']);
 });

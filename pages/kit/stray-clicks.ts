@@ -1,5 +1,7 @@
 /** What a student presses. A label belongs to its input. */
 const CONTROLS = 'button, a, label';
+/** Controls on which a second press undoes the first. */
+const SWITCHES = '[aria-pressed], [aria-expanded], [role=checkbox]';
 /** Milliseconds after which a student has seen what his click has changed, even if he goes on clicking. */
 const SEEN_AFTER = 1000;
 /**
@@ -9,8 +11,8 @@ const SEEN_AFTER = 1000;
 const DOUBLE_CLICK = { time: 500, distance: 10 };
 
 /**
- * Ignores the second half of a double click if the first has put another control under the pointer. Otherwise a student
- * who double-clicks "start" also answers the first question, which he hasn't seen yet.
+ * Ignores the second half of a double click if the first has put another control under the pointer, or if it would undo
+ * the first. Otherwise a student who double-clicks "start" also answers the first question, which he hasn't seen yet.
  *
  * A press beside all controls is no first half: a child who has missed a button tries again at once.
  */
@@ -31,7 +33,7 @@ export function ignoreStrayClicks(): void {
     const control = (event.target as Element).closest(CONTROLS);
     const isHasty = timeStamp - last.timeStamp < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
     const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
-    isStray = isHasty && isNear && (!control || control !== last.control);
+    isStray = isHasty && (control && control === last.control ? control.matches(SWITCHES) : isNear);
     if (isStray) stop(event);
     else if (control) last = { control, timeStamp, screenX, screenY };
   };
