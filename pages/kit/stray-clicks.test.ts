@@ -9,7 +9,7 @@ beforeEach(() => {
   ignoreStrayClicks();
   heard = [];
   const hear = ({ target }: Event) => heard.push((target as unknown as { name: string }).name);
-  page.addEventListener('click', hear);
+  for (const type of ['click', 'keydown']) page.addEventListener(type, hear);
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -83,4 +83,12 @@ test('a double click on a switch does not undo itself', () => {
   click(next, 7000);
   click(next, 7200, 2);
   expect(heard).toEqual(['option', 'next', 'next']);
+});
+
+test('a held key presses one button only', () => {
+  const [photo, handIn] = [control('photo'), control('hand in')];
+  send('keydown', photo, 5000, { key: 'Enter', repeat: false });
+  send('keydown', handIn, 5500, { key: 'Enter', repeat: true });
+  send('keydown', handIn, 5900, { key: 'Enter', repeat: false });
+  expect(heard).toEqual(['photo', 'hand in']);
 });

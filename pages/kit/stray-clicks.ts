@@ -41,6 +41,12 @@ export function ignoreStrayClicks(): void {
   addEventListener('mousedown', press, true);
   // Clicks by a key or a script have no press before them, and the count 0.
   addEventListener('click', event => isStray && event.detail > 0 && stop(event), true);
+  addEventListener('keydown', ignoreHeldKey, true);
+}
+
+/** While Enter is held, it would press each button that gets the focus, such as those of a question that has just opened. */
+function ignoreHeldKey(event: KeyboardEvent): void {
+  if (event.repeat && event.key === 'Enter' && (event.target as Element).closest('button, a')) stop(event);
 }
 
 function stop(event: Event): void {
