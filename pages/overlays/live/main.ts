@@ -1,4 +1,5 @@
 import { createApp } from 'vue';
+import { ignoreStrayClicks } from '../../kit/stray-clicks';
 import '../../kit/theme.css';
 import '../kit/overlay.css';
 import { subscribeStoreSync } from '../../room/store/store-sync';
@@ -9,6 +10,7 @@ import { host, room } from './room';
 import { OverlayRoot } from './root';
 import { learnStudent, startTracker } from './tracker';
 
+ignoreStrayClicks();
 const root = new OverlayRoot(notices, host);
 const app = createApp(OverlayRootPage, { root });
 app.config.errorHandler = (error, component, info) => {
