@@ -1,5 +1,6 @@
 import { computed, reactive, toRefs } from 'vue';
 import type { UpdatePushes, updatePageMessages } from '../../src/vocabulary/contracts/update';
+import { debounce } from '../kit/debounce';
 
 type UpdateData = Parameters<UpdatePushes['UPDATE_DATA']>[0];
 type Asked = keyof typeof updatePageMessages;
@@ -89,9 +90,10 @@ export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
       state.step = 'downloading';
       send('UPDATE_DOWNING', { retry });
     },
-    downloadInBrowser() {
+    /** Each message opens the browser, which then downloads the installer once more. */
+    downloadInBrowser: debounce(() => {
       send('MANUAL_DOWNLOAD', { url: info.value.url, retry: state.step === 'failed' });
-    },
+    }),
     skip: () => send('UPDATE_SHOW_MAIN'),
     exit: () => send('UPDATE_EXIT_APP'),
   };
