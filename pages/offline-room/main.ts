@@ -1,5 +1,6 @@
 import { createApp } from 'vue';
 import { growWithWindow } from '../kit/grow-with-window';
+import { ignoreStrayClicks } from '../kit/stray-clicks';
 import '../kit/theme.css';
 import { findHost } from '../room/kernel/host';
 import { installPageLogging } from '../room/kernel/logger';
@@ -25,4 +26,5 @@ installPageLogging({ repository: 'local', modules: MODULES, level: 2, timeShow: 
 const room = createLessonRoom(findHost() as unknown as OfflineRoomHost);
 Object.assign(globalThis, { _dacet: room._dacet });
 growWithWindow();
+ignoreStrayClicks();
 createApp(RoomApp).provide(roomKey, room).mount('#app');

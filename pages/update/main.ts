@@ -2,6 +2,7 @@ import { createApp } from 'vue';
 import type { UpdatePushes, updatePageMessages } from '../../src/vocabulary/contracts/update';
 import '../kit/theme.css';
 import { ShellPageBridge } from '../kit/shell-page-bridge';
+import { ignoreStrayClicks } from '../kit/stray-clicks';
 import UpdatePage from './UpdatePage.vue';
 import { NEWER_PAGE, type UpdateFlow } from './update-state';
 
@@ -10,4 +11,5 @@ const flow: UpdateFlow = {
   send: (channel, value) => void bridge.emitAction(channel, value),
   on: (channel, listener) => bridge.onAction(channel, listener),
 };
+ignoreStrayClicks();
 createApp(UpdatePage, { flow, kind: NEWER_PAGE }).mount('#app');

@@ -3,6 +3,7 @@
  * `MenuPage` in the view that shows only the lesson's catalogue.
  */
 import { createApp } from 'vue';
+import { ignoreStrayClicks } from '../../kit/stray-clicks';
 import '../../kit/theme.css';
 import Common from './Common.vue';
 import { setupFlexible } from './flexible';
@@ -13,6 +14,7 @@ import MenuPage from './menu/MenuPage.vue';
 const isMenu = () => location.hash.replace(/^#\//, '') === 'menu';
 
 stuloggerRegister();
+ignoreStrayClicks();
 createApp(isMenu() ? MenuPage : Common)
   .provide(hostKey, wrapHost())
   .mount('#app');
