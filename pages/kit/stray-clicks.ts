@@ -1,7 +1,7 @@
 /** What a student presses. A label belongs to its input. */
 const CONTROLS = 'button, a, label';
-/** Controls on which a second press undoes the first. */
-const SWITCHES = '[aria-pressed], [aria-expanded], [role=checkbox]';
+/** Controls on which a second press undoes the first. `data-switch` marks those that no other attribute shows. */
+const SWITCHES = '[aria-pressed], [aria-expanded], [role=checkbox], [data-switch]';
 /** Milliseconds after which a student has seen what his click has changed, even if he goes on clicking. */
 const SEEN_AFTER = 1000;
 /**
