@@ -143,7 +143,7 @@ function points(service: Service, name: string): Fields[] {
 /** The texts of all files in and below a folder. */
 async function readAll(folder: string): Promise<Record<string, string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.path, entry.name));
+  const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
   return Object.fromEntries(
     await Promise.all(
       paths.map(async path => [

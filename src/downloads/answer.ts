@@ -1,7 +1,7 @@
 /** Asks a server for a file, or for the rest of one. */
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import { Agent, request as ask, type Dispatcher } from 'undici';
+import { Agent, request as ask, type Dispatcher, interceptors } from 'undici';
 import { isNearby } from '../shell/network/nearby-hosts';
 import '../shell/tools/address-order';
 import { TransferError, type TransferRequest } from './transfer-records';
@@ -29,7 +29,7 @@ const UNPACKERS: Readonly<Record<string, () => NodeJS.ReadWriteStream & Readable
   br: createBrotliDecompress,
 };
 
-const agent = new Agent({ maxRedirections: 10 });
+const agent = new Agent().compose(interceptors.redirect({ maxRedirections: 10 }));
 
 /** Requests a file of which `present` bytes are there already. A server that can't go on from them sends it whole. */
 export async function openAnswer(

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { Agent, setGlobalDispatcher } from 'undici';
 import '../tools/address-order';
 import { ShellError } from '../tools/errors';
 import { isInNetwork } from '../tools/in-network';
@@ -22,6 +23,12 @@ const MOST_REDIRECTS = 20;
 const LONGEST_ANSWER = 128 * 1024 * 1024;
 /** How often a request is repeated: so many idle connections to one service may have been closed at the same time. */
 const MAX_REPEATS = 5;
+
+/**
+ * Makes `fetch` use HTTP/1.1. Since Node 26 it would use HTTP/2, where `isStaleConnection` doesn't recognise a connection
+ * that the service has closed: whatever is sent at that moment would be lost.
+ */
+setGlobalDispatcher(new Agent({ allowH2: false }));
 
 interface Hop {
   url: string;
