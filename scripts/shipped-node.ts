@@ -4,8 +4,11 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 
-/** Node 22 gets security updates until April 2027. */
-const VERSION = '22.24.0';
+/**
+ * Node 24 gets security updates until April 2028. On Linux, Node 26 doesn't start without libatomic, which some desktops
+ * lack.
+ */
+const VERSION = '24.24.0';
 
 const isWindows = process.platform === 'win32';
 const HERE = isWindows ? 'win-x64' : `${process.platform}-${process.arch}`;

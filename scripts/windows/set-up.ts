@@ -110,11 +110,23 @@ async function installPackages(): Promise<void> {
   await writeFile(installed, lock);
 }
 
+/**
+ * Makes a copy of Node that starts under Wine. There VirtualAlloc2 exists but can't reserve what Node wants. In the copy
+ * its name is misspelt, so Node doesn't find it, and reserves memory as on older versions of Windows.
+ */
+async function nodeForWine(): Promise<string> {
+  const program = join(home, 'node.exe');
+  const node = await readFile(shippedNode('win-x64'));
+  node.write('X', node.indexOf('VirtualAlloc2'));
+  await writeFile(program, node);
+  return program;
+}
+
 async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> {
   // Under Wine Node can't write into a pipe of Linux. It writes into a file, which is read as it grows.
   const printed = join(home, 'output.txt');
   const output = openSync(printed, 'w');
-  const child = spawn(WINE, [shippedNode('win-x64'), ...args], {
+  const child = spawn(WINE, [await nodeForWine(), ...args], {
     cwd: project,
     env: {
       ...wineEnvironment(prefix),
