@@ -99,6 +99,12 @@ test('a bundle replaces the archive, and the configuration gets its version numb
   expect(readdirSync(folder).sort()).toEqual(['app.asar', 'app.asar.unpacked', 'arun.log', 'result.json']);
 });
 
+test('half a bundle of another user, which can not be written to, is replaced', async () => {
+  // A folder stands for it, because nobody can keep root from writing to a file.
+  mkdirSync(files.bundle);
+  expect(await update({})).toMatchObject({ isSuccess: true });
+});
+
 test('on Windows a bundle is only staged, with or without a version number', async () => {
   const { isSuccess } = await update({ manifest: { appVersionCode: undefined } }, { isWindows: true });
   expect(isSuccess).toBe(true);

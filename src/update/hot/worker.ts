@@ -99,6 +99,8 @@ export class HotUpdateWorker {
 
   private async downloadFile(): Promise<void> {
     this.log.info('开始下载文件');
+    // A class may have ended the worker of another user, whose file this one may delete, but not write to.
+    await remove(this.files.bundle, this.log);
     try {
       await downloadBundle(this.needs.url, this.files.bundle);
     } catch (error) {
