@@ -77,9 +77,10 @@ async function failEachWay(context: Context) {
     await client.click(id, '.button');
     await client.until(id, `parseFloat(document.querySelector('.bar')?.style.width) > 20`);
     await context.photograph('update-coming', client);
+    // The client asks for the rest, and is refused.
+    updates.fileFaults = { status: 404 };
     await client.until(id, says('下载失败'));
     await context.photograph('update-failed', client);
-    updates.fileFaults = { status: 404 };
     await client.click(id, '.button');
     await client.until(id, says('下载失败'));
 

@@ -122,6 +122,15 @@ test('a download that stalls again and again is resumed as long as more data arr
   expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
 });
 
+test.each<[string, FileFaults, object]>([
+  ['goes on where its connection has broken off', {}, { totalSize: CONTENT.length }],
+  ['fails if the server always begins anew, and breaks off', { ignoresRanges: true }, { kind: 'network' }],
+])('a large file %s', async (_, faults, outcome) => {
+  fails({ cutAfter: 1_600_000, ...faults });
+  const job = download({ fileName: 'big.zip', isLarge: true, outlasts: 1000 });
+  expect(await job.start().catch(error => error)).toMatchObject(outcome);
+});
+
 test('a host that accepts no connection gets as much time as one that is silent', async () => {
   const refused = async () => {
     await delay(20);

@@ -40,6 +40,8 @@ export interface FileDownloadOptions {
   reconnectAfter?: number;
   /** Goes on if a lost network is back within so many milliseconds. Time asleep doesn't count. */
   outlasts?: number;
+  /** Takes a connection that breaks off for a lost network: the file is too large to begin it again. */
+  isLarge?: boolean;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;
   headers?: Record<string, string>;
@@ -178,9 +180,10 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private async canGoOn(kind: TransferFailure): Promise<boolean> {
-    const { reconnectAfter, timeout = 0, outlasts = 0 } = this.options;
+    const { reconnectAfter, timeout = 0, outlasts = 0, isLarge } = this.options;
     const quiet = performance.now() - this.quietSince;
-    if (kind === 'offline' || (kind === 'network' && !isInNetwork())) {
+    const isBrokenOff = isLarge && this.isResumable();
+    if (kind === 'offline' || (kind === 'network' && (isBrokenOff || !isInNetwork()))) {
       if (this.lostFor >= outlasts) return false;
       this.lostFor += LOOK_AGAIN + (kind === 'offline' ? Math.min(quiet, LONGEST_LOOKUP) : 0);
       await sleep(LOOK_AGAIN);
@@ -223,7 +226,9 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private noteArrival({ downloaded }: TransferStats): void {
-    if (downloaded > this.arrived) [this.silence, this.lostFor, this.quietSince] = [0, 0, performance.now()];
+    // Bytes that come once more, from a server that can't go on where it was, don't count.
+    if (downloaded <= this.arrived) return;
     this.arrived = downloaded;
+    [this.silence, this.lostFor, this.quietSince] = [0, 0, performance.now()];
   }
 }

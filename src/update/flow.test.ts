@@ -119,7 +119,7 @@ test('startInstaller opens an installer that a page has downloaded, and quits th
 });
 
 test.each<[string, string, () => void]>([
-  ['truncated', 'download', () => (updates.fileFaults = { cutAfter: 1000 })],
+  ['truncated', 'download', () => (updates.fileFaults = { piece: 1000 })],
   ['missing', 'download', () => (updates.fileFaults = { status: 404 })],
   ['without an address', 'address', () => (updates.offer = { url: '' })],
   ['at an invalid address', 'download', () => (updates.offer = { url: 'C:\\Windows\\notepad.exe' })],

@@ -16,7 +16,7 @@ const { singleDownloader } = taskDownloadManager;
  * A line that is silent, or lost for a moment, must not fail the download: the next one would begin with the first byte.
  * Milliseconds.
  */
-const PATIENCE = { timeout: 60_000, reconnectAfter: 10_000, outlasts: 30_000 };
+const PATIENCE = { timeout: 60_000, reconnectAfter: 10_000, outlasts: 30_000, isLarge: true };
 
 /** Downloads the installer of a newer version. */
 export const installerFile = {
