@@ -65,10 +65,10 @@ test('an overlay accepts clicks when its page has loaded, and is reported as clo
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
-test('clicks go through a tip, even if the page that opens it does not ask for that', () => {
-  open('aiTipsShow_7', { type: 'UIBV' });
-  made.views[0]!.page.emit('did-finish-load');
-  expect(made.views[0]!.clickThrough).toBe(true);
+test('clicks go through tips and praise, even if the page that opens them does not ask for that', () => {
+  for (const name of ['aiTipsShow_7', 'singlePraise_7']) open(name, { type: 'UIBV' });
+  for (const { page } of made.views) page.emit('did-finish-load');
+  expect(made.views.map(({ clickThrough }) => clickThrough)).toEqual([true, true]);
 });
 
 test('an overlay whose page does not load within 30 seconds is removed', () => {

@@ -42,10 +42,10 @@ const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.ht
 /** The beginning of the names of overlays that stay open then: the new classroom page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
 /**
- * The names of tips. There is nothing to press in them, but classroom pages that open overlays by code of their own
- * don't say so. Such pages may also open a view without a name, which a pattern takes.
+ * The names of overlays in which there is nothing to press. Classroom pages that open overlays by code of their own don't
+ * say so. Such pages may also open a view without a name, which a pattern takes.
  */
-const TIPS = /^aiTipsShow_/;
+const ONLY_SHOWN = /^(aiTipsShow|bigSkill|enhancedPraise|knockblackboard|screenshotAnimation|singlePraise)_/;
 /**
  * Milliseconds. An overlay's page lies on the disk. If it isn't loaded by then, its process has died at the start of
  * the load.
@@ -181,7 +181,7 @@ export class ViewLife {
    */
   private keepLessonFree(
     { id, name, url, view, page }: QELBrowserView,
-    { clickThrough = TIPS.test(name) }: BrowserViewOptions,
+    { clickThrough = ONLY_SHOWN.test(name) }: BrowserViewOptions,
     isLoaded: boolean,
   ): void {
     view.setClickThrough(clickThrough || !isLoaded);
