@@ -76,14 +76,18 @@ test('a class puts off the lessons that are being downloaded, but not those that
   bandwidth.release();
 });
 
-test('a class also stops the other packages of a lesson that has failed', async () => {
+test.each<[string, (queue: ComingLessons) => unknown]>([
+  ['a class', () => bandwidth.reserve()],
+  ['a page that wants no more lessons', queue => queue.stop()],
+  ['a page that wants other lessons', queue => queue.startPreDownload([], () => {})],
+])('%s also stops the other packages of a lesson that has failed', async (_, end) => {
   const report = vi.fn();
   const queue = new ComingLessons();
   queue._bootstrap();
   queue.startPreDownload([{ id: 1, lecture: [{ ...item, digest: MISSING }, item] }], report);
   await vi.waitFor(() => expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 1 }));
   stop.mockClear();
-  bandwidth.reserve();
+  end(queue);
   expect(stop).toHaveBeenCalledOnce();
   bandwidth.release();
 });

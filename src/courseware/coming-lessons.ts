@@ -41,8 +41,7 @@ export class ComingLessons {
     // Stopped, not paused: the class may need the very package that is being downloaded.
     bandwidth.on('reserved', () => {
       this.isPutOff = this.running !== undefined;
-      for (const runner of this.runners) runner.stop();
-      this.running = undefined;
+      this.stopRunners();
     });
     bandwidth.on('released', () => {
       if (this.isPutOff) this.tryNext();
@@ -68,8 +67,7 @@ export class ComingLessons {
   /** Stops the current download without a report. The queue then waits for the next request. */
   async stopPreDownload(id?: number | string): Promise<true> {
     if (id === undefined || Number(id) === this.running?.id) {
-      this.running?.runner.stop();
-      this.running = undefined;
+      this.stopRunners();
       this.isPutOff = false;
     }
     return true;
@@ -78,9 +76,14 @@ export class ComingLessons {
   /** Ends all downloads, and reports the lesson that was under way, or the id 0 if there was none. */
   stop(): void {
     const id = this.running?.id ?? 0;
-    this.running?.runner.stop();
+    this.stopRunners();
     this.downloadQueue = [];
     this.finished(id, IPreDownloadStatus.STOP);
+  }
+
+  private stopRunners(): void {
+    for (const runner of this.runners) runner.stop();
+    this.running = undefined;
   }
 
   private tryNext(): void {
