@@ -1,7 +1,4 @@
-import { createSocket } from 'node:dgram';
-import { ADDRCONFIG } from 'node:dns';
-import { lookup } from 'node:dns/promises';
-import { within } from '../../shell/tools/time-limit';
+import { createSocket, type SocketType } from 'node:dgram';
 
 /** Seconds between the protocol's epoch, 1900, and ours. */
 const EPOCH = 2_208_988_800;
@@ -30,12 +27,9 @@ const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
   answer.length >= PACKET_SIZE && answer[1] !== 0 && answer.subarray(ORIGINATE, RECEIVE).equals(mark);
 
 /** `server`: a host name, with a port where it isn't 123. */
-async function takeSample(server: string, timeout: number): Promise<Sample> {
-  const [host = '', port = '123'] = server.split(':');
-  // Some homes have IPv6 only, so that IPv4 addresses are left out; at many others IPv6 leads nowhere.
-  const found = await within(lookup(host, { hints: ADDRCONFIG, order: 'ipv4first' }), timeout);
-  if (!found) throw new Error(`no address of ${server}`);
-  const socket = createSocket(found.family === 6 ? 'udp6' : 'udp4');
+async function takeSample(server: string, type: SocketType, timeout: number): Promise<Sample> {
+  const [host, port = '123'] = server.split(':');
+  const socket = createSocket(type);
   const request = Buffer.alloc(PACKET_SIZE);
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
@@ -52,7 +46,7 @@ async function takeSample(server: string, timeout: number): Promise<Sample> {
         const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
         resolve({ offset: server - (sentTime + delay / 2), delay });
       });
-      socket.send(request, Number(port), found.address, error => error && reject(error));
+      socket.send(request, Number(port), host, error => error && reject(error));
     });
   } finally {
     socket.close();
@@ -63,9 +57,10 @@ async function takeSample(server: string, timeout: number): Promise<Sample> {
  * The current time by the time servers: the sample with the shortest round trip counts. Fails when no server answers.
  */
 export async function getNtpTime(servers: readonly string[], samples = 6, timeout = 3000): Promise<Date> {
-  const asked = Array.from({ length: samples }, (_, at) =>
-    takeSample(servers[at % servers.length]!, timeout),
-  );
+  const ask = (type: SocketType) =>
+    Array.from({ length: samples }, (_, at) => takeSample(servers[at % servers.length]!, type, timeout));
+  // Some homes have IPv6 only; at many others IPv6 leads nowhere.
+  const asked = [...ask('udp4'), ...ask('udp6')];
   const answers = (await Promise.allSettled(asked)).flatMap(result =>
     result.status === 'fulfilled' ? [result.value] : [],
   );
