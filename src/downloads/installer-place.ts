@@ -1,9 +1,10 @@
-/** Where a page may put an installer, and where the client looks for it. */
+/** Where a page may put an installer, where the client looks for it, and how it is downloaded. */
 import { dirname, join, normalize } from 'node:path';
 import { localData } from '../base/store/local-data';
 import { runtimeConfig } from '../config';
 import { application } from '../shell';
 import { LocalDataKey } from '../vocabulary';
+import type { FileDownloadOptions } from './downloader';
 
 const ENDING = 'Update.exe';
 
@@ -17,10 +18,17 @@ export function chooseInstallerPath(): string {
 }
 
 /**
- * Whether the installer has to come over https: over plain http an attacker could send a program of his own. A service
- * that uses http itself has no better way.
+ * How an installer is downloaded, whoever asks for it. Over plain http an attacker could send a program of his own; a
+ * service that uses http itself has no better way. A line that is silent, breaks off, or is lost for a moment must not
+ * fail the download: the next one would begin with the first byte. Milliseconds.
  */
-export const installerNeedsHttps = (): boolean => runtimeConfig.appHost.startsWith('https:');
+export const installerOptions = (): FileDownloadOptions => ({
+  onlyHttps: runtimeConfig.appHost.startsWith('https:'),
+  timeout: 60_000,
+  reconnectAfter: 10_000,
+  outlasts: 30_000,
+  isLarge: true,
+});
 
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */
 export function storedInstaller(): string | undefined {

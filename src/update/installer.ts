@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { AppUpgradeLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { APP_DATA_PATH, runtimeConfig } from '../config';
-import { installerNeedsHttps } from '../downloads/installer-place';
+import { installerOptions } from '../downloads/installer-place';
 import { type DownloadCallbacks, taskDownloadManager } from '../downloads/task-downloads';
 import { rm } from '../shell/tools/held-files';
 import { DownLoadFileName } from '../vocabulary';
@@ -11,12 +11,6 @@ const FOLDER = join(APP_DATA_PATH, runtimeConfig.appName);
 const FILE_NAME = isMac ? DownLoadFileName.MAC : DownLoadFileName.WIN;
 
 const { singleDownloader } = taskDownloadManager;
-
-/**
- * A line that is silent, or lost for a moment, must not fail the download: the next one would begin with the first byte.
- * Milliseconds.
- */
-const PATIENCE = { timeout: 60_000, reconnectAfter: 10_000, outlasts: 30_000, isLarge: true };
 
 /** Downloads the installer of a newer version. */
 export const installerFile = {
@@ -28,7 +22,7 @@ export const installerFile = {
     await rm(this.path, { force: true }).catch(error =>
       AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error),
     );
-    const options = { ...PATIENCE, fileName: FILE_NAME, override: true, onlyHttps: installerNeedsHttps() };
+    const options = { ...installerOptions(), fileName: FILE_NAME, override: true };
     await singleDownloader.startDownload({ url, dest: FOLDER, options, callbacks });
   },
 

@@ -406,12 +406,17 @@ test('notes are saved in the folder that the student picks, and only one downloa
   await vi.waitFor(() => expect(showItemInFolder).toHaveBeenCalledWith(known));
 });
 
-test('an installer that a page requests over http is refused if the service uses https', async () => {
-  vi.spyOn(runtimeConfig, 'appHost', 'get').mockReturnValueOnce('https://service');
+test.each([
+  ['arrives, though its connection breaks off', 'http://service', 200],
+  ['is refused over http if the service uses https', 'https://service', 203],
+])('an installer that a page requests %s', async (_, appHost, code) => {
+  vi.spyOn(runtimeConfig, 'appHost', 'get').mockReturnValueOnce(appHost);
   const { downloads, told } = manager();
+  const id = `setup${code}`;
   const url = service.origin + addPackageFile('setup.exe', Buffer.alloc(1000)).path;
-  await downloads.startDownload(lesson('setup', { type: 0, url, path: chooseInstallerPath() }));
-  expect(await told('setup')).toMatchObject({ code: 203 });
+  setFaults({ 'setup.exe': { cutAfter: 600 } });
+  await downloads.startDownload(lesson(id, { type: 0, url, path: chooseInstallerPath() }));
+  expect(await told(id)).toMatchObject({ code });
 });
 
 test('a start removes lessons whose files are missing, and marks interrupted downloads as stopped', async () => {

@@ -4,8 +4,8 @@ import { basename, dirname } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
-import { Downloader } from '../../downloads/downloader';
-import { installerNeedsHttps, storedInstaller } from '../../downloads/installer-place';
+import { Downloader, type FileDownloadOptions } from '../../downloads/downloader';
+import { installerOptions, storedInstaller } from '../../downloads/installer-place';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
 import { desktop } from '../../shell';
 import { ILectureDownloadCodeNo, type OfflineLectureRequest } from '../../vocabulary';
@@ -20,11 +20,8 @@ interface FileListener {
   end(file: TransferEnd): void;
   error(): void;
 }
-interface FilePlace {
+interface FilePlace extends FileDownloadOptions {
   folder: string;
-  fileName?: string;
-  /** For a program. */
-  onlyHttps?: boolean;
 }
 export interface NotesRequest {
   url: string;
@@ -101,15 +98,14 @@ export class SingleFiles {
 
 /** Starts a download, and returns it so that it can be stopped. */
 function saveFile(
-  { url, folder, fileName, onlyHttps }: FilePlace & { url: string },
+  { url, folder, ...options }: FilePlace & { url: string },
   listener: FileListener,
 ): Downloader {
   const file = new Downloader(url, folder, {
-    fileName,
-    onlyHttps,
     override: true,
     timeout: SILENCE,
     progressThrottle: 1000,
+    ...options,
   });
   file.on('progress', stats => listener.progress(stats));
   file.start().then(end => end && listener.end(end), listener.error);
@@ -121,7 +117,7 @@ function saveFile(
  */
 function placeOf(path = ''): FilePlace {
   if (path && path === storedInstaller()) {
-    return { folder: dirname(path), fileName: basename(path), onlyHttps: installerNeedsHttps() };
+    return { folder: dirname(path), fileName: basename(path), ...installerOptions() };
   }
   return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
