@@ -3,15 +3,21 @@ import { ignoreStrayClicks } from './stray-clicks';
 
 let page: EventTarget;
 let heard: string[];
+let now: number;
 beforeEach(() => {
   page = new EventTarget();
+  now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   ignoreStrayClicks();
   heard = [];
   const hear = ({ target }: Event) => heard.push((target as unknown as { name: string }).name);
   for (const type of ['click', 'keydown']) page.addEventListener(type, hear);
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 function control(name: string, isSwitch = false) {
   const element = { name, matches: () => isSwitch, closest: () => element };
@@ -22,6 +28,7 @@ type Target = { name: string; closest: () => unknown };
 function send(type: string, target: Target, timeStamp: number, facts: object): void {
   const event = Object.assign(new Event(type), facts);
   Object.defineProperties(event, { target: { value: target }, timeStamp: { value: timeStamp } });
+  now = Math.max(now, timeStamp);
   page.dispatchEvent(event);
 }
 /** `detail` is the browser's count, `screenX` the pointer's place. */
@@ -83,6 +90,24 @@ test('a double click on a switch does not undo itself', () => {
   click(next, 7000);
   click(next, 7200, 2);
   expect(heard).toEqual(['option', 'next', 'next']);
+});
+
+test.each([
+  ['the right button', { button: 2 }],
+  ['a pointer that slips off', { button: 0 }],
+])('an answer that %s has missed can be pressed at once', (_, facts) => {
+  const option = control('option', true);
+  for (const type of ['pointerdown', 'mousedown']) send(type, option, 5000, { detail: 1, ...facts });
+  click(option, 5300);
+  expect(heard).toEqual(['option']);
+});
+
+test('impatient clicks on an answer choose it, even if the page is too busy to show that', () => {
+  const option = control('option', true);
+  now = 7000;
+  click(option, 5000);
+  click(option, 5800);
+  expect(heard).toEqual(['option']);
 });
 
 test('a held key presses one button only', () => {

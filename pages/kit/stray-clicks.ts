@@ -17,7 +17,7 @@ const DOUBLE_CLICK = { time: 500, distance: 10 };
  * A press beside all controls is no first half: a child who has missed a button tries again at once.
  */
 export function ignoreStrayClicks(): void {
-  let last = { control: null as Element | null, timeStamp: 0, screenX: 0, screenY: 0 };
+  let last = { control: null as Element | null, time: 0, screenX: 0, screenY: 0 };
   let isStray = false;
   let pressedAt = Number.NEGATIVE_INFINITY;
   let pause = 0;
@@ -27,22 +27,33 @@ export function ignoreStrayClicks(): void {
     pressedAt = timeStamp;
   };
   const press = (event: MouseEvent) => {
-    const { detail, timeStamp, screenX, screenY } = event;
+    const { button, detail, timeStamp, screenX, screenY } = event;
+    // The other buttons press nothing. A child who has hit the right one tries again at once.
+    if (button > 0) return;
     // The first half went to another page, such as a dialog that has closed.
-    if (detail > 1 && pause > SEEN_AFTER) last = { control: null, timeStamp, screenX, screenY };
-    const control = (event.target as Element).closest(CONTROLS);
-    const isHasty = timeStamp - last.timeStamp < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
+    if (detail > 1 && pause > SEEN_AFTER) last = { control: null, time: timeStamp, screenX, screenY };
+    const control = controlOf(event);
+    const isHasty = timeStamp - last.time < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
     const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
     isStray = isHasty && (control && control === last.control ? control.matches(SWITCHES) : isNear);
     if (isStray) stop(event);
-    else if (control) last = { control, timeStamp, screenX, screenY };
+  };
+  const click = (event: MouseEvent) => {
+    const { detail, screenX, screenY } = event;
+    // Clicks by a key or a script have no press before them, and the count 0.
+    if (detail === 0) return;
+    if (isStray) return stop(event);
+    // Noted here, and not in `press`: if the pointer slips off a button, nothing is clicked, and a busy page clicks late.
+    const control = controlOf(event);
+    if (control) last = { control, time: performance.now(), screenX, screenY };
   };
   addEventListener('pointerdown', touch, true);
   addEventListener('mousedown', press, true);
-  // Clicks by a key or a script have no press before them, and the count 0.
-  addEventListener('click', event => isStray && event.detail > 0 && stop(event), true);
+  addEventListener('click', click, true);
   addEventListener('keydown', ignoreHeldKey, true);
 }
+
+const controlOf = ({ target }: Event) => (target as Element).closest(CONTROLS);
 
 /** While Enter is held, it would press each button that gets the focus, such as those of a question that has just opened. */
 function ignoreHeldKey(event: KeyboardEvent): void {
