@@ -2,6 +2,7 @@
  * The page's side of a container: the client drives the page by hooks, each of which the page acknowledges, and hands
  * it the signals of the lesson.
  */
+import { ignoreStrayClicks } from '../../../pages/kit/stray-clicks';
 import { liveCourseAnswerResult } from '../../../sdk/hybrid';
 import { type HostV2, JSBridage } from '../../../sdk/page-bridge';
 
@@ -35,6 +36,7 @@ interface Signal {
 }
 
 export function serveContainer(page: CoursewarePage): void {
+  ignoreStrayClicks();
   const hooks: Record<string, (params: Signal & Classroom) => unknown> = {
     BOOTSTRAP: params => page.open(params.data ?? {}, params),
     UPDATE: params => page.change(params.data ?? {}, params),
