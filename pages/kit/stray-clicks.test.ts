@@ -19,8 +19,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function control(name: string, isSwitch = false) {
-  const element = { name, matches: () => isSwitch, closest: () => element };
+function control(name: string, isSwitch = false, parentElement = {}) {
+  const element = { name, parentElement, matches: () => isSwitch, closest: () => element };
   return element;
 }
 type Target = { name: string; closest: () => unknown };
@@ -90,6 +90,13 @@ test('a double click on a switch does not undo itself', () => {
   click(next, 7000);
   click(next, 7200, 2);
   expect(heard).toEqual(['option', 'next', 'next']);
+});
+
+test('a child who has hit the edge of the wrong answer can press the next one at once', () => {
+  const question = {};
+  click(control('A', true, question), 5000);
+  click(control('B', true, question), 5300, 1, 6);
+  expect(heard).toEqual(['A', 'B']);
 });
 
 test.each([

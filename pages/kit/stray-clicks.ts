@@ -25,17 +25,21 @@ export function ignoreStrayClicks(): void {
   const touch = ({ timeStamp }: Event) => {
     pause = timeStamp - pressedAt;
     pressedAt = timeStamp;
+    isStray = false;
   };
   const press = (event: MouseEvent) => {
     const { button, detail, timeStamp, screenX, screenY } = event;
-    // The other buttons press nothing. A child who has hit the right one tries again at once.
+    // The mouse's other buttons press nothing. A child who has used one by mistake tries again at once.
     if (button > 0) return;
     // The first half went to another page, such as a dialog that has closed.
     if (detail > 1 && pause > SEEN_AFTER) last = { control: null, time: timeStamp, screenX, screenY };
     const control = controlOf(event);
     const isHasty = timeStamp - last.time < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
     const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
-    isStray = isHasty && (control && control === last.control ? control.matches(SWITCHES) : isNear);
+    // If the last control is still there, its neighbours were there before, too. A child who has hit the edge of the
+    // wrong one corrects that at once.
+    const wasThere = control !== null && control.parentElement === last.control?.parentElement;
+    isStray = isHasty && (wasThere ? control === last.control && control.matches(SWITCHES) : isNear);
     if (isStray) stop(event);
   };
   const click = (event: MouseEvent) => {
@@ -43,7 +47,7 @@ export function ignoreStrayClicks(): void {
     // Clicks by a key or a script have no press before them, and the count 0.
     if (detail === 0) return;
     if (isStray) return stop(event);
-    // Noted here, and not in `press`: if the pointer slips off a button, nothing is clicked, and a busy page clicks late.
+    // Noted only now: a press whose pointer slips off the button does nothing, and on a busy page it takes effect late.
     const control = controlOf(event);
     if (control) last = { control, time: performance.now(), screenX, screenY };
   };
