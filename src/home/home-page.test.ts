@@ -211,6 +211,14 @@ test('a first load without an answer leads to the error page after ten seconds, 
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test('the way back from a blocked page leads to the error page if the home page does not answer', async () => {
+  home.page.emit('did-navigate', home.page.url);
+  home.page.emit('did-navigate', renderProtocol.unSafe);
+  home.page.emit('did-start-loading');
+  await seconds(11);
+  expect(loaded).toEqual([ERROR]);
+});
+
 test('an aborted load of the home page is repeated, unless another load has begun', async () => {
   const abort = () =>
     home.page.emit('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '', isMainFrame: true });

@@ -1,5 +1,6 @@
 import { inBackground } from '../base/log/background';
 import { withinLimit } from '../base/log/within-limit';
+import { renderProtocol } from '../config';
 import { LOAD_ABORTED } from '../shell/tools/errors';
 import { within } from '../shell/tools/time-limit';
 import type { Page } from '../shell/types';
@@ -89,7 +90,8 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     if (!isThere) after(ANSWER_LIMIT_MS, () => tell('silent'));
   });
   page.on('did-navigate', url => {
-    isThere = !isStandIn(url);
+    // From the notice of a blocked page the student can only go back to the home page.
+    isThere = !isStandIn(url) && !url.startsWith(renderProtocol.unSafe);
     mayDrawUntil = performance.now() + LOADING_LIMIT_MS;
     after(LOADING_LIMIT_MS, lookAtPage);
   });
