@@ -72,7 +72,7 @@ async function failPackages(context: Context) {
   const name = `practice-${words.questions[1]!.tid}.zip`;
   setFaults({ [name]: { status: 503 } });
   const home = await open(context, words);
-  await client.until(home, `document.body.innerText.includes('正在再试一次')`);
+  await client.until(home, `document.body.innerText.includes('正在重试')`);
   await photograph('practice-slow');
   await client.until(home, `document.body.innerText.includes('练习没有下载完')`, 30_000);
   await photograph('practice-failed');

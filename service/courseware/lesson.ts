@@ -9,14 +9,14 @@ export interface LessonSignal {
 }
 
 export const fenceQuestion: ChoiceQuestion = {
-  text: '这块长方形花园要围一圈篱笆，篱笆有多长？',
+  text: '长 6 米、宽 4 米的花园要围一圈篱笆，篱笆有多长？',
   figure: rectangle(6, 4, '米'),
   options: ['10 米', '20 米', '24 米', '12 米'],
 };
 export const FENCE_SOLUTION = 1;
 
 export const basketQuestion: DragQuestion = {
-  text: '哪些图形的周长是 12 厘米？把它们送进篮子',
+  text: '每个小方格的边长是 1 厘米，哪些图形的周长是 12 厘米？',
   baskets: ['周长 12 厘米', '不是 12 厘米'],
   things: [
     rectangle(4, 2),

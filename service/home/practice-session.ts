@@ -101,7 +101,7 @@ async function fetchPart(mine: Session, fetch: () => Promise<boolean>): Promise<
   try {
     for (let attempt = 1; isOpen(mine) && !(await fetch()); attempt++) {
       if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络后再试');
-      mine.word = '网络有点慢，正在再试一次…';
+      mine.word = '网络有点慢，正在重试…';
       await new Promise(resolve => setTimeout(resolve, PAUSE_MS * attempt));
     }
   } finally {
