@@ -279,8 +279,11 @@ test('the page follows the package of the latest question only, but each signal 
     [1, 2],
     [2, 3],
   ]);
-  const again = gate.reTryTid('2');
-  await vi.waitFor(() => expect(runs).toHaveLength(3));
-  runs[2]!.report('finish');
-  expect(await again).toBe(true);
+  for (const tid of ['2', 2]) {
+    const before = runs.length;
+    const again = gate.reTryTid(tid);
+    await vi.waitFor(() => expect(runs).toHaveLength(before + 1));
+    runs[before]!.report('finish');
+    expect(await again).toBe(true);
+  }
 });
