@@ -53,6 +53,7 @@ afterAll(async () => {
 afterEach(() => void vi.useRealTimers());
 beforeEach(() => {
   setFaults({});
+  network.isThere = true;
   service.requests.length = 0;
   lesson += 1;
 });
@@ -210,10 +211,7 @@ test('a package arrives although the network is lost for longer than three reque
   const items = [await item(112)];
   setFaults({ '*': { cutAfter: 1 } });
   network.isThere = false;
-  setTimeout(() => {
-    setFaults({});
-    network.isThere = true;
-  }, 1500);
+  setTimeout(() => setFaults({}), 1500);
   const { of } = await run(items, { whenErrorStop: true });
   expect(of('downloadError')).toEqual([]);
 });
