@@ -26,7 +26,7 @@ const MOVEMENT_LIMIT = 5000;
 /** An element that moves less than this between two looks counts as still: some sway in their place. Pixels. */
 const SWAYING = 0.5;
 const AIMS = 5;
-/** Milliseconds and pixels. The client's pages take two clicks that are closer to each other for a double click. */
+/** Milliseconds and pixels. Two clicks that are closer to each other can be a double click for the client's pages. */
 const DOUBLE_CLICK = { time: 600, distance: 20 };
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
@@ -88,7 +88,7 @@ function pageOf(id: number): Page {
 
 let lastClick = { x: 0, y: 0, time: 0 };
 
-/** A student needs some time to press what his last click has put under the pointer. */
+/** Waits until a click at this place is no longer taken for the second half of a double click. */
 async function untilSingleClick({ x, y }: Point): Promise<void> {
   const isNear = Math.hypot(x - lastClick.x, y - lastClick.y) < DOUBLE_CLICK.distance;
   if (isNear) await delay(lastClick.time + DOUBLE_CLICK.time - Date.now());

@@ -28,7 +28,7 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joined(baseURL, url) : url;
   const isJson = typeof data === 'object' && data !== null && isRecord(data);
   const hasBody = data !== undefined && !/^(get|head)$/i.test(method);
-  // Pages write the names of headers as they like: in a plain record, "Content-Type" would be a second one.
+  // `Headers` ignores case. In a plain record, a page's "Content-Type" would be sent beside our "content-type".
   const headers = new Headers(request.headers);
   if (hasBody && isJson && !headers.has('content-type')) headers.set('content-type', 'application/json');
   const answer = await fetch(address, {

@@ -31,7 +31,7 @@ export class ComingLessons {
   /** The first lesson is the one that is being downloaded. */
   private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
-  /** All that still download. A lesson that has failed is no longer `running`, but its other packages still come. */
+  /** All runners that still download: when one package of a lesson has failed, its runner goes on with the others. */
   private readonly runners = new Set<BatchTaskRunner>();
   private report: (report: PreDownloadReport) => void = () => {};
   /** A class needs the bandwidth, so the queue goes on after it. What a page asks for meanwhile comes at once. */

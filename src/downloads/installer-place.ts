@@ -19,8 +19,10 @@ export function chooseInstallerPath(): string {
 
 /**
  * How an installer is downloaded, whoever asks for it. Over plain http an attacker could send a program of his own; a
- * service that uses http itself has no better way. A line that is silent, breaks off, or is lost for a moment must not
- * fail the download: the next one would begin with the first byte. Milliseconds.
+ * service that uses http itself has no better way.
+ *
+ * The download survives a silent server, a broken connection and a short loss of the network (times in milliseconds): if
+ * it failed, the next one would begin with the first byte.
  */
 export const installerOptions = (): FileDownloadOptions => ({
   onlyHttps: runtimeConfig.appHost.startsWith('https:'),

@@ -45,7 +45,7 @@ function createManager(): DownloadedLessons {
   return created;
 }
 
-/** The home page hears of all downloads, even after it was loaded anew. Others hear of them once they have asked. */
+/** Sends news of all downloads to the home page, and to the pages over it that have asked for a download. */
 function tellPages(channel: string, message: unknown): void {
   const home = windowAdapter.beforeClassMainWindow()?.page;
   home?.send(channel, message);

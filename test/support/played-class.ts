@@ -36,7 +36,7 @@ export class PlayedClass {
   readonly raised = vi.fn();
   readonly manager: ZozodAdContainerManager;
   private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
-  /** Tells the room's page how the package of a question fares. */
+  /** Tells the room's page whether the package of a question is coming. */
   tellOfPackage: (status: unknown) => void = () => {};
   private hearFromPage: BusListener = () => {};
   private hearFromRoomPage: (message: LectureUpdateMessage) => void = () => {};

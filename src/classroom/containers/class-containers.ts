@@ -179,7 +179,7 @@ export class ZozodAdContainerBiz {
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
     const tid = String(signal.data?.tid);
     if (mayPass) {
-      // Only these signals need the package. That others pass doesn't mean that it is there.
+      // Other signals also pass without the package, so they don't prove that it is there.
       if (opensOrChanges) this.letPass(tid);
       return next();
     }

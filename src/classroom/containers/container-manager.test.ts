@@ -96,7 +96,7 @@ test('a question opens when its package arrives at a later attempt, and not befo
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
 });
 
-test('the room page hears how the package of a question fares, as long as its class goes on', async () => {
+test('the room page is told whether the package of a question is coming, until the class ends', async () => {
   await lesson.begin();
   const { tellOfPackage, manager, told } = lesson;
   tellOfPackage('on its way');

@@ -18,7 +18,7 @@ export interface ClassFacts {
   common: Record<string, unknown>;
 }
 
-/** The path as an address. Three characters are escaped, because an address would end at them or read them wrong. */
+/** Makes a file address. In an address "#" and "?" would end the path, and "%" would begin an escaped character. */
 const fileAddress = (path: string | undefined) =>
   !path || path.startsWith('file:///')
     ? (path ?? '')

@@ -46,7 +46,7 @@ interface Held extends WaitingSignal {
 
 /** The gate of one class. */
 export class TidResourceDownload {
-  /** By text, because a page may name as text what its signal names as a number. */
+  /** The keys are text: a page may give the id of a question as text, although its signal had a number. */
   private readonly tidMap = new Map<string, Held>();
   /** The question that the page is waiting for. */
   private nowTid: Tid | undefined;

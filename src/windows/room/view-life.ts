@@ -42,8 +42,8 @@ const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.ht
 /** The beginning of the names of overlays that stay open then: the new classroom page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
 /**
- * The names of overlays in which there is nothing to press. Classroom pages that open overlays by code of their own don't
- * say so. Such pages may also open a view without a name, which a pattern takes.
+ * Matches the names of overlays in which there is nothing to press. Classroom pages with their own code for overlays
+ * don't ask for `clickThrough`. It is a pattern because such pages may also open a view without a name.
  */
 const ONLY_SHOWN = /^(aiTipsShow|bigSkill|enhancedPraise|knockblackboard|screenshotAnimation|singlePraise)_/;
 /**
