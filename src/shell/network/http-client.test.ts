@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import os from 'node:os';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { AddressMap } from './address-map';
@@ -38,12 +38,16 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     while (!response.destroyed)
       if (!response.write(Buffer.alloc(1024 * 1024))) await new Promise(resolve => setImmediate(resolve));
   },
-  // Ends a connection that has carried an answer before.
-  '/tired': (request, response) => {
-    const isFresh = request.socket.bytesWritten === 0;
-    request.resume().once('end', () => (isFresh ? response.end('there') : request.socket.end()));
-  },
+  // They end a connection that has carried an answer before.
+  '/closed': onlyFresh(socket => socket.end()),
+  '/reset': onlyFresh(socket => socket.resetAndDestroy()),
 };
+function onlyFresh(end: (socket: Socket) => void): (typeof routes)[string] {
+  return (request, response) => {
+    const isFresh = request.socket.bytesWritten === 0;
+    request.resume().once('end', () => (isFresh ? response.end('there') : end(request.socket)));
+  };
+}
 const server = createServer((request, response) => routes[request.url!]!(request, response)).listen(
   0,
   '127.0.0.1',
@@ -108,11 +112,14 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
   expect(body).toMatch(/name="name"\s+学生.*filename="a.txt".*content/s);
 });
 
-test('a request is sent again if the server has just closed its reused connection', async () => {
-  await (await client.request({ url: `${base()}/echo` })).text();
-  const response = await client.request({ url: `${base()}/tired`, method: 'POST', body: 'text' });
-  expect(await response.text()).toBe('there');
-});
+test.each(['/closed', '/reset'])(
+  'a request is sent again if the server has just ended its reused connection: %s',
+  async path => {
+    await (await client.request({ url: `${base()}/echo` })).text();
+    const response = await client.request({ url: `${base()}${path}`, method: 'POST', body: 'text' });
+    expect(await response.text()).toBe('there');
+  },
+);
 
 test('authorization and cookies are not sent on to another host after a redirect', async () => {
   const headers = { Authorization: 'secret', Cookie: 'own=1' };

@@ -1,3 +1,5 @@
+import { subscribe } from 'node:diagnostics_channel';
+import type { Socket } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Agent, setGlobalDispatcher } from 'undici';
 import '../tools/address-order';
@@ -29,6 +31,12 @@ const MAX_REPEATS = 5;
  * that the service has closed: whatever is sent at that moment would be lost.
  */
 setGlobalDispatcher(new Agent({ allowH2: false }));
+
+// The error of a connection that was reset doesn't say what `isStaleConnection` has to know.
+subscribe('undici:client:connected', message => {
+  const { socket } = message as { socket: Socket };
+  socket.on('error', error => Object.assign(error, { socket: { bytesRead: socket.bytesRead } }));
+});
 
 interface Hop {
   url: string;
@@ -135,10 +143,13 @@ async function reach(url: string, request: RequestInit): Promise<Response> {
   }
 }
 
+/** How a connection ends that the service, or a router on the way, has given up. */
+const ENDS = ['UND_ERR_SOCKET', 'ECONNRESET', 'ECONNABORTED', 'EPIPE'];
+
 /** The connection had carried answers before, and ended without one to this request. */
 function isStaleConnection(error: unknown): boolean {
   const { cause } = error as { cause?: { code?: string; socket?: { bytesRead?: number } } };
-  return cause?.code === 'UND_ERR_SOCKET' && Boolean(cause.socket?.bytesRead);
+  return ENDS.includes(cause?.code ?? '') && Boolean(cause?.socket?.bytesRead);
 }
 
 const isFromUnknownAuthority = (error: { cause?: { code?: string } }) =>
