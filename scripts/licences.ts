@@ -1,10 +1,12 @@
 /** The licences of npm packages, which ask that their texts come along with every copy. */
 import { readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /** Name of the file with the licences: in the built client, in an installed one, and in packages for page authors. */
 export const LICENCES = 'licences.txt';
+
+const LICENCE = /^(licen[cs]e|copying|notice)/i;
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -19,7 +21,9 @@ export async function licencesOf(files: string[]): Promise<string> {
 async function licenceOf(folder: string): Promise<string> {
   const text = async (name: string) => (await readFile(join(root, folder, name), 'utf8')).trim();
   const { name, version, repository, homepage } = JSON.parse(await text('package.json'));
-  const names = (await readdir(join(root, folder))).filter(it => /^(licen[cs]e|copying|notice)/i.test(it));
+  // A part of a package can have a licence of its own, in its folder.
+  const all = await readdir(join(root, folder), { recursive: true });
+  const names = all.filter(it => !it.includes('node_modules') && LICENCE.test(basename(it))).sort();
   // Some licences also ask where the source code is.
   const head = `${name} ${version}\n${repository?.url ?? repository ?? homepage ?? ''}`;
   return [head, ...(await Promise.all(names.map(text)))].join('\n\n');

@@ -5,6 +5,11 @@ import { expect, test } from 'vitest';
 
 test('the build has the licences of packages in the client and in its pages, and of their font', () => {
   const licences = readFileSync(join(import.meta.dirname, '../../build/app/licences.txt'), 'utf8');
-  for (const author of ['Undici contributors', 'Yuxi (Evan) You', 'Reserved Font Name Poetsen'])
+  for (const author of [
+    'Undici contributors',
+    'Ethan Arrowood',
+    'Yuxi (Evan) You',
+    'Reserved Font Name Poetsen',
+  ])
     expect(licences).toContain(author);
 });
