@@ -1,7 +1,7 @@
 /** Asks a server for a file, or for the rest of one. */
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import { Agent, request as ask, type Dispatcher, interceptors } from 'undici';
+import { Agent, request as ask, type Dispatcher } from 'undici';
 import { isNearby } from '../shell/network/nearby-hosts';
 import '../shell/tools/address-order';
 import { TransferError, type TransferRequest } from './transfer-records';
@@ -29,7 +29,12 @@ const UNPACKERS: Readonly<Record<string, () => NodeJS.ReadWriteStream & Readable
   br: createBrotliDecompress,
 };
 
-const agent = new Agent().compose(interceptors.redirect({ maxRedirections: 10 }));
+const REDIRECTS = [301, 302, 303, 307, 308];
+const MOST_REDIRECTS = 10;
+/** These headers are for the first host only. */
+const SECRET = /^(cookie|authorization)$/i;
+
+const agent = new Agent();
 
 /** Requests a file of which `present` bytes are there already. A server that can't go on from them sends it whole. */
 export async function openAnswer(
@@ -37,12 +42,7 @@ export async function openAnswer(
   present: number,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const { statusCode, headers, body, context } = await send(request, present, signal);
-  const fault = faultOf(context, request);
-  if (fault) {
-    body.on('error', () => {}).destroy();
-    throw new TransferError('refused', fault);
-  }
+  const { statusCode, headers, body } = await send(request, present, signal);
   const header = (name: string) => [headers[name]].flat()[0] ?? '';
   const facts = {
     disposition: header('content-disposition'),
@@ -67,32 +67,47 @@ export async function openAnswer(
   return openAnswer(request, 0, signal);
 }
 
-/**
- * Why the file must not be used. The context has all addresses that have answered, from the first redirect to the file.
- */
-function faultOf(context: object, { onlyHttps, url }: TransferRequest): string | undefined {
-  const { history = [] } = context as { history?: URL[] };
-  const isSafe = history.length > 0 && history.every(({ protocol }) => protocol === 'https:');
-  if (onlyHttps && !isSafe) return 'the file does not come over https';
-  // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
-  // its network, which trust everyone who can reach them.
-  return history.some(isNearby) && !isNearby(url) ? 'the file comes from a program nearby' : undefined;
-}
-
-function send(
-  { url, headers, silence, validator }: TransferRequest,
+/** Sends the request, also to wherever redirects lead. */
+async function send(
+  request: TransferRequest,
   present: number,
   signal: AbortSignal,
 ): Promise<Dispatcher.ResponseData> {
+  const { silence, validator } = request;
   const limit = silence || DEFAULT_SILENCE_MS;
   const range = { range: `bytes=${present}-`, ...(validator && { 'if-range': validator }) };
-  return ask(url, {
-    dispatcher: agent,
-    headers: { ...headers, 'accept-encoding': 'identity', ...(present > 0 && range) },
-    headersTimeout: limit,
-    bodyTimeout: limit,
-    signal,
-  });
+  let headers: Record<string, string> = {
+    ...request.headers,
+    'accept-encoding': 'identity',
+    ...(present > 0 && range),
+  };
+  let url = new URL(request.url);
+  for (let redirects = 0; ; redirects += 1) {
+    const fault = faultOf(url, request);
+    if (fault) throw new TransferError('refused', fault);
+    const answer = await ask(url, {
+      dispatcher: agent,
+      headers,
+      headersTimeout: limit,
+      bodyTimeout: limit,
+      signal,
+    });
+    const location = [answer.headers.location].flat()[0];
+    if (!REDIRECTS.includes(answer.statusCode) || !location || redirects === MOST_REDIRECTS) return answer;
+    await answer.body.dump();
+    const next = new URL(location, url);
+    if (next.origin !== url.origin)
+      headers = Object.fromEntries(Object.entries(headers).filter(([name]) => !SECRET.test(name)));
+    url = next;
+  }
+}
+
+/** Why the file must not come from this address. */
+function faultOf(address: URL, { onlyHttps, url }: TransferRequest): string | undefined {
+  if (onlyHttps && address.protocol !== 'https:') return 'the file does not come over https';
+  // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
+  // its network, which trust everyone who can reach them.
+  return isNearby(address) && !isNearby(url) ? 'the file comes from a program nearby' : undefined;
 }
 
 async function refusal(status: number, body: Dispatcher.ResponseData['body']): Promise<TransferError> {

@@ -1,0 +1,60 @@
+/** Redirects on the way to a file. The names of the hosts all lead to this computer. */
+import dns from 'node:dns';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { openAnswer } from './answer';
+
+/** Where the server sends the next requests, until it answers. */
+let redirects: string[];
+const asked: IncomingHttpHeaders[] = [];
+const server = createServer(({ headers }, response) => {
+  asked.push(headers);
+  const location = redirects.shift();
+  if (location) response.writeHead(302, { location });
+  response.end('there');
+}).listen(0, '127.0.0.1');
+
+beforeAll(() => {
+  vi.spyOn(dns, 'lookup').mockImplementation(((
+    _host: string,
+    _options: object,
+    tell: (error: null, found: object[]) => void,
+  ) => tell(null, [{ address: '127.0.0.1', family: 4 }])) as never);
+});
+afterAll(() => {
+  server.close();
+  server.closeAllConnections();
+});
+beforeEach(() => {
+  asked.length = 0;
+});
+
+const on = (host: string) => `http://${host}:${(server.address() as AddressInfo).port}/file`;
+const ask = (request: object = {}) =>
+  openAnswer(
+    { url: on('far.test'), folder: '', partialName: '', ...request },
+    0,
+    new AbortController().signal,
+  );
+
+test('a file arrives that its host sends to another one, and that one back', async () => {
+  redirects = [on('cache.test'), on('far.test'), on('far.test')];
+  const { body } = await ask({ headers: { Cookie: 'a=1', Authorization: 'secret', 'x-own': '1' } });
+  expect(String((await body!.toArray())[0])).toBe('there');
+  expect(asked.map(({ cookie, authorization, 'x-own': own }) => [cookie, authorization, own])).toEqual([
+    ['a=1', 'secret', '1'],
+    ...Array(3).fill([undefined, undefined, '1']),
+  ]);
+});
+
+test('a redirect to a program nearby is not followed', async () => {
+  redirects = [on('127.0.0.1')];
+  await expect(ask()).rejects.toThrow('a program nearby');
+  expect(asked).toHaveLength(1);
+});
+
+test('a file that has to come over https is not requested over http', async () => {
+  await expect(ask({ onlyHttps: true })).rejects.toThrow('over https');
+  expect(asked).toHaveLength(0);
+});
