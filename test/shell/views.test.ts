@@ -288,6 +288,36 @@ test('a page still gets clicks at once after it has saved a picture', async () =
   window.keepPicture(async () => {});
 });
 
+test('clicks hit a page while pictures of a part of it are taken', async () => {
+  await window.page.loadURL(
+    real.page(`<body style="background: linear-gradient(90deg, rgb(0, 255, 0) 300px, rgb(0, 0, 255) 300px)"><script>
+      clicks = [];
+      addEventListener('click', ({ clientX }) => clicks.push(clientX));
+    </script>`),
+  );
+  // Waits for the page's first paint: the engine drops earlier clicks.
+  await hover(window.page, { x: 200, y: 200 });
+  const part = { x: 290, y: 100, width: 20, height: 10 };
+  const pictures = Promise.all(Array.from({ length: 5 }, () => window.page.capture(part)));
+  let isTaken = false;
+  pictures.finally(() => {
+    isTaken = true;
+  });
+  const expected: number[] = [];
+  // `click` would wait until the picture is taken.
+  const { host } = await (window.page as ShellPage).whenSeated();
+  while (!isTaken) {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const at = { x: 200, y: 200, button: 'left', clickCount: 1 };
+      await host.session.send('Input.dispatchMouseEvent', { type, ...at });
+    }
+    expected.push(200);
+  }
+  expect(await window.page.executeJavaScript('clicks')).toEqual(expected);
+  const [picture] = await pictures;
+  expect([await colorAt(picture!, 5, 5), await colorAt(picture!, 15, 5)]).toEqual([GREEN, BLUE]);
+});
+
 test('keys and clicks between two pages do not mark the whole window as selected', async () => {
   const { host } = await (window.page as ShellPage).whenSeated();
   const expression = `document.activeElement.blur(); document.execCommand('selectAll'); getSelection().type`;

@@ -1,29 +1,44 @@
 import type { EngineSession } from '../engine/session';
-import type { Picture, Size } from '../types';
+import type { Picture, Rectangle, Size } from '../types';
 
-/** Turns a picture into another format with the engine's own means; runs in a window's host page. */
-async function convert(png: string, quality: number): Promise<string> {
+/** Cuts the area out of the window's picture, with the engine's own means; runs in the window's host page. */
+async function cut(png: string, window: Size, area: Rectangle, type: string, quality?: number) {
   const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
+  // The picture has the pixels of the screen.
+  const scale = image.width / window.width;
   const canvas = document.createElement('canvas');
-  canvas.width = image.width;
-  canvas.height = image.height;
-  canvas.getContext('2d')!.drawImage(image, 0, 0);
-  return canvas.toDataURL('image/jpeg', quality).split(',')[1]!;
+  canvas.width = Math.round(area.width * scale);
+  canvas.height = Math.round(area.height * scale);
+  canvas.getContext('2d')!.drawImage(image, -Math.round(area.x * scale), -Math.round(area.y * scale));
+  return canvas.toDataURL(type, quality).split(',')[1]!;
 }
 
+/** A part of a window's picture. */
 export class EnginePicture implements Picture {
   constructor(
-    readonly size: Size,
     private readonly png: string,
+    private readonly window: Size,
+    private readonly area: Rectangle,
     private readonly host: EngineSession,
   ) {}
 
-  async toPNG(): Promise<Uint8Array> {
-    return Buffer.from(this.png, 'base64');
+  get size(): Size {
+    return { width: this.area.width, height: this.area.height };
   }
 
-  async toJPEG(quality: number): Promise<Uint8Array> {
-    const expression = `{ const __name = f => f; (${convert})(${JSON.stringify(this.png)}, ${quality / 100}) }`;
+  async toPNG(): Promise<Uint8Array> {
+    const { window, area } = this;
+    const isWhole = area.width === window.width && area.height === window.height;
+    return isWhole ? Buffer.from(this.png, 'base64') : this.cut('image/png');
+  }
+
+  toJPEG(quality: number): Promise<Uint8Array> {
+    return this.cut('image/jpeg', quality / 100);
+  }
+
+  private async cut(...format: [type: string, quality?: number]): Promise<Uint8Array> {
+    const values = [this.png, this.window, this.area, ...format].map(value => JSON.stringify(value));
+    const expression = `{ const __name = f => f; (${cut})(${values}) }`;
     const { result } = await this.host.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,

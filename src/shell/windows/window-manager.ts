@@ -25,6 +25,7 @@ import type {
   Picture,
   ProcessGoneDetails,
   Rectangle,
+  Size,
   View,
   Window,
   WindowAbility,
@@ -354,9 +355,9 @@ export class WindowManager
       [window.page, ...views.map(view => view.page as ShellPage)].map(page => page.painted()),
     );
     const content = window.getContentSize();
-    if (subject === window) return takePicture(host, { x: 0, y: 0, ...content });
+    if (subject === window) return takePicture(host, content);
     return window.stack.withoutViewsAbove(subject as ShellPage, area =>
-      takePicture(host, visiblePart(partOf(area, rectangle), content)),
+      takePicture(host, content, visiblePart(partOf(area, rectangle), content)),
     );
   }
 
@@ -453,15 +454,18 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
   return { x: area.x + x, y: area.y + y, width, height };
 }
 
-async function takePicture(host: Host, area: Rectangle): Promise<Picture> {
-  const clip = { ...area, scale: 1 };
+/**
+ * Always takes the whole window. While the engine takes a part of it, clicks miss their page, or hit it in another place.
+ */
+async function takePicture(host: Host, window: Size, area = { x: 0, y: 0, ...window }): Promise<Picture> {
+  const clip = { x: 0, y: 0, ...window, scale: 1 };
   const take = () => host.session.send('Page.captureScreenshot', { format: 'png', clip });
   const first = take();
   // Two at a time would change the size of the window's pages for a moment, and rooms notice that.
   const next = () => (host.mode === 'minimized' ? take() : first);
   const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');
-  return new EnginePicture({ width: area.width, height: area.height }, picture.data, host.session);
+  return new EnginePicture(picture.data, window, area, host.session);
 }
 
 function goneReason(status: string): ProcessGoneDetails['reason'] {
