@@ -82,6 +82,15 @@ test('a button that the child has clicked until it was enabled is pressed', () =
   expect(heard).toEqual(['button']);
 });
 
+test('a button that is enabled while the child presses it is clicked, also after a double click', () => {
+  const [start, button] = [control('start'), control('button')];
+  click(start, 5000);
+  click(button, 5200, 2);
+  // A button that was disabled at the press gets no `mousedown`.
+  for (const type of ['pointerdown', 'click']) send(type, button, 7000, { detail: 1, screenX: 0, screenY: 0 });
+  expect(heard).toEqual(['start', 'button']);
+});
+
 test('a double click on a switch does not undo itself', () => {
   const [option, next] = [control('option', true), control('next')];
   click(option, 5000);
