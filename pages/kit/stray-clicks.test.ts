@@ -4,8 +4,12 @@ import { ignoreStrayClicks } from './stray-clicks';
 let page: EventTarget;
 let heard: string[];
 let now: number;
+/** What lies where the last click was. */
+let inPlace: unknown;
 beforeEach(() => {
   page = new EventTarget();
+  inPlace = null;
+  vi.stubGlobal('document', { elementFromPoint: () => inPlace });
   now = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now);
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
@@ -19,8 +23,13 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function control(name: string, isSwitch = false, parentElement = {}) {
-  const element = { name, parentElement, matches: () => isSwitch, closest: () => element };
+function control(name: string, isSwitch = false) {
+  const element = {
+    name,
+    matches: () => isSwitch,
+    closest: () => element,
+    contains: (other: unknown) => other === element,
+  };
   return element;
 }
 type Target = { name: string; closest: () => unknown };
@@ -87,7 +96,8 @@ test('a button that is enabled while the child presses it is clicked, also after
   click(start, 5000);
   click(button, 5200, 2);
   // A button that was disabled at the press gets no `mousedown`.
-  for (const type of ['pointerdown', 'click']) send(type, button, 7000, { detail: 1, screenX: 0, screenY: 0 });
+  for (const type of ['pointerdown', 'click'])
+    send(type, button, 7000, { detail: 1, screenX: 0, screenY: 0 });
   expect(heard).toEqual(['start', 'button']);
 });
 
@@ -102,9 +112,9 @@ test('a double click on a switch does not undo itself', () => {
 });
 
 test('a child who has hit the edge of the wrong answer can press the next one at once', () => {
-  const question = {};
-  click(control('A', true, question), 5000);
-  click(control('B', true, question), 5300, 1, 6);
+  inPlace = control('A', true);
+  click(inPlace as Target, 5000);
+  click(control('B', true), 5300, 1, 6);
   expect(heard).toEqual(['A', 'B']);
 });
 

@@ -28,7 +28,7 @@ export function ignoreStrayClicks(): void {
     isStray = false;
   };
   const press = (event: MouseEvent) => {
-    const { button, detail, timeStamp, screenX, screenY } = event;
+    const { button, detail, timeStamp, clientX, clientY, screenX, screenY } = event;
     // The mouse's other buttons press nothing. A child who has used one by mistake tries again at once.
     if (button > 0) return;
     // The first half went to another page, such as a dialog that has closed.
@@ -36,10 +36,14 @@ export function ignoreStrayClicks(): void {
     const control = controlOf(event);
     const isHasty = timeStamp - last.time < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
     const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
-    // If the last control is still there, its neighbours were there before, too. A child who has hit the edge of the
-    // wrong one corrects that at once.
-    const wasThere = control !== null && control.parentElement === last.control?.parentElement;
-    isStray = isHasty && (wasThere ? control === last.control && control.matches(SWITCHES) : isNear);
+    // If the last control is still where it was clicked, what lies beside it was there before, too. A child who has hit
+    // the edge of the wrong answer corrects that at once.
+    const isInPlace = () => {
+      const place = [clientX + last.screenX - screenX, clientY + last.screenY - screenY] as const;
+      return last.control?.contains(document.elementFromPoint(...place));
+    };
+    const isSame = control !== null && control === last.control;
+    isStray = isHasty && (isSame ? control.matches(SWITCHES) : isNear && !isInPlace());
     if (isStray) stop(event);
   };
   const click = (event: MouseEvent) => {
