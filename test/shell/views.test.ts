@@ -313,9 +313,28 @@ test('clicks hit a page while pictures of a part of it are taken', async () => {
     }
     expected.push(200);
   }
-  expect(await window.page.executeJavaScript('clicks')).toEqual(expected);
+  await expect.poll(() => window.page.executeJavaScript('clicks')).toEqual(expected);
   const [picture] = await pictures;
   expect([await colorAt(picture!, 5, 5), await colorAt(picture!, 15, 5)]).toEqual([GREEN, BLUE]);
+});
+
+test('a click on a view still hits it while the picture of the page below is taken', async () => {
+  const view = await addView('<body><script>clicks = 0; onclick = () => clicks++</script>');
+  await hover(view.page, { x: 200, y: 200 });
+  let isTaken = false;
+  const picture = window.page.capture().finally(() => {
+    isTaken = true;
+  });
+  const { host } = await (window.page as ShellPage).whenSeated();
+  let sent = 0;
+  for (; !isTaken; sent++) {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const at = { x: 200, y: 200, button: 'left', clickCount: 1 };
+      await host.session.send('Input.dispatchMouseEvent', { type, ...at });
+    }
+  }
+  await picture;
+  await expect.poll(() => view.page.executeJavaScript('clicks')).toBe(sent);
 });
 
 test('keys and clicks between two pages do not mark the whole window as selected', async () => {

@@ -297,7 +297,7 @@ function runInHost(
         zIndex: `${level}`,
         // Stays laid out and at work, unlike a frame that is taken out of the page.
         opacity: visible ? '' : '0',
-        pointerEvents: visible && !clickThrough ? '' : 'none',
+        pointerEvents: clickThrough ? 'none' : '',
         background,
       });
       moveTo(shown, frame);

@@ -459,7 +459,9 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
  */
 async function takePicture(host: Host, window: Size, area = { x: 0, y: 0, ...window }): Promise<Picture> {
   const clip = { x: 0, y: 0, ...window, scale: 1 };
-  const take = () => host.session.send('Page.captureScreenshot', { format: 'png', clip });
+  // The views above the page can't be seen until the picture has come: a larger one comes sooner.
+  const take = () =>
+    host.session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true });
   const first = take();
   // Two at a time would change the size of the window's pages for a moment, and rooms notice that.
   const next = () => (host.mode === 'minimized' ? take() : first);

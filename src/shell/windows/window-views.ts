@@ -82,7 +82,7 @@ export class WindowViews {
       bounds: isFullScreen || view.fillsWindow ? null : view.getBounds(),
       level: isFullScreen ? this.stack.length + 1 : this.stack.indexOf(view) + 1,
       visible: view.isVisible(),
-      clickThrough: view.clickThrough,
+      clickThrough: view.clickThrough || !view.isVisible(),
       background: view.background,
       zoom: view.page.zoomFactor,
     };
@@ -114,7 +114,7 @@ export class WindowViews {
     return picture;
   }
 
-  /** Runs `work` with the page's area while nothing lies above the page. */
+  /** Runs `work` with the page's area while the views above are transparent. They still get their clicks. */
   withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
     return this.inTurn(async () => {
       const own = this.stack.findIndex(view => view.page === page);
