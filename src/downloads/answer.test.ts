@@ -11,8 +11,9 @@ const asked: IncomingHttpHeaders[] = [];
 const server = createServer(({ headers }, response) => {
   asked.push(headers);
   const location = redirects.shift();
-  if (location) response.writeHead(302, { location });
-  response.end('there');
+  // The body of a redirect never ends here.
+  if (location) response.writeHead(302, { location }).write('moved');
+  else response.end('there');
 }).listen(0, '127.0.0.1');
 
 beforeAll(() => {

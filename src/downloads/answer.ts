@@ -94,7 +94,8 @@ async function send(
     });
     const location = [answer.headers.location].flat()[0];
     if (!REDIRECTS.includes(answer.statusCode) || !location || redirects === MOST_REDIRECTS) return answer;
-    await answer.body.dump();
+    // Not awaited: the body of a redirect may never end.
+    answer.body.dump();
     const next = new URL(location, url);
     if (next.origin !== url.origin)
       headers = Object.fromEntries(Object.entries(headers).filter(([name]) => !SECRET.test(name)));
