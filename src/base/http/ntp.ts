@@ -34,19 +34,23 @@ async function takeSample(server: string, type: SocketType, timeout: number): Pr
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
   const mark = crypto.getRandomValues(request.subarray(TRANSMIT));
-  const sent = performance.now();
-  const sentTime = Date.now();
   try {
     return await new Promise((resolve, reject) => {
       setTimeout(() => reject(new Error(`no answer from ${server}`)), timeout).unref();
       socket.on('error', reject);
-      socket.on('message', answer => {
-        const delay = performance.now() - sent;
-        if (!isAnswerTo(mark, answer)) return;
-        const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
-        resolve({ offset: server - (sentTime + delay / 2), delay });
+      // Now the name has been looked up. That time is no part of the round trip.
+      socket.on('connect', () => {
+        const sent = performance.now();
+        const sentTime = Date.now();
+        socket.on('message', answer => {
+          const delay = performance.now() - sent;
+          if (!isAnswerTo(mark, answer)) return;
+          const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
+          resolve({ offset: server - (sentTime + delay / 2), delay });
+        });
+        socket.send(request);
       });
-      socket.send(request, Number(port), host, error => error && reject(error));
+      socket.connect(Number(port), host);
     });
   } finally {
     socket.close();

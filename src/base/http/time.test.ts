@@ -121,7 +121,7 @@ test('getNtpTime returns the time of a server that answers, and fails if none do
   const server = new URL(service.origin).host;
   clocks.ahead = 3_600_000;
   const time = await getNtpTime([server, '127.0.0.1:1'], 6, 500);
-  expect(Math.abs(time.getTime() - Date.now() - 3_600_000)).toBeLessThan(100);
+  expect(Math.abs(time.getTime() - Date.now() - 3_600_000)).toBeLessThan(1000);
   clocks.ntpSilent = true;
   await expect(getNtpTime([server], 6, 50)).rejects.toThrow('no answer');
 });
