@@ -39,7 +39,7 @@ const ask = (request: object = {}) =>
     new AbortController().signal,
   );
 
-test('a file arrives that its host sends to another one, and that one back', async () => {
+test('a download follows redirects to another host and back, without its cookies', async () => {
   redirects = [on('cache.test'), on('far.test'), on('far.test')];
   const { body } = await ask({ headers: { Cookie: 'a=1', Authorization: 'secret', 'x-own': '1' } });
   expect(String((await body!.toArray())[0])).toBe('there');

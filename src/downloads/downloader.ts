@@ -40,7 +40,7 @@ export interface FileDownloadOptions {
   reconnectAfter?: number;
   /** Goes on if a lost network is back within so many milliseconds. Time asleep doesn't count. */
   outlasts?: number;
-  /** Takes a connection that breaks off for a lost network: the file is too large to begin it again. */
+  /** Also goes on after a broken connection, within `outlasts`: the file is too large to begin again. */
   isLarge?: boolean;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;

@@ -32,7 +32,8 @@ const MAX_REPEATS = 5;
  */
 setGlobalDispatcher(new Agent({ allowH2: false }));
 
-// The error of a connection that was reset doesn't say what `isStaleConnection` has to know.
+// Adds to a connection's error how many bytes have come over it, for `isStaleConnection`. When the connection was closed
+// the error says so already, but not when it was reset.
 subscribe('undici:client:connected', message => {
   const { socket } = message as { socket: Socket };
   socket.on('error', error => Object.assign(error, { socket: { bytesRead: socket.bytesRead } }));

@@ -4,7 +4,7 @@ import type { Picture, Rectangle, Size } from '../types';
 /** Cuts the area out of the window's picture, with the engine's own means; runs in the window's host page. */
 async function cut(png: string, window: Size, area: Rectangle, type: string, quality?: number) {
   const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
-  // The picture has the pixels of the screen.
+  // The picture is in pixels of the screen, the sizes are in CSS pixels. They differ at 125 %.
   const scale = image.width / window.width;
   const canvas = document.createElement('canvas');
   canvas.width = Math.round(area.width * scale);
