@@ -59,7 +59,7 @@ test('of quick clicks, a new control gets none until the student has seen it', (
   expect(heard).toEqual(['start', 'option', 'picture in the option', 'start']);
 });
 
-test('a double click is one also if the hand has moved so far that the browser counts two clicks', () => {
+test('two clicks are a double click even if the hand has moved so far that the browser counts them singly', () => {
   click(control('start'), 5000);
   click(control('option'), 5200, 1, 6);
   click(control('option further away'), 5400, 1, 30);

@@ -14,7 +14,7 @@ const DOUBLE_CLICK = { time: 500, distance: 10 };
  * Ignores the second half of a double click if the first has put another control under the pointer, or if it would undo
  * the first. Otherwise a student who double-clicks "start" also answers the first question, which he hasn't seen yet.
  *
- * A press beside all controls is no first half: a child who has missed a button tries again at once.
+ * A press beside all controls doesn't count as a first half: a child who has missed a button tries again at once.
  */
 export function ignoreStrayClicks(): void {
   let last = { control: null as Element | null, time: 0, screenX: 0, screenY: 0 };
