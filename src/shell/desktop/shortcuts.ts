@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Engine } from '../engine/session';
+import { scriptOf } from '../tools/script-of';
 import type { Unsubscribe } from '../types';
 
 /** A pressed key as the page's keyboard event describes it. */
@@ -49,7 +50,7 @@ export class Shortcuts {
   }
 
   attach(engine: Engine): void {
-    const source = `(() => { const __name = f => f; (${reportKeys})(${JSON.stringify(this.binding)}); })();`;
+    const source = scriptOf(reportKeys, this.binding);
     engine.onSession(async session => {
       if (session.target.type !== 'page' && session.target.type !== 'iframe') return;
       session.on('Runtime.bindingCalled', ({ name, payload }) => {

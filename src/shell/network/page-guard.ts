@@ -1,3 +1,4 @@
+import { scriptOf } from '../tools/script-of';
 import { NEARBY_HOST } from './nearby-hosts';
 
 /**
@@ -13,17 +14,14 @@ import { NEARBY_HOST } from './nearby-hosts';
  * Camera, microphone, screen and clipboard are refused to strangers' pages by a header of their documents. A document
  * that a page has made itself ("blob:") has no such header, and the engine would grant them without a question.
  */
-export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
-  // The development runner wraps functions in calls of `__name`, which pages don't have.
-  const given = [[...schemes, 'file'], domains, NEARBY_HOST.source].map(one => JSON.stringify(one));
-  return `{ const __name = f => f; (${guardPage})(${given}); }`;
-}
+export const pageGuard = (schemes: readonly string[], domains: readonly string[]): string =>
+  scriptOf(guardPage, [...schemes, 'file'], domains, NEARBY_HOST.source);
 
 /**
  * Runs in pages and workers: uses nothing from this module. The page can replace every built-in function, so those
  * needed later are saved before its first script runs, and lists are walked by index.
  */
-function guardPage(schemes: string[], domains: string[], nearby: string): void {
+function guardPage(schemes: readonly string[], domains: readonly string[], nearby: string): void {
   const { apply, construct } = Reflect;
   const { endsWith } = String.prototype;
   const { exec } = RegExp.prototype;

@@ -1,3 +1,4 @@
+import { scriptOf } from '../tools/script-of';
 import { engineAddress } from './address-map';
 
 /**
@@ -5,13 +6,10 @@ import { engineAddress } from './address-map';
  * they stand in the page. `fetch` and workers refuse them before any request is made, so these get the mapped
  * address. Cookies written by pages get the attributes without which the engine drops them in a frame.
  */
-export function pageShim(schemes: readonly string[]): string {
-  // The development runner wraps functions in calls of `__name`, which pages don't have.
-  return `(() => { const __name = f => f; (${installShim})(${JSON.stringify(schemes)}, ${engineAddress}); })();`;
-}
+export const pageShim = (schemes: readonly string[]): string => scriptOf(installShim, schemes, engineAddress);
 
 /** Runs in pages and workers: uses nothing from this module but types. */
-function installShim(schemes: string[], toEngine: typeof engineAddress): void {
+function installShim(schemes: readonly string[], toEngine: typeof engineAddress): void {
   const scope = globalThis;
   const own = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
   /** For frames and workers, which can't load local files either. */

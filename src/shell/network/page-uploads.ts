@@ -1,13 +1,12 @@
+import { scriptOf } from '../tools/script-of';
+
 /**
  * Puts large request bodies into files before they are sent. The engine reports each request to the shell with its
  * whole body, and all pages wait while it writes a body of some megabytes; only files are left out. So a large body
  * lies in the page's own temporary storage while it is sent. In a `fetch` the engine recognises files only within a
  * form. Other large bodies are sent by `XMLHttpRequest`, unless the page uses an option that only `fetch` has.
  */
-export function pageUploads(): string {
-  // The development runner wraps functions in calls of `__name`, which pages don't have.
-  return `{ const __name = f => f; (${sendFromDisk})(); }`;
-}
+export const pageUploads = (): string => scriptOf(sendFromDisk);
 
 /** The engine's older API for a page's storage. Only files from this one are left out of the reports. */
 type OpenStorage = (kind: 0, size: number, done: (storage: { root: Folder }) => void, failed: Failed) => void;

@@ -1,5 +1,7 @@
+import { scriptOf } from '../tools/script-of';
+
 /** Runs in every frame: what a browser does by itself with keys, clicks and dropped files has no place in the client. */
-export const WITHOUT_BROWSER_HABITS = `{ const __name = f => f; (${dropBrowserHabits})(); }`;
+export const WITHOUT_BROWSER_HABITS = scriptOf(dropBrowserHabits);
 
 function dropBrowserHabits(): void {
   // Keys for editing text stay allowed with Ctrl. With Shift as well, some of the letters open the browser's settings

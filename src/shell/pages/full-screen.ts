@@ -1,8 +1,10 @@
+import { scriptOf } from '../tools/script-of';
+
 /**
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_EXITS = `{ const __name = f => f; (${addExits})(); }`;
+export const FULL_SCREEN_EXITS = scriptOf(addExits);
 
 function addExits(): void {
   let root: Window = window;

@@ -1,3 +1,5 @@
+import { scriptOf } from '../tools/script-of';
+
 /** What a page's history tells the shell; addresses in the engine's form. */
 export type HistoryStep =
   | { is: 'new' | 'replaced'; url: string }
@@ -10,7 +12,7 @@ export const HISTORY_BINDING = 'velmoraHistory';
  * back could navigate the views above it instead of itself. This script does steps within the document itself; the
  * shell does those that leave the document.
  */
-export const OWN_HISTORY = `{ const __name = f => f; (${keepOwnHistory})('${HISTORY_BINDING}'); }`;
+export const OWN_HISTORY = scriptOf(keepOwnHistory, HISTORY_BINDING);
 
 /** Runs in the page: uses nothing from this module but types. */
 function keepOwnHistory(binding: string): void {

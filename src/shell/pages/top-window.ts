@@ -1,4 +1,5 @@
 import { FORM_MARK } from '../network/sent-form';
+import { scriptOf } from '../tools/script-of';
 
 /** The key of a message to the top window, on its way back to the frame that has sent it. */
 export const TOP_KEY = 'velmoraTop';
@@ -8,7 +9,7 @@ export const TOP_KEY = 'velmoraTop';
  * can't replace it. So what a frame sends to `top` is passed on to the page of its window or view: messages, forms and
  * new addresses.
  */
-export const REPLACE_TOP = `{ const __name = f => f; (${replaceTop})('${TOP_KEY}', '${FORM_MARK}'); }`;
+export const REPLACE_TOP = scriptOf(replaceTop, TOP_KEY, FORM_MARK);
 
 function replaceTop(key: string, mark: string): void {
   // Read before the page can change `origin`, and the port changes `parent`.

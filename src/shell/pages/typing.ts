@@ -1,3 +1,5 @@
+import { scriptOf } from '../tools/script-of';
+
 /**
  * Frames send the host page messages with this key, whose value is the number of milliseconds for which the student
  * counts as typing. Meanwhile an empty frame of the host page has the key as its name: `focus()` can't wait for a message,
@@ -9,7 +11,7 @@ export const TYPING_KEY = 'velmoraTyping';
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
  * typing there. A question that opened would interrupt his word, and his next space would press its button.
  */
-export const LEAVE_TYPING = `{ const __name = f => f; (${leaveTyping})('${TYPING_KEY}'); }`;
+export const LEAVE_TYPING = scriptOf(leaveTyping, TYPING_KEY);
 
 function leaveTyping(key: string): void {
   // Read before the page can change it.

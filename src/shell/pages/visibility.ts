@@ -1,3 +1,5 @@
+import { scriptOf } from '../tools/script-of';
+
 /**
  * The key of messages between frames. True or false tells a frame whether it is visible; null is a frame's question
  * to the one around it.
@@ -9,7 +11,7 @@ export const VISIBILITY_KEY = 'velmoraSeen';
  * process draws, even in a view that was taken out of its window or in a window that the shell has hidden. The
  * window's page knows better, and frames pass that on.
  */
-export const FOLLOW_VISIBILITY = `{ const __name = f => f; (${followVisibility})('${VISIBILITY_KEY}'); }`;
+export const FOLLOW_VISIBILITY = scriptOf(followVisibility, VISIBILITY_KEY);
 
 function followVisibility(key: string): void {
   // Read before the port replaces `window.parent`, which makes a view look like a top-level page.

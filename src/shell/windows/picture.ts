@@ -1,4 +1,5 @@
 import type { EngineSession } from '../engine/session';
+import { scriptOf } from '../tools/script-of';
 import type { Picture, Rectangle, Size } from '../types';
 
 /** Cuts the area out of the window's picture, with the engine's own means; runs in the window's host page. */
@@ -37,8 +38,7 @@ export class EnginePicture implements Picture {
   }
 
   private async cut(...format: [type: string, quality?: number]): Promise<Uint8Array> {
-    const values = [this.png, this.window, this.area, ...format].map(value => JSON.stringify(value));
-    const expression = `{ const __name = f => f; (${cut})(${values}) }`;
+    const expression = scriptOf(cut, this.png, this.window, this.area, ...format);
     const { result } = await this.host.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,
