@@ -53,13 +53,21 @@ interface Move {
   identity: Record<string, string>;
 }
 
-/** What becomes of a paused request: the call that tells the engine, without the request's id. */
-type Decision = [method: string, params?: EngineRecord];
+/**
+ * What becomes of a paused request or answer: the call that tells the engine, without the request's id, and what follows
+ * that call.
+ */
+type Decision = [method: string, params?: EngineRecord, then?: () => void];
 
 const CONTINUE: Decision = ['Fetch.continueRequest'];
 const BLOCK: Decision = ['Fetch.failRequest', { errorReason: 'BlockedByClient' }];
 /** "No content" leaves the page where it is; a failure would replace it. */
 const STAY: Decision = ['Fetch.fulfillRequest', { responseCode: 204 }];
+
+const answerWith = (responseCode: number, responseHeaders: HeaderList): Decision => [
+  'Fetch.continueResponse',
+  { responseCode, responseHeaders },
+];
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
   Stylesheet: 'stylesheet',
@@ -138,7 +146,7 @@ export class Interception {
     if (session.target.type === 'worker' && session.parent) this.workers.set(session.parent, Date.now());
     if (!WITH_REQUESTS.has(session.target.type)) return;
     session.onClosed(() => this.forgetLost());
-    session.on('Fetch.requestPaused', event => this.paused(session, event));
+    session.on('Fetch.requestPaused', event => void this.paused(session, event));
     session.on('Fetch.authRequired', event => this.passwordWanted(session, event));
     session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
     session.on('Network.responseReceived', event => this.responseReceived(event));
@@ -159,17 +167,20 @@ export class Interception {
     ]);
   }
 
-  private paused(session: EngineSession, event: EngineRecord): void {
-    const isAnswer = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined;
-    const handled = isAnswer ? this.answerPaused(session, event) : this.requestPaused(session, event);
-    handled.catch(error => {
+  private async paused(session: EngineSession, event: EngineRecord): Promise<void> {
+    const { requestId, request, responseStatusCode, responseErrorReason } = event;
+    const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
+    try {
+      const decision = isAnswer ? this.decideOnAnswer(session, event) : this.decideOnRequest(session, event);
+      const [method, params, then] = await decision;
+      await session.send(method, { requestId, ...params });
+      then?.();
+    } catch (error) {
       // The page gave the request up meanwhile, or has gone itself.
       if (session.isClosed || /Invalid InterceptionId/i.test(String(error))) return;
-      console.error(`a request to ${event.request.url} could not be handled:`, error);
-      session
-        .send('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' })
-        .catch(() => {});
-    });
+      console.error(`a request to ${request.url} could not be handled:`, error);
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
+    }
   }
 
   /**
@@ -188,13 +199,11 @@ export class Interception {
   }
 
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
-  private async requestPaused(session: EngineSession, paused: EngineRecord): Promise<void> {
+  private async decideOnRequest(session: EngineSession, paused: EngineRecord): Promise<Decision> {
     const event = this.withForm(paused);
     const reserved = this.parts.reserved.get(hostOf(event.request.url));
-    const [method, params] = reserved
-      ? await this.answerReserved(reserved, session, event)
-      : (this.decideWithoutHooks(session, event) ?? (await this.askHooks(session, event)));
-    await session.send(method, { requestId: event.requestId, ...params });
+    if (reserved) return this.answerReserved(reserved, session, event);
+    return this.decideWithoutHooks(session, event) ?? this.askHooks(session, event);
   }
 
   /** The paused request, with the form that a nested frame sends by it. */
@@ -413,57 +422,50 @@ export class Interception {
     return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
   }
 
-  private async answerPaused(session: EngineSession, event: EngineRecord): Promise<void> {
-    const { requestId, responseStatusCode: status = 0, responseHeaders = [] } = event;
+  private async decideOnAnswer(session: EngineSession, event: EngineRecord): Promise<Decision> {
+    const { responseStatusCode: status = 0, responseHeaders = [] } = event;
     const open = this.open.get(event.networkId);
     await open?.cookies;
-    if (open?.isNearby && (await within(open.isNearby, HEADERS_LIMIT)))
-      return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+    if (open?.isNearby && (await within(open.isNearby, HEADERS_LIMIT))) return BLOCK;
+    if (event.resourceType !== 'Document') {
+      if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
+      return answerWith(status, frameableIn(`http://${HOST_NAME}:*`, responseHeaders));
+    }
     const header = (name: string): string =>
       responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
-    if (event.resourceType === 'Document') {
-      const target = status >= 300 && status < 400 ? asRead(header('location')) : '';
-      // A plain http address of the service leads on to the same one by https.
-      if (target && open && !this.parts.isOwnPage(open.details.url.replace(/^http:/, 'https:')))
-        open.redirectedBy = open.details.url;
-      // The engine crashes when a document is redirected to a scheme that it blocks.
-      if (this.parts.map.declared.includes(schemeOf(target))) {
-        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-        const initiator = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
+    const target = status >= 300 && status < 400 ? asRead(header('location')) : '';
+    // A plain http address of the service leads on to the same one by https.
+    if (target && open && !this.parts.isOwnPage(open.details.url.replace(/^http:/, 'https:')))
+      open.redirectedBy = open.details.url;
+    // The engine crashes when a document is redirected to a scheme that it blocks.
+    if (this.parts.map.declared.includes(schemeOf(target))) {
+      const initiator = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
+      const leadOn = () => {
         this.parts.finder.noteRedirect(event.frameId, initiator, target);
-        return this.parts.navigate(session, event.frameId, target);
-      }
-      // A header that only begins with this word doesn't keep the engine from showing the page.
-      const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
-      const isPdf = /^\s*application\/pdf\b/i.test(header('content-type'));
-      // A file that is saved is in no frame. The engine saves it itself, however long it is.
-      const isSaved =
-        isAttachment ||
-        SAVED_TYPE.test(header('content-type')) ||
-        Number(header('content-length')) > LONGEST_DOCUMENT;
-      // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-      const strangers = (open?.details.frame?.around ?? []).filter(
-        url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
-      );
-      const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
-      if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
-        return this.answerFrameable(session, event);
-      if (!isSaved && !target) await this.parts.finder.documentArrives(event.frameId);
-      const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
-      // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
-      if (!isAttachment && changed !== responseHeaders && status >= 200) {
-        const answer = { requestId, responseCode: status, responseHeaders: changed };
-        return void (await session.send('Fetch.continueResponse', answer));
-      }
-    } else if (isServiceWorker(session) && forbidsFraming(responseHeaders)) {
-      const answer = {
-        requestId,
-        responseCode: status,
-        responseHeaders: frameableIn(`http://${HOST_NAME}:*`, responseHeaders),
+        this.parts.navigate(session, event.frameId, target);
       };
-      return void (await session.send('Fetch.continueResponse', answer));
+      return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];
     }
-    await session.send('Fetch.continueRequest', { requestId });
+    // A header that only begins with this word doesn't keep the engine from showing the page.
+    const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
+    const isPdf = /^\s*application\/pdf\b/i.test(header('content-type'));
+    // A file that is saved is in no frame. The engine saves it itself, however long it is.
+    const isSaved =
+      isAttachment ||
+      SAVED_TYPE.test(header('content-type')) ||
+      Number(header('content-length')) > LONGEST_DOCUMENT;
+    // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
+    const strangers = (open?.details.frame?.around ?? []).filter(
+      url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
+    );
+    const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
+    if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
+      return this.answerFrameable(session, event);
+    if (!isSaved && !target) await this.parts.finder.documentArrives(event.frameId);
+    const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
+    // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
+    const isChanged = !isAttachment && changed !== responseHeaders && status >= 200;
+    return isChanged ? answerWith(status, changed) : CONTINUE;
   }
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
@@ -482,20 +484,16 @@ export class Interception {
   }
 
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
-  private async answerFrameable(session: EngineSession, event: EngineRecord): Promise<void> {
+  private async answerFrameable(session: EngineSession, event: EngineRecord): Promise<Decision> {
     const { requestId, responseStatusCode } = event;
     const details = this.open.get(event.networkId)?.details;
     const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
     const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
-    if (!body)
-      return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+    if (!body) return BLOCK;
     await this.parts.finder.documentArrives(event.frameId);
-    await session.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: responseStatusCode,
-      responseHeaders: frameableHeaders(this.withLimits(event)),
-      body: body.toString('base64'),
-    });
+    const responseHeaders = frameableHeaders(this.withLimits(event));
+    const answer = { responseCode: responseStatusCode, responseHeaders, body: body.toString('base64') };
+    return ['Fetch.fulfillRequest', answer];
   }
 
   private responseReceived({ requestId, response }: EngineRecord): void {
