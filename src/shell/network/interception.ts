@@ -211,7 +211,7 @@ export class Interception {
     if (event.resourceType !== 'Document') return event;
     const { map, finder } = this.parts;
     const redirected = this.open.get(event.networkId)?.form;
-    const form = redirected ?? finder.takeForm(event.frameId, map.fromEngine(event.request.url));
+    const form = redirected ?? finder.frames.takeForm(event.frameId, map.fromEngine(event.request.url));
     return form ? addForm(event, form) : event;
   }
 
@@ -354,7 +354,9 @@ export class Interception {
     // Only requests of the page that the frame shows now have a `networkId`. All others come from its workers, or
     // from a page that has just left the frame.
     const isOfShownPage = event.networkId !== undefined || isDocument;
-    const left = isOfShownPage ? [] : this.parts.finder.justLeft(event.frameId, this.workers.get(session));
+    const left = isOfShownPage
+      ? []
+      : this.parts.finder.frames.justLeft(event.frameId, this.workers.get(session));
     const around = [...(frame?.around ?? []), ...left];
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
@@ -439,9 +441,9 @@ export class Interception {
       open.redirectedBy = open.details.url;
     // The engine crashes when a document is redirected to a scheme that it blocks.
     if (this.parts.map.declared.includes(schemeOf(target))) {
-      const initiator = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
+      const by = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
       const leadOn = () => {
-        this.parts.finder.noteRedirect(event.frameId, initiator, target);
+        this.parts.finder.frames.lead(event.frameId, { by, to: target });
         this.parts.navigate(session, event.frameId, target);
       };
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];

@@ -1,5 +1,6 @@
 import type { EngineSession } from '../engine/session';
 import type { Page, RequestingFrame } from '../types';
+import type { OpenFrames } from './open-frames';
 import type { SentForm } from './sent-form';
 
 /** The page and the frame that have made a request. The windows know them, and the network context asks. */
@@ -12,11 +13,7 @@ export interface Asker {
 
 /** What the network context needs of windows and views. */
 export interface PageFinder {
-  /**
-   * Addresses, in the engine's form, of the pages that have left the frame within the last seconds, and later than
-   * `after`.
-   */
-  justLeft(frameId: string, after?: number): string[];
+  readonly frames: OpenFrames;
   /**
    * `session` is the one that reported the request: for a view's first document, that of its window. `goesTo` is set
    * when the request is for the frame's next document, and is that document's address.
@@ -31,10 +28,6 @@ export interface PageFinder {
   documentArrives(frameId: string): Promise<void>;
   /** Sends a nested frame's form to the address, and shows the answer in the page around it, if the frame may do that. */
   navigateTop(session: EngineSession, frameId: string, url: string, form: SentForm): void;
-  /** The form with which the frame loads this address. Returned only once. */
-  takeForm(frameId: string, address: string): SentForm | undefined;
-  /** Notes that a server has redirected the frame to an address of the client's own schemes. */
-  noteRedirect(frameId: string, by: string, to: string): void;
 }
 
 /** A request to a reserved host, which the shell answers itself. */

@@ -3,6 +3,7 @@ import { NO_CONTENT } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
+import type { OpenFrames } from '../network/open-frames';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -21,7 +22,6 @@ import type {
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import { NewsLimit } from './news-limit';
-import type { OpenFrames } from './open-frames';
 import { HISTORY_BINDING, OWN_HISTORY } from './own-history';
 import { PageLoading } from './page-loading';
 import { PagePort } from './page-port';

@@ -1,4 +1,4 @@
-import type { OpenFrames } from '../pages/open-frames';
+import type { OpenFrames } from '../network/open-frames';
 import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import type { Host } from './host';

@@ -1,8 +1,8 @@
 import type { EngineSession } from '../engine/session';
 import { addressMap } from '../network/address-map';
+import type { OpenFrames } from '../network/open-frames';
 import type { Asker } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
-import type { OpenFrames } from '../pages/open-frames';
 import type { ShellPage } from '../pages/page';
 
 const LED_BACK_PAUSE_MS = 30_000;

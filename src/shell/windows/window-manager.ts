@@ -3,6 +3,7 @@ import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
+import { OpenFrames } from '../network/open-frames';
 import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
@@ -10,7 +11,6 @@ import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { FULL_SCREEN_EXITS } from '../pages/full-screen';
 import { loadOutOfSight } from '../pages/new-window';
 import { MOST_NEWS } from '../pages/news-limit';
-import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
 import { REPLACE_TOP } from '../pages/top-window';
@@ -396,21 +396,9 @@ export class WindowManager
     return { page, frame: { isMainFrame: own !== undefined, url, around } };
   }
 
-  justLeft(frameId: string, after?: number): string[] {
-    return this.frames.justLeft(frameId, after);
-  }
-
-  noteRedirect(frameId: string, by: string, to: string): void {
-    this.frames.lead(frameId, { by, to });
-  }
-
   navigateTop(session: EngineSession, frameId: string, url: string, form?: SentForm): void {
     // The page itself announces that a load has failed.
     this.topNavigation.navigate(session, frameId, url, form).catch(() => {});
-  }
-
-  takeForm(frameId: string, address: string): SentForm | undefined {
-    return this.frames.takeForm(frameId, address);
   }
 
   isHostFrame(frameId: string): boolean {

@@ -1,6 +1,6 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { addressMap } from '../network/address-map';
-import type { SentForm } from '../network/sent-form';
+import { addressMap } from './address-map';
+import type { SentForm } from './sent-form';
 
 /** A navigation that the frame's own page hasn't started: a server has redirected it, or a nested page has led there. */
 interface Lead {
