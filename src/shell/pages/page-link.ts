@@ -81,16 +81,17 @@ export class PageLink {
   }
 
   push(channel: string, args: Transferable[]): void {
-    const receiver = this.isPageRoot ? this.topReceiver() : undefined;
-    if (receiver) this.deliver(receiver, 'push', channel, args);
+    const { topReceiver } = this;
+    if (topReceiver) this.deliver(topReceiver, 'push', channel, args);
   }
 
   /** The outermost frame's receiver: the others in its process listen through it. */
-  private topReceiver(): Receiver | undefined {
-    const top = [...this.receivers.keys()].find(
-      context => this.frameOf.get(context) === this.session.target.id,
-    );
-    return top === undefined ? undefined : this.receivers.get(top);
+  private get topReceiver(): Receiver | undefined {
+    return [...this.receivers].find(([context]) => this.isTop(context))?.[1];
+  }
+
+  private isTop(context: number): boolean {
+    return this.frameOf.get(context) === this.session.target.id;
   }
 
   /**
@@ -101,20 +102,13 @@ export class PageLink {
     if (isHeldUp === this.isHeldUp) return;
     this.isHeldUp = isHeldUp;
     if (!isHeldUp) return;
-    for (const [context, receiver] of this.receivers) {
-      if (this.isRoot(context))
-        for (const texts of receiver.underway.values()) this.sendThroughHostPage(texts);
-    }
+    for (const texts of this.topReceiver?.underway.values() ?? []) this.sendThroughHostPage(texts);
   }
 
   private forget(context: number): void {
     this.frameOf.delete(context);
     this.receivers.delete(context);
     this.joiners.delete(context);
-  }
-
-  private isRoot(context: number): boolean {
-    return this.isPageRoot && this.frameOf.get(context) === this.session.target.id;
   }
 
   private meetReceiver({ args, executionContextId }: EngineRecord): void {
@@ -144,7 +138,7 @@ export class PageLink {
     const texts = valueCodec.encode([number, kind, name, value]);
     receiver.lastNumber = number;
     receiver.underway.set(number, texts);
-    if (this.isHeldUp && this.isRootReceiver(receiver)) this.sendThroughHostPage(texts);
+    if (this.isHeldUp && receiver === this.topReceiver) this.sendThroughHostPage(texts);
     const pieces = textPieces.cut(texts);
     pieces.forEach((piece, at) => {
       receiver.waiting.push({ piece, ends: at === pieces.length - 1 ? number : undefined });
@@ -177,10 +171,6 @@ export class PageLink {
     });
   }
 
-  private isRootReceiver(receiver: Receiver): boolean {
-    return [...this.receivers].some(([context, other]) => other === receiver && this.isRoot(context));
-  }
-
   private sendThroughHostPage(texts: string[]): void {
     this.owner.sendThroughHostPage({ secret: this.owner.secret, text: texts.join('') });
   }
@@ -207,14 +197,14 @@ export class PageLink {
       return;
     }
     const frame = {
-      isMainFrame: this.isRoot(context),
+      isMainFrame: this.isPageRoot && this.isTop(context),
       url: this.owner.urlOfFrame(this.frameOf.get(context) ?? ''),
     };
     const answer = (outcome: 'answer' | 'failure', value: Transferable) => {
       const receiver = this.receivers.get(context);
       if (receiver) this.deliver(receiver, outcome, key, value);
     };
-    const listener = this.topReceiver();
+    const listener = this.topReceiver;
     const reply = (to: string, pushed: Transferable[]) => {
       if (listener) this.deliver(listener, 'push', to, pushed);
     };
