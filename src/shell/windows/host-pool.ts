@@ -3,7 +3,8 @@ import type { EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
-import { Host, type HostEvents } from './host';
+import { Host } from './host';
+import type { DialogEvents } from './host-dialogs';
 
 /** Developer tools and what the engine shows of itself. */
 const ENGINE_PAGE = /^(devtools|chrome):/;
@@ -31,7 +32,7 @@ export class HostPool {
 
   constructor(
     readonly engine: RunningEngine,
-    private readonly dialogOpened: (host: Host, ...dialog: HostEvents['dialog']) => void,
+    private readonly dialogOpened: (host: Host, ...dialog: DialogEvents['opened']) => void,
   ) {
     this.first = new Promise(resolve => {
       this.tellFirst = resolve;
@@ -42,12 +43,12 @@ export class HostPool {
   }
 
   get hasDialog(): boolean {
-    return [...this.hosts].some(host => host.hasDialog);
+    return [...this.hosts].some(host => host.dialogs.isOpen);
   }
 
   /** Ends the dialogs of frames that have gone, or are about to. */
   endDialogs(isGone: (frameId: string) => boolean): void {
-    for (const host of this.hosts) host.endDialogIn(isGone);
+    for (const host of this.hosts) host.dialogs.endIn(isGone);
   }
 
   isHostFrame(frameId: string): boolean {
@@ -133,7 +134,7 @@ export class HostPool {
     const host = new Host(session, this.engine, isUnderway);
     this.hosts.add(host);
     this.openers.add(session.target.id);
-    host.on('dialog', (...dialog) => this.dialogOpened(host, ...dialog));
+    host.dialogs.on('opened', (...dialog) => this.dialogOpened(host, ...dialog));
     host.on('closed', () => {
       this.hosts.delete(host);
       if (this.spare.includes(host)) this.spare.splice(this.spare.indexOf(host), 1);

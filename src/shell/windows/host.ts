@@ -6,6 +6,7 @@ import { AsyncQueue } from '../tools/async-queue';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
+import { HostDialogs } from './host-dialogs';
 import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
 
@@ -13,10 +14,6 @@ export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export type HostEvents = {
   news: [HostNews];
-  /** The user wants to close the window; it stays until the shell closes it. */
-  'close-wanted': [];
-  /** The browser shows a dialog of this frame. `inARow` counts those that follow each other without a pause. */
-  dialog: [frameId: string, inARow: number];
   crashed: [];
   closed: [];
 };
@@ -32,8 +29,6 @@ const FIRST_LOAD_LIMIT = 10_000;
  * sees an empty window meanwhile.
  */
 const LOAD_LIMIT_AFTER_CRASH = 3000;
-/** Milliseconds for which a "beforeunload" question belongs to what has happened before it. */
-const QUESTION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
@@ -59,18 +54,12 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** Settled when the host page is there. */
   ready: Promise<void>;
   private hasLeft = false;
-  /** The id of the frame whose dialog is open; "" while there is none. */
-  private askingFrame = '';
-  private isOnScreen = true;
-  private dialogsInARow = 0;
-  private dialogEndedAt = Number.NEGATIVE_INFINITY;
-  private refusedAt = Number.NEGATIVE_INFINITY;
-  private askedAt = Number.NEGATIVE_INFINITY;
 
   /** Settled when `putAway` has hidden the window. Only then can the client's next window use it. */
   puttingAway: Promise<void> = Promise.resolve();
   mode: WindowMode = 'normal';
   readonly native: NativeWindow;
+  readonly dialogs: HostDialogs;
   private readonly titleEnd = invisibleNumber();
   /** The engine's number for the window. */
   readonly windowId: Promise<number>;
@@ -83,6 +72,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   ) {
     super();
     this.native = new NativeWindow(engine.desktop, this.titleEnd);
+    this.dialogs = new HostDialogs(session, engine.isHeadless);
     this.windowId = engine.browser
       .send('Browser.getWindowForTarget', { targetId: session.target.id })
       .then(({ windowId }) => windowId);
@@ -103,18 +93,12 @@ export class Host extends Events<HostEvents> implements FrameHost {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
       const news: HostNews = JSON.parse(payload);
-      if (news.is === 'asked') this.askedAt = performance.now();
+      if (news.is === 'asked') this.dialogs.noteQuestion();
       this.emit('news', news);
     });
     // The host page is never left. This is F5 in a frame without scripts, which can't refuse the key.
     session.on('Page.frameStartedNavigating', ({ frameId }) => {
-      if (frameId === session.target.id) this.refuseNavigation();
-    });
-    session.on('Page.javascriptDialogOpening', event => inBackground(this.answerDialog(event)));
-    session.on('Page.javascriptDialogClosed', ({ frameId }) => {
-      // A second dialog closes the first one.
-      if (frameId === this.askingFrame) this.askingFrame = '';
-      this.dialogEndedAt = performance.now();
+      if (frameId === session.target.id) this.dialogs.noteRefusal();
     });
     session.onClosed(() => this.leave());
     this.ready = this.load(isUnderway);
@@ -201,8 +185,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
    * it.
    */
   putAway(free = Promise.resolve()): void {
-    this.dialogsInARow = 0;
-    this.dialogEndedAt = Number.NEGATIVE_INFINITY;
+    this.dialogs.startAnew();
     this.puttingAway = free.then(() => this.hide()).catch(() => {});
   }
 
@@ -211,15 +194,6 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.mode = 'minimized';
     const bounds = { windowState: this.mode };
     await this.session.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
-  }
-
-  /**
-   * Notes whether the window is on the screen. Dialogs in another one are ended: nobody could answer them, and all pages
-   * that share the process would wait.
-   */
-  setOnScreen(on: boolean): void {
-    this.isOnScreen = on;
-    if (!on && this.hasDialog) this.endDialog();
   }
 
   /** The host page's process has gone, and all frames with it. */
@@ -254,69 +228,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
     return Promise.race([frame, given.then(() => frame)]);
   }
 
-  /** Notes that a page tries to navigate the whole window, which will be refused. */
-  refuseNavigation(): void {
-    this.refusedAt = performance.now();
-  }
-
-  private async answerDialog({ type, hasBrowserHandler, frameId }: EngineRecord): Promise<void> {
-    if (type !== 'beforeunload') {
-      // Without a display nobody could answer, and the page would wait for ever.
-      if (this.engine.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
-      else this.dialogOpened(frameId);
-      return;
-    }
-    // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
-    // host page, or for a page in it that has a "beforeunload" listener of its own.
-    const isOwn = frameId === this.session.target.id;
-    const isNavigation = isOwn ? isRecent(this.refusedAt) : !(await this.isClosing());
-    this.answer({ accept: isNavigation && !isOwn });
-    if (!isNavigation) this.emit('close-wanted');
-    this.refusedAt = Number.NEGATIVE_INFINITY;
-    this.askedAt = Number.NEGATIVE_INFINITY;
-  }
-
-  private dialogOpened(frameId: string): void {
-    this.askingFrame = frameId;
-    this.dialogsInARow = isRecent(this.dialogEndedAt) ? this.dialogsInARow + 1 : 1;
-    this.emit('dialog', frameId, this.dialogsInARow);
-    if (!this.isOnScreen && this.hasDialog) this.endDialog();
-  }
-
-  /**
-   * Whether the engine has asked the host page, too. A page's own navigation doesn't concern it, however long the page
-   * takes to answer.
-   */
-  private async isClosing(): Promise<boolean> {
-    // The host page has heard the question before it answers this.
-    const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    await within(answer, QUESTION_TIME);
-    return isRecent(this.askedAt) && !isRecent(this.refusedAt);
-  }
-
-  /**
-   * Ends the open dialog if its frame has gone: until then it would hold up all pages that share the frame's process, and
-   * the user's answer could crash the browser.
-   */
-  endDialogIn(isGone: (frameId: string) => boolean): void {
-    if (this.askingFrame && isGone(this.askingFrame)) this.endDialog();
-  }
-
-  endDialog(): void {
-    this.askingFrame = '';
-    this.answer({ accept: false });
-  }
-
   get isBrowserGone(): boolean {
     return this.engine.browser.isClosed;
-  }
-
-  get hasDialog(): boolean {
-    return this.askingFrame !== '';
-  }
-
-  private answer(params: EngineRecord): void {
-    inBackground(this.session.send('Page.handleJavaScriptDialog', params));
   }
 }
 
@@ -331,8 +244,6 @@ const pixelsOf = (url: string, size: number): string => `(async () => {
   for (let at = 0; at < data.length; at += 4) [data[at], data[at + 2]] = [data[at + 2], data[at]];
   return btoa(Array.from(data, byte => String.fromCharCode(byte)).join(''));
 })()`;
-
-const isRecent = (time: number): boolean => performance.now() - time < QUESTION_TIME;
 
 let lastNumber = 0;
 

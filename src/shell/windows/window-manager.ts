@@ -118,7 +118,7 @@ export class WindowManager
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
       const host = this.pool?.hostOf(frameId);
       if (!host) return;
-      host.refuseNavigation();
+      host.dialogs.noteRefusal();
       // While a page tries that without a pause, nobody can close the window.
       this.pageOfSession(session)?.news.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
       this.navigateTop(session, session.target.id, url);
@@ -165,7 +165,7 @@ export class WindowManager
    */
   private dialogOpened(host: Host, frameId: string, inARow: number): void {
     const page = this.seating.pageAround(frameId, this.frames);
-    if (!page || page.isDestroyed) host.endDialog();
+    if (!page || page.isDestroyed) host.dialogs.end();
     if (page && inARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page)) inBackground(page.endProcess());
   }
 

@@ -21,6 +21,7 @@ function open(options: WindowOptions, screen?: Rectangle) {
       removeBackground: async () => {},
       setState: async () => {},
     },
+    dialogs: { on: () => {}, setOnScreen: () => {} },
     session: {
       async send(_method: string, { bounds }: { bounds?: object } = {}) {
         Object.assign(state, bounds);

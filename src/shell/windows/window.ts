@@ -136,7 +136,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.isDestroyed) return;
     this.subscriptions.push(
       host.on('news', news => this.hear(news)),
-      host.on('close-wanted', () => this.closeForUser()),
+      host.dialogs.on('close-wanted', () => this.closeForUser()),
       host.on('crashed', () => this.sendAppearance()),
       host.on('closed', () => this.closedByBrowser(host)),
     );
@@ -158,7 +158,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private tellSeen(): void {
-    inBackground(this.host.then(host => host.setOnScreen(this.isShown)));
+    inBackground(this.host.then(host => host.dialogs.setOnScreen(this.isShown)));
     this.call('setSeen', !this.isHidden);
   }
 
