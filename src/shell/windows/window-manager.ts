@@ -1,8 +1,6 @@
-import { getPublicSuffix } from 'tough-cookie';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
-import { addressMap } from '../network/address-map';
 import { OpenFrames } from '../network/open-frames';
 import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
@@ -35,6 +33,7 @@ import type {
 import { visiblePart } from './geometry';
 import type { Host } from './host';
 import { HostPool } from './host-pool';
+import { LEAVING_LIMIT_MS, LeavingPages } from './leaving-pages';
 import { EnginePicture } from './picture';
 import { type Seat, Seating } from './seating';
 import { TopNavigation, type TopNavigationOwner } from './top-navigation';
@@ -48,8 +47,6 @@ const PULSE_INTERVAL_MS = 2000;
 const MOST_DIALOGS_IN_A_ROW = 10;
 /** Attempts of a page or nested frame in a row. Four a second do no harm, and may go on. */
 const MOST_TOP_NAVIGATIONS = 100;
-/** How long the end of a closed page is awaited. The page may be busy or hang. */
-const LEAVING_LIMIT_MS = 500;
 
 export interface WindowsListener {
   created(window: Window): void;
@@ -74,10 +71,7 @@ export class WindowManager
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
   private readonly seating = new Seating();
-  /** Closed pages that may still be saving what the student has done. */
-  private readonly ending = new Set<Promise<unknown>>();
-  /** Closed pages that may hang, each until it has answered or its process has ended. */
-  private readonly unanswered = new Map<ShellPage, Promise<void>>();
+  private readonly leaving = new LeavingPages(page => this.seating.remove(page));
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
@@ -255,7 +249,7 @@ export class WindowManager
     const closed = this.windows.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
     for (const window of [...this.windows]) window.close();
     await within(Promise.all(closed), 1500);
-    await within(Promise.all(this.ending), LEAVING_LIMIT_MS);
+    await within(this.leaving.whenGone(), LEAVING_LIMIT_MS);
     return this.windows.length === 0;
   }
 
@@ -291,7 +285,7 @@ export class WindowManager
     this.seating.park(window.page);
     this.endPage(window.page);
     // Views may have been closed a moment before their window.
-    const ended = Promise.all(this.ending);
+    const ended = this.leaving.whenGone();
     const free = window.leaveHost();
     inBackground(window.host.then(host => this.pool?.release(host, ended, free)));
   }
@@ -307,31 +301,13 @@ export class WindowManager
   // --- what pages ask
 
   private endPage(page: ShellPage): void {
-    const left = page.whenLeft();
-    const removed = this.removeAnswering(page);
-    this.unanswered.set(page, removed);
-    const ended = removed.then(() => within(left, LEAVING_LIMIT_MS)).finally(() => this.ending.delete(ended));
-    this.ending.add(ended);
+    this.leaving.add(page, this.busyLimit);
     this.pagesById.delete(page.id);
     page.end();
   }
 
-  /**
-   * Removes the frame of a closed page once the page has responded. A page that hangs blocks all pages that share its
-   * process or join it later, and without the frame that process could no longer be ended.
-   */
-  private async removeAnswering(page: ShellPage): Promise<void> {
-    this.endDialogs(page);
-    page.forbidDialogs();
-    if (await page.hangs(this.busyLimit)) await page.endProcess();
-    this.unanswered.delete(page);
-    this.seating.remove(page);
-  }
-
-  async whenFree(url: string): Promise<void> {
-    const site = siteOf(url);
-    const neighbours = [...this.unanswered].filter(([page]) => siteOf(page.url) === site);
-    await Promise.all(neighbours.map(([, removed]) => removed));
+  whenFree(url: string): Promise<void> {
+    return this.leaving.whenFree(url);
   }
 
   windowOf(page: Page): Window | null {
@@ -426,13 +402,6 @@ export class WindowManager
     if (kind === 'empty') return { headers: { 'content-type': 'text/html' }, body: '<!doctype html>' };
     return { status: 204, body: '' };
   }
-}
-
-/** Pages of one site share a process. */
-function siteOf(url: string): string {
-  const address = addressMap.toEngine(url);
-  const { hostname } = new URL(URL.canParse(address) ? address : 'about:blank');
-  return getPublicSuffix(hostname, { allowSpecialUseDomain: true, ignoreError: true }) ?? hostname;
 }
 
 /** An empty rectangle means the whole area. */

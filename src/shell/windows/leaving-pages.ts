@@ -1,0 +1,53 @@
+import { getPublicSuffix } from 'tough-cookie';
+import { addressMap } from '../network/address-map';
+import type { ShellPage } from '../pages/page';
+import { within } from '../tools/time-limit';
+
+/** How long the end of a closed page is awaited. The page may be busy or hang. */
+export const LEAVING_LIMIT_MS = 500;
+
+/** Closed pages that may still be saving what the student has done. */
+export class LeavingPages {
+  /** `removed` settles when the page's frame is removed, `gone` when its last document has gone, too. */
+  private readonly pages = new Map<ShellPage, { removed: Promise<void>; gone: Promise<unknown> }>();
+
+  constructor(private readonly removeFrame: (page: ShellPage) => void) {}
+
+  /** A page that doesn't respond for `busyLimit` milliseconds hangs. */
+  add(page: ShellPage, busyLimit: number): void {
+    const left = page.whenLeft();
+    const removed = this.removeAnswering(page, busyLimit);
+    const gone = removed.then(() => within(left, LEAVING_LIMIT_MS)).finally(() => this.pages.delete(page));
+    this.pages.set(page, { removed, gone });
+  }
+
+  /**
+   * Removes the frame of a closed page once the page has responded. A page that hangs blocks all pages that share its
+   * process or join it later, and without the frame that process could no longer be ended.
+   */
+  private async removeAnswering(page: ShellPage, busyLimit: number): Promise<void> {
+    page.endDialogs();
+    page.forbidDialogs();
+    if (await page.hangs(busyLimit)) await page.endProcess();
+    this.removeFrame(page);
+  }
+
+  /** Settles when the pages that are closed by now have gone. */
+  async whenGone(): Promise<void> {
+    await Promise.all([...this.pages.values()].map(({ gone }) => gone));
+  }
+
+  /** Settles when the process that the address gets contains no closed page any more that may hang. */
+  async whenFree(url: string): Promise<void> {
+    const site = siteOf(url);
+    const neighbours = [...this.pages].filter(([page]) => siteOf(page.url) === site);
+    await Promise.all(neighbours.map(([, { removed }]) => removed));
+  }
+}
+
+/** Pages of one site share a process. */
+function siteOf(url: string): string {
+  const address = addressMap.toEngine(url);
+  const { hostname } = new URL(URL.canParse(address) ? address : 'about:blank');
+  return getPublicSuffix(hostname, { allowSpecialUseDomain: true, ignoreError: true }) ?? hostname;
+}
