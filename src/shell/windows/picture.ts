@@ -1,6 +1,13 @@
 import type { EngineSession } from '../engine/session';
+import { ShellError } from '../tools/errors';
 import { scriptOf } from '../tools/script-of';
+import { within } from '../tools/time-limit';
 import type { Picture, Rectangle, Size } from '../types';
+import type { Host } from './host';
+
+/** The first capture of a window that has just been minimised never arrives, but the next one does. */
+const FIRST_PICTURE_LIMIT_MS = 1500;
+const PICTURE_LIMIT_MS = 10_000;
 
 /** Cuts the area out of the window's picture, with the engine's own means; runs in the window's host page. */
 async function cut(png: string, window: Size, area: Rectangle, type: string, quality?: number) {
@@ -15,7 +22,7 @@ async function cut(png: string, window: Size, area: Rectangle, type: string, qua
 }
 
 /** A part of a window's picture. */
-export class EnginePicture implements Picture {
+class EnginePicture implements Picture {
   constructor(
     private readonly png: string,
     private readonly window: Size,
@@ -46,4 +53,24 @@ export class EnginePicture implements Picture {
     });
     return Buffer.from(result.value, 'base64');
   }
+}
+
+/**
+ * Always takes the whole window. While the engine takes a part of it, clicks miss their page, or hit it in another place.
+ */
+export async function takePicture(
+  host: Host,
+  window: Size,
+  area = { x: 0, y: 0, ...window },
+): Promise<Picture> {
+  const clip = { x: 0, y: 0, ...window, scale: 1 };
+  // The views above the page can't be seen until the picture has come: a larger one comes sooner.
+  const take = () =>
+    host.session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true });
+  const first = take();
+  // Two at a time would change the size of the window's pages for a moment, and rooms notice that.
+  const next = () => (host.mode === 'minimized' ? take() : first);
+  const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
+  if (!picture) throw new ShellError('refused', 'the window is drawn no more');
+  return new EnginePicture(picture.data, window, area, host.session);
 }

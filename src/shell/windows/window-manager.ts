@@ -23,7 +23,6 @@ import type {
   Picture,
   ProcessGoneDetails,
   Rectangle,
-  Size,
   View,
   Window,
   WindowAbility,
@@ -34,15 +33,12 @@ import { visiblePart } from './geometry';
 import type { Host } from './host';
 import { HostPool } from './host-pool';
 import { LEAVING_LIMIT_MS, LeavingPages } from './leaving-pages';
-import { EnginePicture } from './picture';
+import { takePicture } from './picture';
 import { type Seat, Seating } from './seating';
 import { TopNavigation, type TopNavigationOwner } from './top-navigation';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
-/** The first capture of a window that has just been minimised never arrives, but the next one does. */
-const FIRST_PICTURE_LIMIT_MS = 1500;
-const PICTURE_LIMIT_MS = 10_000;
 const PULSE_INTERVAL_MS = 2000;
 const MOST_DIALOGS_IN_A_ROW = 10;
 /** Attempts of a page or nested frame in a row. Four a second do no harm, and may go on. */
@@ -409,22 +405,6 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
   if (!rectangle?.width || !rectangle.height) return area;
   const { x, y, width, height } = rectangle;
   return { x: area.x + x, y: area.y + y, width, height };
-}
-
-/**
- * Always takes the whole window. While the engine takes a part of it, clicks miss their page, or hit it in another place.
- */
-async function takePicture(host: Host, window: Size, area = { x: 0, y: 0, ...window }): Promise<Picture> {
-  const clip = { x: 0, y: 0, ...window, scale: 1 };
-  // The views above the page can't be seen until the picture has come: a larger one comes sooner.
-  const take = () =>
-    host.session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true });
-  const first = take();
-  // Two at a time would change the size of the window's pages for a moment, and rooms notice that.
-  const next = () => (host.mode === 'minimized' ? take() : first);
-  const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
-  if (!picture) throw new ShellError('refused', 'the window is drawn no more');
-  return new EnginePicture(picture.data, window, area, host.session);
 }
 
 function goneReason(status: string): ProcessGoneDetails['reason'] {
