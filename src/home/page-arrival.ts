@@ -39,8 +39,8 @@ const SHOWS_SOMETHING = `document.documentElement?.getClientRects().length > 0 &
   })(document)
 )`;
 
-/** The server has answered with an error. The bridge script has hidden such a page, and nothing else will come. */
-const IS_REFUSAL = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
+/** True if the server has answered with an error. */
+export const IS_REFUSAL = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
 /**
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
@@ -69,6 +69,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
     const isFilled = await ask(page, SHOWS_SOMETHING);
+    // The bridge script has hidden an error of the server, and nothing else will come.
     const isRefusal = isFilled === false && (await ask(page, IS_REFUSAL));
     if (isFilled || page.isDestroyed || page.url !== url) return;
     // A page can't answer while it shows a dialog or the printer's window.

@@ -3,6 +3,8 @@ import { ROOM_COLOR, renderProtocol, studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
 
+/** A room that takes longer than this is covered by the splash. */
+export const SPLASH_AFTER_MS = 700;
 export const SPLASH_LIMIT_MS = 5000;
 /** The business type of the sister brand, which has a splash of its own. As a number, 3 gets the usual splash. */
 const VRELL = '3';

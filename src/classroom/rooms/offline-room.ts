@@ -10,8 +10,9 @@ import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import { refuse, showBrokenRequest } from './refusals';
+import { openPage } from './room-page';
 import type { RoomOptions } from './room-request';
-import { openPage, showWithPage } from './room-reveal';
+import { showWithPage } from './room-reveal';
 import { openRoomWindow, showRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 

@@ -25,7 +25,8 @@ import { neighbours } from './neighbours';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { refuse } from './refusals';
-import { backgroundOf, followLoads, offerWayOut, showWithPage } from './room-reveal';
+import { followPage } from './room-page';
+import { backgroundOf, showWithPage } from './room-reveal';
 
 /** Milliseconds from the engine's event until it has really left full screen. */
 const FULL_SCREEN_ENDS = 50;
@@ -76,10 +77,9 @@ export function goClassRoomV1(address: string): void {
 function showRoom(window: Window, url: string): void {
   keepFresh(window.page);
   allowFilm(getUrlparams(url, 'lessonVideo'));
-  followLoads({ window, load: () => load(window, url) });
+  followPage({ window, load: () => load(window, url) });
   watchWindow(window);
   watchPage(window, url);
-  offerWayOut(window);
   activeRoom.enter(window);
   window.maximize();
   appState.setState(STATE.HOME.IS_MAX, true);

@@ -1,44 +1,17 @@
-import { inBackground } from '../../base/log/background';
 import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
-import { sleep } from '../../base/tools/tasks';
-import { DRAWING_LIMIT_MS, lacksParts, showsSomething } from '../../home/page-arrival';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
-import { activeRoom, type Room } from './active-room';
-import { askStudent } from './ask-student';
-import { roomLaunch, SPLASH_LIMIT_MS } from './launch-splash';
-import { isLoadReplaced, type MainWindow } from './main-window';
+import type { Room } from './active-room';
+import { roomLaunch, SPLASH_AFTER_MS } from './launch-splash';
+import type { MainWindow } from './main-window';
+import { followPage } from './room-page';
 import { showRoomWindow } from './room-window';
-
-/** A room that takes longer than this is covered by the splash. Milliseconds. */
-const SOON = 700;
-/** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
-const PATIENCE = SOON + SPLASH_LIMIT_MS;
-
-/** A page that hasn't answered a script after this time hangs. Milliseconds. */
-const SILENCE = 20_000;
 
 /** Milliseconds that the next room waits for the background colour of the last one, whose page may be busy. */
 const BACKGROUND_LIMIT = 200;
 /** Milliseconds that a student who goes from one room to the next may see an empty window. Then the splash covers it. */
 const SLOW_SERVICE = 2500;
-
-/** True in an error page: one that the server has sent, or the engine's own for a server that it couldn't reach. */
-const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400 ||
-  location.protocol === 'chrome-error:'`;
-
-/** Hides the text of an error page. A child can't understand "Bad Gateway", and the question over it is enough. */
-const WITHOUT_ERROR_TEXT = `if (${IS_ERROR_PAGE}) document.documentElement.style.display = 'none'`;
-
-const NOT_OPENED = {
-  title: '教室还没有打开',
-  msg: '网络好像不太顺畅，要再试一次吗？',
-  confirmBtn: { text: '重新进入' },
-  closeBtn: { text: '返回首页' },
-};
-
-const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新进入教室吗？' };
 
 /**
  * Calls `show` when the room's page is there. If that takes long, calls `cover` first, to show that the room is coming.
@@ -49,7 +22,7 @@ export function showWithPage(window: Window, { cover, show }: { cover(): void; s
   window.page.once('dom-ready', show);
 }
 
-function coverLater(window: Window, cover: () => void, after = SOON): void {
+function coverLater(window: Window, cover: () => void, after = SPLASH_AFTER_MS): void {
   const timer = setTimeout(cover, after);
   for (const end of ['dom-ready', 'destroyed'] as const) window.page.once(end, () => clearTimeout(timer));
 }
@@ -62,69 +35,8 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
     logArrival();
   };
   showWithPage(window, { cover: () => coverUntilThere(window), show });
-  followLoads({ window, load: () => room.loadURL(url) });
-  offerWayOut(window);
-  room.onRoomView = page => {
-    offerWayOut(window, page);
-    followLoads(ownLoad(window, page));
-  };
-}
-
-/** A load that a page has begun by itself. */
-const ownLoad = (window: Window, page: Page): Arrival => ({
-  window,
-  page,
-  isUnderway: true,
-  load: () => page.loadURL(page.url).then(() => true, isLoadReplaced),
-});
-
-/**
- * Loads a room's page, and asks the student what to do if that fails. Does the same whenever the page reloads, during
- * the lesson or on the way there.
- */
-export function followLoads(first: Arrival): void {
-  const { window, page = window.page } = first;
-  let isOpening = false;
-  let isOnItsWay = false;
-  const follow = (arrival: Arrival) => {
-    isOpening = true;
-    const opened = openPage(arrival).finally(() => {
-      isOpening = false;
-      // Another load has begun meanwhile and may fail. So far only the document before it has been checked.
-      if (isOnItsWay) followNext();
-    });
-    inBackground('page of the room', opened);
-  };
-  const followNext = () => {
-    if (!isOpening && !isCovered(window, page) && !page.isDestroyed) follow(ownLoad(window, page));
-  };
-  page.on('did-start-loading', () => {
-    isOnItsWay = true;
-    followNext();
-  });
-  for (const end of ['dom-ready', 'did-stop-loading'] as const) {
-    page.on(end, () => {
-      isOnItsWay = false;
-    });
-  }
-  follow(first);
-}
-
-/**
- * Asks the student whether to enter again when a room's page hangs: none of its buttons work then, not even the one to
- * leave. The question disappears when the page answers again.
- */
-export function offerWayOut(window: Window, page = window.page): void {
-  const answers = () => page.executeJavaScript('true').then(Boolean, () => true);
-  const offer = async () => {
-    const goesOn = await askStudent(window, page, HANGS, answers);
-    if (goesOn === false) window.close();
-    // This ends the process that hangs, so the room comes back as after a crash.
-    else if (goesOn) await page.loadURL(page.url);
-  };
-  page.on('unresponsive', () => {
-    if (!isCovered(window, page)) inBackground('question over a room that hangs', offer());
-  });
+  followPage({ window, load: () => room.loadURL(url) });
+  room.onRoomView = page => followPage({ window, page });
 }
 
 /** Shows that a room is on its way. */
@@ -161,88 +73,4 @@ function logArrival(): void {
   const asked = appState.getState(STATE.PERFORMANCE.GO_CLASS_START) || now;
   EV2AppInitLog.info('融合 - 进教室流程： bw 展示', now);
   EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - asked) / 1000);
-}
-
-/** The window's own page can't be seen while the classroom's view covers it, so its failures don't matter. */
-const isCovered = (window: Window, page: Page) => page === window.page && window.views.length > 0;
-
-interface Arrival {
-  window: Window;
-  /** The window's own, or that of a view over it. */
-  page?: Page;
-  isUnderway?: boolean;
-  /** Resolves to whether a page has come. */
-  load(): Promise<boolean>;
-}
-
-/** Tries until the page is there, or until the student has had enough. */
-export async function openPage({
-  window,
-  page = window.page,
-  isUnderway = false,
-  load,
-}: Arrival): Promise<void> {
-  // A load that the page has begun itself may end without a new document, as a download does.
-  let isNew = !isUnderway;
-  page.once('dom-ready', () => {
-    isNew = true;
-  });
-  let hasCome = await arrives(page, isUnderway ? undefined : load);
-  // A student who has left the room meanwhile is at home, and isn't asked anything.
-  const isWanted = () => !page.isDestroyed && !activeRoom.hasLeft(window);
-  // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
-  if (hasCome && isNew && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
-    hasCome = await arrives(page, load);
-  const isMissing = async () => {
-    if (!isWanted()) return false;
-    const isThere = hasCome && (await isRoom(window, page));
-    return !isThere && isWanted();
-  };
-  while (await isMissing()) {
-    roomLaunch.destroy();
-    showRoomWindow(window);
-    inBackground('text of an error page', page.executeJavaScript(WITHOUT_ERROR_TEXT));
-    // A weak computer may take long to draw a room whose document is there.
-    const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
-    const goesOn = await askStudent(window, page, NOT_OPENED, isDrawn);
-    if (goesOn === false) return window.close();
-    // The question goes away by itself when a page comes after all.
-    hasCome = goesOn === undefined || (await arrives(page, load));
-  }
-}
-
-/** Resolves to whether a document has come. It is false if the load fails, or takes longer than `PATIENCE`. */
-function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
-  return new Promise(resolve => {
-    const timer = setTimeout(() => resolve(false), PATIENCE);
-    const settle = (isThere: boolean) => {
-      clearTimeout(timer);
-      resolve(isThere);
-    };
-    page.once('dom-ready', () => settle(true));
-    if (load) inBackground('room page', load().then(settle));
-    // A load that the page has begun itself may end without a document, as a download does. The caller then checks the
-    // document that is shown.
-    else page.once('did-stop-loading', () => queueMicrotask(() => page.isLoading || settle(true)));
-  });
-}
-
-/** Whether the page shows a room. A server in trouble may send an error page, or only half of the room's page. */
-async function isRoom(window: Window, page: Page): Promise<boolean> {
-  if (await isErrorPage(page)) return false;
-  await sleep(DRAWING_LIMIT_MS);
-  if (page.isDestroyed) return false;
-  if (isCovered(window, page)) return true;
-  // It may have loaded anew meanwhile.
-  return (await showsSomething(page)) && !(await isErrorPage(page));
-}
-
-/**
- * Whether the page shows an error page. If the page reloads at this moment, the script fails and is run once more, in
- * the next document. A page that hangs never answers, and counts as an error page.
- */
-async function isErrorPage(page: Page): Promise<boolean> {
-  const look = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
-  const answer = await within(look().catch(look), SILENCE);
-  return answer === null || answer;
 }

@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { FakeView, FakeWindow } from '../../../test/support/fake-shell';
 import { askStudent } from './ask-student';
 import type { MainWindow } from './main-window';
-import { followLoads, openPage, reveal } from './room-reveal';
+import { followPage, openPage } from './room-page';
+import { reveal } from './room-reveal';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('./ask-student', () => ({ askStudent: vi.fn(async () => false) }));
@@ -17,7 +18,7 @@ test.each([
   const { page } = window;
   // It shows something, and is no error page.
   vi.spyOn(page, 'executeJavaScript').mockImplementation(async code => !code.includes('responseStatus'));
-  const opened = openPage({ window, isUnderway: true, load: async () => true });
+  const opened = openPage({ window });
   if (ends) page.emit('did-stop-loading');
   await vi.advanceTimersByTimeAsync(60_000);
   await opened;
@@ -57,7 +58,7 @@ test('a page on the way to class that fails to reload asks the student what to d
   vi.spyOn(page, 'executeJavaScript').mockImplementation(async code =>
     code.includes('responseStatus') ? isError : true,
   );
-  followLoads({ window, load: async () => true });
+  followPage({ window, load: async () => true });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(askStudent).not.toHaveBeenCalled();
   isError = true;
@@ -88,8 +89,8 @@ test('a classroom that starts a download is not reloaded for parts that it has l
   const { page } = window;
   page.url = 'https://service/room';
   page.answer = code => code.includes('initiatorType') || !code.includes('responseStatus');
-  const load = vi.fn(async () => true);
-  const opened = openPage({ window, isUnderway: true, load });
+  const load = vi.spyOn(page, 'loadURL');
+  const opened = openPage({ window });
   page.emit('did-stop-loading');
   await vi.advanceTimersByTimeAsync(10_000);
   await opened;
@@ -102,7 +103,7 @@ test('a classroom that hangs while it reloads asks the student what to do', asyn
   vi.mocked(askStudent).mockClear();
   const window = new FakeWindow();
   vi.spyOn(window.page, 'executeJavaScript').mockReturnValue(new Promise(() => {}));
-  followLoads({ window, load: async () => true });
+  followPage({ window, load: async () => true });
   await vi.advanceTimersByTimeAsync(30_000);
   expect(askStudent).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
