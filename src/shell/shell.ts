@@ -17,7 +17,6 @@ export class DesktopShell implements Shell {
   readonly application = new ShellApplication();
   readonly messages = new MessageRegistry();
   readonly windows = new WindowManager(this.messages, {
-    created: window => this.application.emit('window-created', window),
     pageGone: (page, details) => this.application.emit('page-process-gone', page, details),
     isOwnPage: url => this.network.isOwnPage(url),
     isCourseware: url => this.network.isCourseware(url),

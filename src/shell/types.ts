@@ -59,7 +59,6 @@ export type ApplicationEvents = {
   activate: [];
   /** Another start handed over its command line and ended. Not queued: without a listener it is dropped. */
   'second-instance': [argv: string[]];
-  'window-created': [Window];
   'page-process-gone': [Page, ProcessGoneDetails];
   'child-process-gone': [ProcessGoneDetails];
   /** The engine has already refused the certificate; `answer` can't change that. */
@@ -114,10 +113,8 @@ export interface Application extends Events<ApplicationEvents> {
   requestSingleInstanceLock(): boolean;
   /** Engine switch, before `start`. A list-valued switch ("disable-features") is joined with the shell's own. */
   appendSwitch(name: string, value?: string): void;
-  hasSwitch(name: string): boolean;
   /** Starts the engine once `before` has resolved, then announces `ready`. */
   start(before?: Promise<unknown>): Promise<void>;
-  whenReady(): Promise<void>;
 
   /** before-quit, windows close, will-quit, quit. */
   quit(): void;
@@ -187,7 +184,6 @@ export type PageEvents = {
   'did-stop-loading': [];
   /** The main frame shows a new document. */
   'did-navigate': [url: string];
-  'did-navigate-in-page': [url: string];
   'dom-ready': [];
   'did-finish-load': [];
   'did-fail-load': [LoadFailure];
@@ -196,7 +192,6 @@ export type PageEvents = {
   'process-gone': [ProcessGoneDetails];
   unresponsive: [];
   responsive: [];
-  'title-updated': [title: string];
   'enter-html-full-screen': [];
   'leave-html-full-screen': [];
   focus: [];
@@ -310,11 +305,8 @@ export interface WindowOptions extends PageOptions {
   height?: number;
   x?: number;
   y?: number;
-  center?: boolean;
   minWidth?: number;
   minHeight?: number;
-  maxWidth?: number;
-  maxHeight?: number;
   title?: string;
   /** Path of a picture. */
   icon?: string;
@@ -323,7 +315,6 @@ export interface WindowOptions extends PageOptions {
   resizable?: boolean;
   movable?: boolean;
   fullscreen?: boolean;
-  alwaysOnTop?: boolean;
   skipTaskbar?: boolean;
 }
 
@@ -357,9 +348,6 @@ export type WindowEvents = {
   responsive: [];
 };
 
-/** What a system or display may be unable to do. */
-export type WindowAbility = 'frameless' | 'hide' | 'always-on-top' | 'skip-taskbar' | 'transparent';
-
 export interface Window extends Events<WindowEvents> {
   readonly id: number;
   readonly page: Page;
@@ -367,7 +355,6 @@ export interface Window extends Events<WindowEvents> {
 
   /** The first time, the window appears with the first picture of its page, or after two seconds without one. */
   show(): void;
-  showInactive(): void;
   /**
    * Settles when the system has carried out all calls so far; until then the window may still be out of sight. A
    * hidden window has its size by then, so that its page can be loaded for that size.
@@ -404,8 +391,6 @@ export interface Window extends Events<WindowEvents> {
   setMaximumSize(width: number, height: number): void;
 
   setTitle(title: string): void;
-  getTitle(): string;
-  setIcon(path: string): void;
   setBackgroundColor(color: string): void;
   /**
    * Keeps a page that is replaced in sight until the next one can be shown. `whenShowable` is called when the server has
@@ -414,7 +399,6 @@ export interface Window extends Events<WindowEvents> {
   keepPicture(whenShowable: () => Promise<unknown>): void;
   setResizable(on: boolean): void;
   setMovable(on: boolean): void;
-  setAlwaysOnTop(on: boolean): void;
   setSkipTaskbar(on: boolean): void;
   /** Four bytes or more, machine byte order; zeros where the system gives no handle. */
   getNativeHandle(): Uint8Array;
@@ -440,7 +424,6 @@ export interface Windows {
   focused(): Window | null;
   pageById(id: number): Page | null;
   pages(): Page[];
-  can(ability: WindowAbility): boolean;
 }
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -473,11 +456,8 @@ export interface Messages {
   /** Many listeners a channel, in the order added. A page's messages keep their order over all channels. */
   on(channel: string, listener: MessageListener): Unsubscribe;
   once(channel: string, listener: MessageListener): Unsubscribe;
-  removeAll(channel: string): void;
   /** One handler a channel: a second registration throws. Without one, the page's request rejects. */
   handle(channel: string, handler: RequestHandler): Unsubscribe;
-  handleOnce(channel: string, handler: RequestHandler): Unsubscribe;
-  removeHandler(channel: string): void;
   /** Blocks the page until the handler returns: only for the rare value that a page must have synchronously. */
   handleSync(
     channel: string,
@@ -512,7 +492,6 @@ export interface Schemes {
   handleFile(scheme: string, handler: (url: string) => { path: string } | null): void;
   handleStream(scheme: string, handler: (url: string) => Promise<SchemeStream | null>): void;
   isHandled(scheme: string): boolean;
-  unhandle(scheme: string): void;
 }
 
 export type ResourceType =
@@ -691,7 +670,6 @@ export interface OpenDialogOptions {
 export interface Display {
   size: Size;
   workArea: Rectangle;
-  scaleFactor: number;
 }
 
 export type DesktopFacility =

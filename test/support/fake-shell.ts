@@ -179,16 +179,14 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   };
   private size: Size;
   private minimum: Size;
-  private title: string;
 
   constructor(readonly options: WindowOptions = {}) {
     super();
-    const { width = 800, height = 600, minWidth = 0, minHeight = 0, show = true, title = '' } = options;
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0, show = true } = options;
     this.page = new FakePage('window', options);
     this.page.window = this;
     this.size = { width, height };
     this.minimum = { width: minWidth, height: minHeight };
-    this.title = title;
     this.state.visible = show;
   }
   get id(): number {
@@ -199,9 +197,6 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     this.emit('show');
   }
   async whenShown(): Promise<void> {}
-  showInactive(): void {
-    this.show();
-  }
   hide(): void {
     this.state.visible = false;
     this.emit('hide');
@@ -290,18 +285,11 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     this.minimum = { width, height };
   }
   setMaximumSize(): void {}
-  setTitle(title: string): void {
-    this.title = title;
-  }
-  getTitle(): string {
-    return this.title;
-  }
-  setIcon(): void {}
+  setTitle(): void {}
   setBackgroundColor(): void {}
   keepPicture(_whenShowable: () => Promise<unknown>): void {}
   setResizable(): void {}
   setMovable(): void {}
-  setAlwaysOnTop(): void {}
   setSkipTaskbar(): void {}
   getNativeHandle(): Uint8Array {
     return new Uint8Array(4);
@@ -427,7 +415,6 @@ export const fakeShell = {
       syncHandlers.set(channel, handler);
       return () => syncHandlers.delete(channel);
     },
-    removeHandler: (channel: string) => handlers.delete(channel),
   },
   network: { allowFiles: () => {} },
   desktop: {},

@@ -140,10 +140,6 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     this.switches.add(name, value);
   }
 
-  hasSwitch(name: string): boolean {
-    return this.switches.has(name);
-  }
-
   start(before?: Promise<unknown>): Promise<void> {
     this.starting ??= this.startOnce(before);
     return this.starting;
@@ -177,10 +173,6 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     await nextTurn();
     this.isReady = true;
     this.emit('ready');
-  }
-
-  whenReady(): Promise<void> {
-    return this.isReady ? Promise.resolve() : new Promise(resolve => this.once('ready', resolve));
   }
 
   get isQuitting(): boolean {

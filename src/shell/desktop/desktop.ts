@@ -34,7 +34,6 @@ export interface DesktopOwner {
 const USUAL_DISPLAY: Display = {
   size: { width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
-  scaleFactor: 1,
 };
 
 /**
@@ -48,7 +47,6 @@ const PRIMARY_DISPLAY = `(async () => {
   return {
     size: { width, height },
     workArea: { x, y, width: availWidth, height: availHeight },
-    scaleFactor: display.devicePixelRatio ?? devicePixelRatio,
   };
 })()`;
 

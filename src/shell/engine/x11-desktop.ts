@@ -12,8 +12,6 @@ const VIEWABLE = 2;
 /** Event masks: whether the display reports changes of the window itself, or of the windows in it. */
 const EVENTS = { none: 0, ofItsWindows: 0x80000, ofItself: 0x420000 };
 
-export type X11State = 'ABOVE' | 'SKIP_TASKBAR';
-
 /**
  * Changes frame, icon, visibility and state of the browser's windows, which the browser itself can't, over a
  * connection of our own to the X11 display.
@@ -134,10 +132,10 @@ export class X11Desktop {
     this.client.ChangeWindowAttributes(window, { backgroundPixmap: 0 });
   }
 
-  async setState(window: number, state: X11State, on: boolean): Promise<void> {
+  async setSkipTaskbar(window: number, on: boolean): Promise<void> {
     const [type, value] = await Promise.all([
       this.atom('_NET_WM_STATE'),
-      this.atom(`_NET_WM_STATE_${state}`),
+      this.atom('_NET_WM_STATE_SKIP_TASKBAR'),
     ]);
     const head = Buffer.from([CLIENT_MESSAGE, 32, 0, 0]);
     const event = Buffer.concat([head, numbers(window, type, on ? 1 : 0, value, 0, 1, 0)]);

@@ -31,24 +31,8 @@ export class MessageRegistry implements Messages {
     else this.listeners.delete(channel);
   }
 
-  removeAll(channel: string): void {
-    this.listeners.delete(channel);
-  }
-
   handle(channel: string, handler: RequestHandler): Unsubscribe {
     return register(this.handlers, channel, handler);
-  }
-
-  handleOnce(channel: string, handler: RequestHandler): Unsubscribe {
-    const remove = this.handle(channel, (event, ...args) => {
-      remove();
-      return handler(event, ...args);
-    });
-    return remove;
-  }
-
-  removeHandler(channel: string): void {
-    this.handlers.delete(channel);
   }
 
   handleSync(channel: string, handler: SyncHandler): Unsubscribe {

@@ -37,10 +37,6 @@ export class SchemeHandlers implements Schemes {
     return this.handlers.has(scheme.toLowerCase());
   }
 
-  unhandle(scheme: string): void {
-    this.handlers.delete(scheme.toLowerCase());
-  }
-
   /** `address` as pages write it. */
   async answer(address: string): Promise<SchemeAnswer> {
     const handler = this.handlers.get(schemeOf(address));

@@ -295,9 +295,7 @@ export class PageLoading implements LoadListener {
       this.tellHeldUp();
     });
     on('Page.navigatedWithinDocument', ({ frameId }) => {
-      if (frameId !== own) return;
-      this.url = this.page.port.urlOfFrame(frameId);
-      this.page.emit('did-navigate-in-page', this.url);
+      if (frameId === own) this.url = this.page.port.urlOfFrame(frameId);
     });
     on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === HISTORY_BINDING) this.stepped(JSON.parse(payload));

@@ -533,7 +533,6 @@ export class ShellPage extends Events<PageEvents> implements Page {
         break;
       case 'title':
         this.title = news.title;
-        this.emit('title-updated', news.title);
         break;
       case 'bridge-error':
         this.emit('bridge-error', news.script, news.error);

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { X11Desktop, X11State } from '../engine/x11-desktop';
+import type { X11Desktop } from '../engine/x11-desktop';
 import { inBackground } from '../tools/in-background';
 
 const ATTEMPTS = 100;
@@ -17,7 +17,7 @@ export class NativeWindow {
   private readonly found = new Promise<boolean>(resolve => {
     this.tellFound = resolve;
   });
-  private readonly states = new Map<X11State, boolean>();
+  private skipsTaskbar = false;
 
   constructor(
     private readonly opening: Promise<X11Desktop | null>,
@@ -58,7 +58,7 @@ export class NativeWindow {
     if (!on) return true;
     await this.arrive();
     // A window manager forgets what it knew of a hidden window.
-    for (const [state, value] of this.states) if (value) await this.tell(state, value);
+    if (this.skipsTaskbar) await this.desktop?.setSkipTaskbar(this.handle, true);
     return true;
   }
 
@@ -72,13 +72,9 @@ export class NativeWindow {
     }
   }
 
-  async setState(state: X11State, on: boolean): Promise<void> {
-    if ((this.states.get(state) ?? false) === on) return;
-    this.states.set(state, on);
-    if (await this.found) await this.tell(state, on);
-  }
-
-  private async tell(state: X11State, on: boolean): Promise<void> {
-    await this.desktop?.setState(this.handle, state, on);
+  async setSkipTaskbar(on: boolean): Promise<void> {
+    if (on === this.skipsTaskbar) return;
+    this.skipsTaskbar = on;
+    if (await this.found) await this.desktop?.setSkipTaskbar(this.handle, on);
   }
 }

@@ -25,7 +25,6 @@ import type {
   Rectangle,
   View,
   Window,
-  WindowAbility,
   WindowOptions,
   Windows,
 } from '../types';
@@ -45,7 +44,6 @@ const MOST_DIALOGS_IN_A_ROW = 10;
 const MOST_TOP_NAVIGATIONS = 100;
 
 export interface WindowsListener {
-  created(window: Window): void;
   pageGone(page: Page, details: ProcessGoneDetails): void;
   /** Whether the address is one of the client's own pages. Other pages are sent no messages. */
   isOwnPage(url: string): boolean;
@@ -62,7 +60,6 @@ export class WindowManager
   busyLimit = 10_000;
   defaultUserAgent = '';
   isHeadless = false;
-  private hasX11 = false;
 
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
@@ -84,14 +81,14 @@ export class WindowManager
     engine.browser.on('Target.targetCrashed', event => this.crashed(event));
     this.isHeadless = engine.isHeadless;
     this.pool = new HostPool(engine, (...dialog) => this.dialogOpened(...dialog));
-    const [{ userAgent }, x11] = await Promise.all([
+    const [{ userAgent }] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
+      // A window that opened before this connection is there would be shown at once.
       engine.desktop,
       engine.browser.send('Target.setDiscoverTargets', { discover: true }),
       engine.follow(),
     ]);
     this.defaultUserAgent = userAgent;
-    this.hasX11 = x11 !== null;
     const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL_MS);
     pulse.unref();
     engine.onGone(() => clearInterval(pulse));
@@ -186,7 +183,6 @@ export class WindowManager
     const window = new ShellWindow(page, this.openPool().open(), options, opener?.screen, this);
     this.windows.push(window);
     window.stack.arrange();
-    this.listener.created(window);
     if (options.show ?? true) window.focus();
     return window;
   }
@@ -234,10 +230,6 @@ export class WindowManager
 
   pages(): Page[] {
     return [...this.pagesById.values()];
-  }
-
-  can(ability: WindowAbility): boolean {
-    return ability === 'hide' ? this.hasX11 || this.isHeadless : this.hasX11 && ability !== 'transparent';
   }
 
   /** Asks every window to close; false when one stays open. */

@@ -19,7 +19,7 @@ function open(options: WindowOptions, screen?: Rectangle) {
       setShown: async () => true,
       setFrame: async () => {},
       removeBackground: async () => {},
-      setState: async () => {},
+      setSkipTaskbar: async () => {},
     },
     dialogs: { on: () => {}, setOnScreen: () => {} },
     session: {

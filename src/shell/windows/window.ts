@@ -3,7 +3,6 @@ import { extname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import { PRODUCT } from '../engine/product';
-import type { X11State } from '../engine/x11-desktop';
 import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -49,7 +48,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private title: string;
   private background: string;
   /** Path of a picture. */
-  private icon: string;
+  private readonly icon: string;
   private isShown: boolean;
   /** Runs from the first `show` until the window may come into sight. */
   private revealing: Promise<void> | null = null;
@@ -93,11 +92,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   ) {
     super();
     this.stack = new WindowViews(this, owner);
-    const { minWidth = 0, minHeight = 0, maxWidth = 0, maxHeight = 0 } = options;
-    this.limits = {
-      min: { width: minWidth, height: minHeight },
-      max: { width: maxWidth, height: maxHeight },
-    };
+    const { minWidth = 0, minHeight = 0 } = options;
+    this.limits = { min: { width: minWidth, height: minHeight }, max: { width: 0, height: 0 } };
     const size = clampSize({ ...DEFAULT_SIZE, ...defined(options, ['width', 'height']) }, this.limits);
     this.screen = screen;
     this.normal = roundPlace({
@@ -145,14 +141,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     inBackground(host.native.removeBackground());
     this.native = host.native;
     // The engine's window may have served another one before.
-    this.setAlwaysOnTop(options.alwaysOnTop ?? false);
     this.setSkipTaskbar(options.skipTaskbar ?? false);
   }
 
   /** Tells the host page the window's title, icon and background. A host page that starts again has forgotten them. */
   private sendAppearance(): void {
     this.call('setTitle', this.title);
-    if (this.icon) this.setIcon(this.icon);
+    if (this.icon) this.sendIcon(this.icon);
     this.call('setBackground', this.background);
     this.tellSeen();
   }
@@ -343,10 +338,6 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   async whenShown(): Promise<void> {
     await this.revealing;
     await this.placer.whenDone();
-  }
-
-  showInactive(): void {
-    this.setShown(true);
   }
 
   hide(): void {
@@ -555,12 +546,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setTitle', title);
   }
 
-  getTitle(): string {
-    return this.title;
-  }
-
-  setIcon(path: string): void {
-    this.icon = path;
+  private sendIcon(path: string): void {
     const type = ICON_TYPES[extname(path).toLowerCase()] ?? 'image/png';
     try {
       const url = `data:${type};base64,${readFileSync(path, 'base64')}`;
@@ -607,16 +593,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 
-  setAlwaysOnTop(on: boolean): void {
-    this.setState('ABOVE', on);
-  }
-
   setSkipTaskbar(on: boolean): void {
-    this.setState('SKIP_TASKBAR', on);
-  }
-
-  private setState(state: X11State, on: boolean): void {
-    inBackground(this.host.then(({ native }) => native.setState(state, on)));
+    inBackground(this.host.then(({ native }) => native.setSkipTaskbar(on)));
   }
 
   getNativeHandle(): Uint8Array {
