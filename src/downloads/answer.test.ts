@@ -1,15 +1,15 @@
 /** Redirects on the way to a file. The names of the hosts all lead to this computer. */
 import dns from 'node:dns';
-import { createServer, type IncomingHttpHeaders } from 'node:http';
+import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openAnswer } from './answer';
 
 /** Where the server sends the next requests, until it answers. */
 let redirects: string[];
-const asked: IncomingHttpHeaders[] = [];
-const server = createServer(({ headers }, response) => {
-  asked.push(headers);
+const asked: IncomingMessage[] = [];
+const server = createServer((request, response) => {
+  asked.push(request);
   const location = redirects.shift();
   // The body of a redirect never ends here.
   if (location) response.writeHead(302, { location }).write('moved');
@@ -43,10 +43,14 @@ test('a download follows redirects to another host and back, without its cookies
   redirects = [on('cache.test'), on('far.test'), on('far.test')];
   const { body } = await ask({ headers: { Cookie: 'a=1', Authorization: 'secret', 'x-own': '1' } });
   expect(String((await body!.toArray())[0])).toBe('there');
-  expect(asked.map(({ cookie, authorization, 'x-own': own }) => [cookie, authorization, own])).toEqual([
-    ['a=1', 'secret', '1'],
-    ...Array(3).fill([undefined, undefined, '1']),
-  ]);
+  const sent = asked.map(({ headers }) => [headers.cookie, headers.authorization, headers['x-own']]);
+  expect(sent).toEqual([['a=1', 'secret', '1'], ...Array(3).fill([undefined, undefined, '1'])]);
+});
+
+test('a download arrives although the host that redirects it has not escaped its Chinese name', async () => {
+  redirects = [Buffer.from('/课件').toString('latin1')];
+  await ask();
+  expect(asked.map(({ url }) => decodeURI(url!))).toEqual(['/file', '/课件']);
 });
 
 test('a redirect to a program nearby is not followed', async () => {

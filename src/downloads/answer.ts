@@ -3,6 +3,7 @@ import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request as ask, type Dispatcher } from 'undici';
 import { isNearby } from '../shell/network/nearby-hosts';
+import { redirectOf } from '../shell/network/redirects';
 import '../shell/tools/address-order';
 import { TransferError, type TransferRequest } from './transfer-records';
 
@@ -29,7 +30,6 @@ const UNPACKERS: Readonly<Record<string, () => NodeJS.ReadWriteStream & Readable
   br: createBrotliDecompress,
 };
 
-const REDIRECTS = [301, 302, 303, 307, 308];
 const MOST_REDIRECTS = 10;
 /** These headers are for the first host only. */
 const SECRET = /^(cookie|authorization)$/i;
@@ -92,11 +92,10 @@ async function send(
       bodyTimeout: limit,
       signal,
     });
-    const location = [answer.headers.location].flat()[0];
-    if (!REDIRECTS.includes(answer.statusCode) || !location || redirects === MOST_REDIRECTS) return answer;
+    const next = redirectOf(answer.statusCode, [answer.headers.location].flat()[0], url);
+    if (!next || redirects === MOST_REDIRECTS) return answer;
     // Not awaited: the body of a redirect may never end.
     answer.body.dump();
-    const next = new URL(location, url);
     if (next.origin !== url.origin)
       headers = Object.fromEntries(Object.entries(headers).filter(([name]) => !SECRET.test(name)));
     url = next;

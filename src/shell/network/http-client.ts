@@ -9,6 +9,7 @@ import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
 import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
+import { redirectOf } from './redirects';
 import type { HookChain } from './request-hooks';
 import { trustSystem } from './system-authorities';
 
@@ -194,12 +195,12 @@ export function joinCookies(older: string, newer: string): string {
 
 /** Where a redirect leads, or nothing for a last answer. */
 function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
-  const location = headers.get('location');
-  if (![301, 302, 303, 307, 308].includes(status) || !location) return null;
-  const url = new URL(location, hop.url).href;
+  const next = redirectOf(status, headers.get('location'), hop.url);
+  if (!next) return null;
+  const url = next.href;
   const { authorization: _secret, cookie: _cookies, ...others } = hop.headers;
   // Cookies and authorization are for the first host only.
-  const sameOrigin = new URL(url).origin === new URL(hop.url).origin;
+  const sameOrigin = next.origin === new URL(hop.url).origin;
   const kept = sameOrigin ? hop.headers : others;
   const becomesGet = status === 303 ? hop.method !== 'HEAD' : status < 303 && hop.method === 'POST';
   if (!becomesGet) return { ...hop, url, headers: kept };
