@@ -1,9 +1,15 @@
-/** Redirects on the way to a file. The names of the hosts all lead to this computer. */
+/** Redirects on the way to a file. All hosts are this computer, but only the address of "hidden.test" says so. */
 import dns from 'node:dns';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openAnswer } from './answer';
+
+vi.mock('node:dns/promises', () => ({
+  lookup: async (host: string) => [
+    { address: host === 'hidden.test' ? '127.0.0.1' : '93.184.215.14', family: 4 },
+  ],
+}));
 
 /** Where the server sends the next requests, until it answers. */
 let redirects: string[];
@@ -53,8 +59,8 @@ test('a download arrives although the host that redirects it has not escaped its
   expect(asked.map(({ url }) => decodeURI(url!))).toEqual(['/file', '/课件']);
 });
 
-test('a redirect to a program nearby is not followed', async () => {
-  redirects = [on('127.0.0.1')];
+test.each(['127.0.0.1', 'hidden.test'])('a redirect to a program nearby is not followed: %s', async host => {
+  redirects = [on(host)];
   await expect(ask()).rejects.toThrow('a program nearby');
   expect(asked).toHaveLength(1);
 });

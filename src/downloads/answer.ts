@@ -2,8 +2,7 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request as ask, type Dispatcher } from 'undici';
-import { isNearby } from '../shell/network/nearby-hosts';
-import { redirectOf } from '../shell/network/redirects';
+import { comesNear, redirectOf } from '../shell/network/redirects';
 import '../shell/tools/address-order';
 import { TransferError, type TransferRequest } from './transfer-records';
 
@@ -83,8 +82,8 @@ async function send(
   };
   let url = new URL(request.url);
   for (let redirects = 0; ; redirects += 1) {
-    const fault = faultOf(url, request);
-    if (fault) throw new TransferError('refused', fault);
+    if (request.onlyHttps && url.protocol !== 'https:')
+      throw new TransferError('refused', 'the file does not come over https');
     const answer = await ask(url, {
       dispatcher: agent,
       headers,
@@ -96,18 +95,14 @@ async function send(
     if (!next || redirects === MOST_REDIRECTS) return answer;
     // Not awaited: the body of a redirect may never end.
     answer.body.dump();
+    // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
+    // its network, which trust everyone who can reach them.
+    if (await comesNear(request.url, next.href))
+      throw new TransferError('refused', 'the file comes from a program nearby');
     if (next.origin !== url.origin)
       headers = Object.fromEntries(Object.entries(headers).filter(([name]) => !SECRET.test(name)));
     url = next;
   }
-}
-
-/** Why the file must not come from this address. */
-function faultOf(address: URL, { onlyHttps, url }: TransferRequest): string | undefined {
-  if (onlyHttps && address.protocol !== 'https:') return 'the file does not come over https';
-  // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
-  // its network, which trust everyone who can reach them.
-  return isNearby(address) && !isNearby(url) ? 'the file comes from a program nearby' : undefined;
 }
 
 async function refusal(status: number, body: Dispatcher.ResponseData['body']): Promise<TransferError> {

@@ -8,8 +8,7 @@ import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
-import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
-import { redirectOf } from './redirects';
+import { comesNear, redirectOf } from './redirects';
 import type { HookChain } from './request-hooks';
 import { trustSystem } from './system-authorities';
 
@@ -206,18 +205,6 @@ function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'heade
   if (!becomesGet) return { ...hop, url, headers: kept };
   const { 'content-type': _type, 'content-length': _length, ...rest } = kept;
   return { url, method: 'GET', headers: rest, body: undefined };
-}
-
-/**
- * Whether a redirect leads from a remote host to this computer or its private network, by the IP address or by a name
- * that resolves to one. Over https a program there would need a certificate for that name.
- */
-async function comesNear(from: string, to: string): Promise<boolean> {
-  if (isNearby(from)) return false;
-  const isName = to.startsWith('http:') && !isNearby(to);
-  return isName
-    ? (await leadsNearby(to, lookUpAtOnce)) && !(await leadsNearby(from, lookUpAtOnce))
-    : isNearby(to);
 }
 
 async function readWhole(response: Response): Promise<Uint8Array> {

@@ -1,4 +1,6 @@
 /** Redirects that the client follows by itself: those of its own requests, and those of downloads. */
+import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
+
 const REDIRECTS = [301, 302, 303, 307, 308];
 
 /** Where an answer sends the request on to; nothing if it is the last answer, or leads to no web address. */
@@ -12,4 +14,16 @@ export function redirectOf(
   const escaped = location.replace(/[\x80-\xff]/g, byte => `%${byte.charCodeAt(0).toString(16)}`);
   const next = URL.canParse(escaped, from) ? new URL(escaped, from) : undefined;
   return next && /^https?:$/.test(next.protocol) ? next : undefined;
+}
+
+/**
+ * Whether a redirect leads from a remote host to this computer or its private network, by the IP address or by a name
+ * that resolves to one. Over https a program there would need a certificate for that name.
+ */
+export async function comesNear(from: string, to: string): Promise<boolean> {
+  if (isNearby(from)) return false;
+  const isName = to.startsWith('http:') && !isNearby(to);
+  return isName
+    ? (await leadsNearby(to, lookUpAtOnce)) && !(await leadsNearby(from, lookUpAtOnce))
+    : isNearby(to);
 }
