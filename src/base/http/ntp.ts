@@ -1,4 +1,7 @@
-import { createSocket, type SocketType } from 'node:dgram';
+import { createSocket } from 'node:dgram';
+import type { LookupAddress } from 'node:dns';
+import { lookUp } from '../../shell/network/nearby-hosts';
+import { within } from '../../shell/tools/time-limit';
 
 /** Seconds between the protocol's epoch, 1900, and ours. */
 const EPOCH = 2_208_988_800;
@@ -26,31 +29,39 @@ function readTime(packet: Buffer, at: number): number {
 const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
   answer.length >= PACKET_SIZE && answer[1] !== 0 && answer.subarray(ORIGINATE, RECEIVE).equals(mark);
 
-/** `server`: a host name, with a port where it isn't 123. */
-async function takeSample(server: string, type: SocketType, timeout: number): Promise<Sample> {
-  const [host, port = '123'] = server.split(':');
-  const socket = createSocket(type);
+/** Over IPv4 and over IPv6: some homes have only IPv6, and at many others it leads nowhere. */
+async function takeSamples(server: string, timeout: number): Promise<Sample[]> {
+  const [host = '', port = '123'] = server.split(':');
+  // Looked up by the sockets, names that nobody answers would hold up the client's own requests for a minute.
+  const found = (await within(lookUp(host), timeout)) ?? [];
+  const places = [4, 6].flatMap(family => found.find(place => place.family === family) ?? []);
+  const taken = await Promise.allSettled(places.map(place => takeSample(place, Number(port), timeout)));
+  return taken.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
+}
+
+async function takeSample(
+  { address, family }: LookupAddress,
+  port: number,
+  timeout: number,
+): Promise<Sample> {
+  const socket = createSocket(family === 6 ? 'udp6' : 'udp4');
   const request = Buffer.alloc(PACKET_SIZE);
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
   const mark = crypto.getRandomValues(request.subarray(TRANSMIT));
+  const sent = performance.now();
+  const sentTime = Date.now();
   try {
     return await new Promise((resolve, reject) => {
-      setTimeout(() => reject(new Error(`no answer from ${server}`)), timeout).unref();
+      setTimeout(() => reject(new Error(`no answer from ${address}`)), timeout).unref();
       socket.on('error', reject);
-      // Now the name has been looked up. That time is no part of the round trip.
-      socket.on('connect', () => {
-        const sent = performance.now();
-        const sentTime = Date.now();
-        socket.on('message', answer => {
-          const delay = performance.now() - sent;
-          if (!isAnswerTo(mark, answer)) return;
-          const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
-          resolve({ offset: server - (sentTime + delay / 2), delay });
-        });
-        socket.send(request);
+      socket.on('message', answer => {
+        const delay = performance.now() - sent;
+        if (!isAnswerTo(mark, answer)) return;
+        const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
+        resolve({ offset: server - (sentTime + delay / 2), delay });
       });
-      socket.connect(Number(port), host);
+      socket.send(request, port, address, error => error && reject(error));
     });
   } finally {
     socket.close();
@@ -61,13 +72,10 @@ async function takeSample(server: string, type: SocketType, timeout: number): Pr
  * The current time by the time servers: the sample with the shortest round trip counts. Fails when no server answers.
  */
 export async function getNtpTime(servers: readonly string[], samples = 6, timeout = 3000): Promise<Date> {
-  const ask = (type: SocketType) =>
-    Array.from({ length: samples }, (_, at) => takeSample(servers[at % servers.length]!, type, timeout));
-  // Some homes have IPv6 only; at many others IPv6 leads nowhere.
-  const asked = [...ask('udp4'), ...ask('udp6')];
-  const answers = (await Promise.allSettled(asked)).flatMap(result =>
-    result.status === 'fulfilled' ? [result.value] : [],
+  const asked = Array.from({ length: samples }, (_, at) =>
+    takeSamples(servers[at % servers.length]!, timeout),
   );
+  const answers = (await Promise.all(asked)).flat();
   if (answers.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
   const best = answers.reduce((one, other) => (other.delay < one.delay ? other : one));
   return new Date(Date.now() + best.offset);

@@ -32,8 +32,8 @@ export const lookUpAtOnce = (host: string): Promise<LookupAddress[]> =>
 
 const underWay = new Map<string, Promise<LookupAddress[]>>();
 
-/** For the names of pages, which often ask for the same one several times at once. */
-function lookUp(host: string): Promise<LookupAddress[]> {
+/** For names that nobody may answer, such as those of pages. One that is wanted several times is asked for once. */
+export function lookUp(host: string): Promise<LookupAddress[]> {
   const known = underWay.get(host);
   if (known) return known;
   const found = findAddresses(host).finally(() => underWay.delete(host));
