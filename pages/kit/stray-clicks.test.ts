@@ -91,6 +91,15 @@ test('a button that the child has clicked until it was enabled is pressed', () =
   expect(heard).toEqual(['button']);
 });
 
+test('a child whose finger rests on the right button can press the left one again and again', () => {
+  const button = control('button');
+  send('pointerdown', button, 5000, { button: 2 });
+  for (const detail of [1, 2, 3])
+    for (const type of ['mousedown', 'click'])
+      send(type, button, 5000 + 200 * detail, { detail, screenX: 0, screenY: 0 });
+  expect(heard).toEqual(['button', 'button', 'button']);
+});
+
 test('a button that is enabled while the child presses it is clicked, also after a double click', () => {
   const [start, button] = [control('start'), control('button')];
   click(start, 5000);
