@@ -10,10 +10,10 @@ const FIRST_PICTURE_LIMIT_MS = 1500;
 const PICTURE_LIMIT_MS = 10_000;
 
 /** Cuts the area out of the window's picture, with the engine's own means; runs in the window's host page. */
-async function cut(png: string, window: Size, area: Rectangle, type: string, quality?: number) {
+async function cut(png: string, area: Rectangle, type: string, quality?: number) {
   const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
-  // The picture is in pixels of the screen, the sizes are in CSS pixels. They differ at 125 %.
-  const scale = image.width / window.width;
+  // The picture is in pixels of the screen, the area is in CSS pixels. They differ at 125 %.
+  const scale = devicePixelRatio;
   const canvas = document.createElement('canvas');
   canvas.width = Math.round(area.width * scale);
   canvas.height = Math.round(area.height * scale);
@@ -45,7 +45,7 @@ class EnginePicture implements Picture {
   }
 
   private async cut(...format: [type: string, quality?: number]): Promise<Uint8Array> {
-    const expression = scriptOf(cut, this.png, this.window, this.area, ...format);
+    const expression = scriptOf(cut, this.png, this.area, ...format);
     const { result } = await this.host.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,
@@ -56,19 +56,18 @@ class EnginePicture implements Picture {
 }
 
 /**
- * Always takes the whole window. While the engine takes a part of it, clicks miss their page, or hit it in another place.
+ * Always takes the whole window, without the engine's own `clip`. While the engine takes a clip, even one of the whole
+ * window, clicks miss their page, or hit it in another place.
  */
 export async function takePicture(
   host: Host,
   window: Size,
   area = { x: 0, y: 0, ...window },
 ): Promise<Picture> {
-  const clip = { x: 0, y: 0, ...window, scale: 1 };
   // The views above the page can't be seen until the picture has come: a larger one comes sooner.
-  const take = () =>
-    host.session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true });
+  const take = () => host.session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
   const first = take();
-  // Two at a time would change the size of the window's pages for a moment, and rooms notice that.
+  // On the screen, the first one is only late: a slow computer must not begin again.
   const next = () => (host.mode === 'minimized' ? take() : first);
   const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');
