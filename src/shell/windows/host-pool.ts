@@ -9,8 +9,11 @@ import type { DialogEvents } from './host-dialogs';
 /** Developer tools and what the engine shows of itself. */
 const ENGINE_PAGE = /^(devtools|chrome):/;
 
-/** Without an opener each window has a process of its own. */
-const OPEN = "open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
+/**
+ * Without an opener each window has a process of its own. If a window were opened empty, and sent to its page only then,
+ * the browser would start two more processes, and end them again.
+ */
+const openWindow = (address: string) => `open('${address}', '_blank', 'popup,noopener,width=400,height=300')`;
 /** Milliseconds. The browser has dropped a request for a window by then; each further try gets twice the time. */
 const FIRST_OPEN_LIMIT = 10_000;
 
@@ -101,7 +104,7 @@ export class HostPool {
   private async openAnother(): Promise<Host> {
     const arrival = new Promise<Host>(resolve => this.expecting.push(resolve));
     for (let attempt = 0; ; attempt++) {
-      await this.runInAnyHost(OPEN);
+      await this.runInAnyHost(openWindow(this.engine.hostAddress));
       const host = await within(arrival, FIRST_OPEN_LIMIT * 2 ** attempt);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');
@@ -129,9 +132,7 @@ export class HostPool {
   }
 
   private take(session: EngineSession): Host {
-    // The browser opens its first window with the host page in it.
-    const isUnderway = this.hosts.size === 0;
-    const host = new Host(session, this.engine, isUnderway);
+    const host = new Host(session, this.engine);
     this.hosts.add(host);
     this.openers.add(session.target.id);
     host.dialogs.on('opened', (...dialog) => this.dialogOpened(host, ...dialog));

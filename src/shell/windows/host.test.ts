@@ -21,17 +21,17 @@ function fakeWindow(isThereBefore: boolean) {
     async send(method: string, { expression = '' }: EngineRecord = {}) {
       const call = /\.(\w+\(\d*)/.exec(expression)?.[1];
       if (call) calls.push(call);
-      if (method === 'Page.navigate' || /add|renew/.test(expression)) makeFrame();
+      if ((method === 'Page.enable' && !isThereBefore) || /add|renew/.test(expression)) makeFrame();
       if (method !== 'Page.getFrameTree') return {};
       return { frameTree: { frame: {}, ...(isThereBefore && { childFrames: [{}] }) } };
     },
   } as unknown as EngineSession;
   const engine = { ...unseen, browser: session };
-  return { host: new Host(session, engine, isThereBefore), calls };
+  return { host: new Host(session, engine), calls };
 }
 
 test.each([
-  ['is loaded by the shell', false, ['begin(']],
+  ['arrives after the shell', false, ['begin(']],
   ['was there before the shell', true, ['renewFrame(', 'begin(']],
 ])('pages get their frames in order in a window whose page %s', async (_name, isThereBefore, first) => {
   const { host, calls } = fakeWindow(isThereBefore);
@@ -57,21 +57,24 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
     listeners.get('Page.frameAttached')!({ frameId: `frame of ${loaderId}`, parentFrameId: 'window' });
     listeners.get('Page.frameNavigated')!({ frame: { id: `frame of ${loaderId}` } });
   };
+  const load = () => {
+    const loaderId = `load ${loads.length + 1}`;
+    loads.push(loaderId);
+    onNavigate(loaderId);
+    return { loaderId };
+  };
   const session = {
     target: { id: 'window', type: 'page' },
     on: (event: string, listener: (event: EngineRecord) => void) => listeners.set(event, listener),
     onClosed: () => {},
     async send(method: string) {
-      if (method !== 'Page.navigate')
-        return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
-      const loaderId = `load ${loads.length + 1}`;
-      loads.push(loaderId);
-      onNavigate(loaderId);
-      return { loaderId };
+      if (method === 'Page.navigate') return load();
+      return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
     },
   } as unknown as EngineSession;
-  const engine = { ...unseen, browser: session };
-  return { host: new Host(session, engine, false), loads, show };
+  const host = new Host(session, { ...unseen, browser: session });
+  load();
+  return { host, loads, show };
 }
 
 test('a host page that arrives only after it was loaded a second time gives no frame to a page', async () => {

@@ -64,11 +64,9 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** The engine's number for the window. */
   readonly windowId: Promise<number>;
 
-  /** `isUnderway`: the window loads its host page by itself. */
   constructor(
     readonly session: EngineSession,
     private readonly engine: Pick<RunningEngine, 'browser' | 'desktop' | 'hostAddress' | 'isHeadless'>,
-    isUnderway: boolean,
   ) {
     super();
     this.native = new NativeWindow(engine.desktop, this.titleEnd);
@@ -101,10 +99,12 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (frameId === session.target.id) this.dialogs.noteRefusal();
     });
     session.onClosed(() => this.leave());
-    this.ready = this.load(isUnderway);
+    // The browser opens each window with the host page in it.
+    this.ready = this.load(true);
     inBackground(this.ready);
   }
 
+  /** `isUnderway`: the host page is being loaded already. */
   private async load(isUnderway: boolean, limit = FIRST_LOAD_LIMIT): Promise<void> {
     for (let attempt = 0; ; attempt++) {
       const begun = new Promise<true>((resolve, reject) => {
