@@ -62,7 +62,7 @@ test.skipIf(isWindows)('tracert returns decoded text, or an error text without t
 });
 
 test('the network counts as available if one site answers', async () => {
-  const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
+  const server = createServer(({ url }, response) => url === '/' && response.end()).listen(0, '127.0.0.1');
   await new Promise(resolve => server.once('listening', resolve));
   const good = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const dead = 'http://127.0.0.1:1';
@@ -82,5 +82,11 @@ test('the network counts as available if one site answers', async () => {
   sites[0] = good;
   expect(await helper.checkNetWork()).toBe(false);
   expect(await helper.checkNetWork()).toBe(true);
+
+  // A silent site counts as dead after four seconds, and nobody waits for it.
+  const start = performance.now();
+  expect(await new BaseCheckWork([`${good}/silent`, good]).init()).toBe(true);
+  expect(performance.now() - start).toBeLessThan(3000);
   server.close();
+  server.closeAllConnections();
 });

@@ -1,3 +1,4 @@
+import { inBackground } from '../../base/log/background';
 import { CheckNetworkLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { apis } from '../../config';
@@ -28,6 +29,20 @@ export async function inetChecksite(url: string, limit = SITE_LIMIT_MS): Promise
   }
 }
 
+/**
+ * Checks all sites at once. Returns true with the first good answer: the student waits for that when the client starts,
+ * and a site that is silent would hold him up for seconds. `note` gets all results, which may be later.
+ */
+export async function checkSites(
+  sites: readonly string[],
+  note: (checks: SiteCheck[]) => void,
+): Promise<boolean> {
+  const checks = sites.map(site => inetChecksite(site));
+  inBackground('network check', Promise.all(checks).then(note));
+  const answers = checks.map(async check => (await check).ok || Promise.reject());
+  return Promise.any(answers).catch(() => false);
+}
+
 /** Online means that at least one of the service's sites answers. */
 export class BaseCheckWork {
   constructor(private readonly sites: readonly string[] = apis.CHECK_NETWORK_SITES) {}
@@ -39,19 +54,21 @@ export class BaseCheckWork {
     return isOnline;
   }
 
-  async checkHttpStatus(): Promise<boolean> {
-    const checks = await Promise.all(this.sites.map(site => inetChecksite(site)));
-    const good = checks.filter(check => check.ok);
-    CheckNetworkLog.info(`http检测，结果:${JSON.stringify(checks)} hasOk=${good.length > 0}`);
-    if (good.length === 0) {
-      CheckNetworkLog.info('HTTP检测: 全部检测离线');
-      return false;
-    }
-    const average = good.reduce((sum, check) => sum + check.ms, 0) / good.length;
-    CheckNetworkLog.info(`HTTP检测: 在线： ${good.length}次检测均在线, 接口请求平均耗时${average}ms`);
-    tracingInstance.log(TrackingPoint.CheckNetworkHttp, average);
-    return true;
+  checkHttpStatus(): Promise<boolean> {
+    return checkSites(this.sites, report);
   }
+}
+
+function report(checks: SiteCheck[]): void {
+  const good = checks.filter(check => check.ok);
+  CheckNetworkLog.info(`http检测，结果:${JSON.stringify(checks)} hasOk=${good.length > 0}`);
+  if (good.length === 0) {
+    CheckNetworkLog.info('HTTP检测: 全部检测离线');
+    return;
+  }
+  const average = good.reduce((sum, check) => sum + check.ms, 0) / good.length;
+  CheckNetworkLog.info(`HTTP检测: 在线： ${good.length}次检测均在线, 接口请求平均耗时${average}ms`);
+  tracingInstance.log(TrackingPoint.CheckNetworkHttp, average);
 }
 
 export const baseCheckWork = new BaseCheckWork();

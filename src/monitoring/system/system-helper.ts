@@ -4,7 +4,7 @@ import { apis } from '../../config';
 import { application, desktop } from '../../shell';
 import { MAX_RETRY_COUNTER } from '../../vocabulary';
 import { cpuUsage } from './machine';
-import { inetChecksite } from './network-check';
+import { checkSites } from './network-check';
 
 export class SystemHelper {
   /** Number of failed checks. A successful check doesn't reset it. */
@@ -78,18 +78,16 @@ export class SystemHelper {
     return isOnline;
   }
 
-  async checkNetWorkAsHttp(): Promise<boolean> {
-    const checks = await Promise.all(this.sites.map(site => inetChecksite(site)));
-    const total = checks.reduce((sum, check) => sum + check.ms, 0);
-    const failed = checks.filter(check => !check.ok).length;
-    if (failed === checks.length) {
-      CheckNetworkLog.info(`HTTP检测 ${failed}次检测不在线,总计耗时: ${total.toFixed(2)}ms`);
-      return false;
-    }
-    CheckNetworkLog.info(
-      `${checks.length}个接口总耗时 ${total.toFixed(2)}ms, 接口请求平均耗时:${total / checks.length}ms`,
-    );
-    return true;
+  checkNetWorkAsHttp(): Promise<boolean> {
+    return checkSites(this.sites, checks => {
+      const total = checks.reduce((sum, check) => sum + check.ms, 0);
+      const failed = checks.filter(check => !check.ok).length;
+      CheckNetworkLog.info(
+        failed === checks.length
+          ? `HTTP检测 ${failed}次检测不在线,总计耗时: ${total.toFixed(2)}ms`
+          : `${checks.length}个接口总耗时 ${total.toFixed(2)}ms, 接口请求平均耗时:${total / checks.length}ms`,
+      );
+    });
   }
 }
 
