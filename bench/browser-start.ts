@@ -9,21 +9,24 @@ import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
 import { DesktopShell } from '../src/shell/shell';
 import { hostPage } from '../src/shell/windows/host-page';
-import { inTurns, serve } from './measuring';
+import { median, serve } from './measuring';
 
-/** Milliseconds more than the bare browser takes. A faster computer starts both sooner, but the difference stays. */
-export const LIMIT = 120;
+/**
+ * Milliseconds more than the bare browser takes. A faster computer starts both sooner, but the difference stays. On a
+ * slower one it is at most this share of the bare browser's time.
+ */
+export const LIMITS = { added: 120, share: 0.25 };
 
-const ROUNDS = 11;
+const ROUNDS = 21;
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'bench-browser-'));
 const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 
 /**
- * How much longer the shell takes than a bare browser, from the start until a script of the first page reaches the
- * server. Milliseconds.
+ * How long a bare browser takes from the start until a script of the first page reaches the server, and how much longer
+ * the shell takes. Milliseconds.
  */
-export async function measureBrowserStart(): Promise<number> {
+export async function measureBrowserStart(): Promise<{ bare: number; added: number }> {
   let arrived = () => {};
   const { address, close } = await serve(({ url }, response) => {
     if (url === '/first') arrived();
@@ -72,10 +75,17 @@ export async function measureBrowserStart(): Promise<number> {
   // The first starts don't count, because they fill the profiles.
   await bare();
   await shell();
-  const [bareTime, shellTime] = await inTurns(ROUNDS, bare, shell);
+  const times: number[] = [];
+  // Only neighbouring starts are compared, because the computer may be busier a few rounds later.
+  const differences: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const time = await bare();
+    times.push(time);
+    differences.push((await shell()) - time);
+  }
   close();
   folders.forEach(removeFolder);
-  return shellTime! - bareTime!;
+  return { bare: median(times), added: median(differences) };
 }
 
 async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {

@@ -9,14 +9,16 @@ export interface Row {
 
 const GROUPS: Record<string, () => Promise<Row[]>> = {
   async 'start-up'() {
-    const browser = await import('./browser-start');
+    const { LIMITS, measureBrowserStart } = await import('./browser-start');
     const { LIMIT, measureStartUp } = await import('./start-up');
+    const { bare, added } = await measureBrowserStart();
     return [
       {
-        name: 'added by the client to the start of the browser',
-        value: await browser.measureBrowserStart(),
+        name: `added by the client to the start of the browser (${bare.toFixed(0)})`,
+        value: added,
         unit: 'ms',
-        limit: browser.LIMIT,
+        // On a busy computer everything takes longer, also what the client adds.
+        limit: Math.max(LIMITS.added, LIMITS.share * bare),
       },
       {
         name: 'main process busy until the home page request',
