@@ -25,6 +25,7 @@ function page() {
   const root = new OverlayRoot(notices, host);
   return {
     root,
+    host,
     sent,
     destroyBrowserView,
     notices,
@@ -77,6 +78,21 @@ test.each<[what: string, type: string, params: unknown]>([
   root.UIInject('view_1', type as CommonUIType, params);
   await vi.advanceTimersByTimeAsync(1500);
   expect(destroyBrowserView).toHaveBeenCalledWith({ name: 'view_1' });
+});
+
+test('a view that was kept ready waits for its overlay from the moment it is needed', async () => {
+  const { root, host, destroyBrowserView } = page();
+  await vi.advanceTimersByTimeAsync(9900);
+  host.__browserViewName__ = 'praise_1';
+  await vi.advanceTimersByTimeAsync(4000);
+  root.UIInject('praise_1', 'BigSkill', {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(destroyBrowserView).not.toHaveBeenCalled();
+
+  const { host: another, destroyBrowserView: end } = page();
+  another.__browserViewName__ = 'praise_2';
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(end).toHaveBeenCalledWith({ name: 'praise_2' });
 });
 
 test('the camera is released when its overlay closes, and only then', () => {

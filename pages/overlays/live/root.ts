@@ -41,10 +41,12 @@ const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback',
 const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
 const PRELOAD_TIME_MS = 100;
 /**
- * Milliseconds after which an empty view closes itself: before the first call of `UIInject`, before the first overlay,
- * and after one. The first overlay may still be on its way, so the view waits longer for it.
+ * Milliseconds after which an empty view closes itself: before the first overlay, and after one. The first overlay may
+ * still be on its way, so the view waits longer for it.
  */
-const EMPTY_TIME = { atStart: 10_000, before: 1000, after: 100 };
+const EMPTY_TIME = { before: 1000, after: 100 };
+/** A view that has a name waits at least this long for the first call of `UIInject`, and at most twice as long. */
+const CALL_TIME_MS = 5000;
 const PLUS_KEY = 187;
 const CORNER_SIZE = 5;
 const CORNER_CLICKS = 12;
@@ -73,7 +75,7 @@ export class OverlayRoot {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);
     watch(() => this.showings.size + notices.open, this.leaveWhenEmpty);
-    this.leaveWhenEmpty();
+    this.awaitCall();
   }
 
   UIInject = (name: string, type: CommonUIType | '', params: unknown): void => {
@@ -187,12 +189,21 @@ export class OverlayRoot {
       this.hasShown = true;
       return;
     }
-    const begun = this.currentCommonUIName ? 'before' : 'atStart';
-    this.closing = setTimeout(() => this.leave(), EMPTY_TIME[this.hasShown ? 'after' : begun]);
+    this.closing = setTimeout(() => this.leave(), EMPTY_TIME[this.hasShown ? 'after' : 'before']);
   };
 
+  /**
+   * The classroom page may have gone before it handed anything over. Then only the client knows the view's name. It names
+   * a view that was kept ready just before the overlay comes, so the name must have been there for a while.
+   */
+  private awaitCall(wasNamed = false): void {
+    this.closing = setTimeout(() => {
+      if (wasNamed) this.leave();
+      else this.awaitCall(Boolean(this.host.__browserViewName__));
+    }, CALL_TIME_MS);
+  }
+
   private leave(): void {
-    // If the classroom page has gone before it handed anything over, only the client knows the view's name.
     const name = this.currentCommonUIName || this.host.__browserViewName__;
     RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', name);
     if (!name) return;
