@@ -274,6 +274,16 @@ test('a class that is left before it has drawn anything does not open again', as
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
+test('a class whose page crashes while the home page comes up after it is not opened again', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.spyOn(home, 'whenShown').mockReturnValueOnce(new Promise(resolve => setTimeout(resolve, 500)));
+  await leaveByPage();
+  roomControllerEvent.emit('render-process-gone', { name: 'room' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+});
+
 test('a class of which several pages crash at once is opened again only once', async () => {
   const lost = await enter();
   await vi.advanceTimersByTimeAsync(6000);

@@ -107,8 +107,9 @@ class ClassroomController {
       if (!VITAL_PAGES.includes(page.name)) {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
-      // The next class is on its way already.
-      if (activeRoom.current?.isBeingReplaced) return;
+      // The student is on his way home, or to the next class.
+      const { current } = activeRoom;
+      if (current?.isLeft || current?.isBeingReplaced) return;
       // Several pages may die at once, but the class must be entered again only once.
       stopWatching();
       activeRoom.emit('lost');
