@@ -8,13 +8,18 @@ import type { classRequests } from '../../../vocabulary/contracts/second-generat
 import { enterClass, leaveClass } from '../class-and-quit';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
+/**
+ * Requests of a page may arrive shortly after its end. The student may be in the next class then, which such a page must
+ * neither end nor take for its own.
+ */
 export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2GoClassRoom: (_, args) => {
     IpcLog.info('v2', '进入教室');
     enterClass(args);
   },
-  EV2ExitClassRoom: ({ room }, config) => {
+  EV2ExitClassRoom: ({ room, event }, config) => {
     IpcLog.info('v2', '退出教室');
+    if (event.page.isDestroyed) return;
     leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: room });
   },
 
@@ -49,7 +54,7 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
 function lecture(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
   return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {
     IpcLog.debug(call.channel, options);
-    if (!call.room) throw new Error('no classroom window is open');
+    if (!call.room || call.event.page.isDestroyed) throw new Error('no classroom window is open');
     await step(options, call.room);
   });
 }

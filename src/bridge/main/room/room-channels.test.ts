@@ -6,6 +6,7 @@ import {
   requestFromPage,
   resetFakeShell,
 } from '../../../../test/support/fake-shell';
+import { appManager } from '../../../classroom';
 import { MainWindow } from '../../../classroom/rooms/main-window';
 import { runtimeConfig, studentAppConfig } from '../../../config';
 import { V2ActionManager } from './room-channels';
@@ -72,7 +73,7 @@ test('a view with the former size of the window fills the window, even if that h
   ]);
 });
 
-test('a page of the last class cannot open a view in the window of the next class', async () => {
+test('a page of the last class can neither open a view in the window of the next class nor end that', async () => {
   studentAppConfig._bootstrap();
   const manager = new V2ActionManager(fakeShell.messages as never);
   manager._bootstrap();
@@ -84,6 +85,11 @@ test('a page of the last class cannot open a view in the window of the next clas
   const answer = await requestFromPage(last, 'EV2CreateBrowserView', { name: 'praise', url: '' });
   expect(answer).toMatchObject({ errNo: 1 });
   expect(window.views).toEqual([]);
+
+  const leaving = vi.spyOn(appManager, 'entryHandle');
+  await requestFromPage(last, 'EV2ExitClassRoom', {});
+  expect(await requestFromPage(last, 'LectureClose', {})).toMatchObject({ errNo: 1 });
+  expect(leaving).not.toHaveBeenCalled();
 });
 
 test('the "monitor" channel handles requests by name, and answers failures with an error record', async () => {
