@@ -114,7 +114,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     waitForPredecessor();
     const instance = new SingleInstance(join(this.getPath('userData'), 'instance'));
     try {
-      const held = instance.acquire(this.argv);
+      const held = instance.acquire(this.argv) || instance.succeed();
       if (held) instance.listen(argv => this.secondStart(argv));
       return held;
     } catch (error) {

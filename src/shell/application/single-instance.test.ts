@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -53,6 +53,20 @@ test('a second start does not get the lock, even if it cannot pass on its argume
   expect(new SingleInstance(folder).acquire(unwritable)).toBe(false);
   expect(told).toHaveBeenCalledOnce();
   told.mockRestore();
+});
+
+test('a second start takes the place of a client that ends without having heard of it, but of no other', () => {
+  const lock = { take: vi.fn(() => false) };
+  const [unheard, heard] = [new SingleInstance(folder, lock), new SingleInstance(folder, lock)];
+  expect(unheard.acquire([])).toBe(false);
+  lock.take.mockReturnValueOnce(false).mockReturnValue(true);
+  expect(unheard.succeed()).toBe(true);
+  expect(readdirSync(folder)).toEqual([]);
+
+  lock.take.mockReturnValueOnce(false);
+  expect(heard.acquire([])).toBe(false);
+  for (const name of readdirSync(folder)) rmSync(join(folder, name));
+  expect(heard.succeed()).toBe(false);
 });
 
 /** A process that does nothing and has the lock. */

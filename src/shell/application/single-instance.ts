@@ -1,16 +1,30 @@
 import { randomUUID } from 'node:crypto';
-import { type FSWatcher, mkdirSync, readdirSync, readFileSync, watch, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  type FSWatcher,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { renameSync, rmSync } from '../tools/held-files';
 import { type InstanceLock, lockIn } from './instance-lock';
 
+/** A running client has heard of a second start by then, even if it is busy. Milliseconds. */
+const HEARD_WITHIN = 5000;
+const PAUSE_MS = 20;
+
 /**
  * At most one client works on a user-data folder. All steps are synchronous, since the lock is asked before anything
- * else starts, and a second start ends right after it has handed over its arguments.
+ * else starts, and a second start ends as soon as the first client has taken over its arguments.
  */
 export class SingleInstance {
   private held: boolean | undefined;
   private watcher: FSWatcher | null = null;
+  /** The file with this start's arguments, until the holder takes it. */
+  private handedOver = '';
 
   constructor(
     private readonly folder: string,
@@ -27,6 +41,21 @@ export class SingleInstance {
     this.held = this.lock.take();
     if (!this.held) this.handOver(args);
     return this.held;
+  }
+
+  /**
+   * Waits until the holder has heard of this start. In its last moments it no longer does: then this process takes its
+   * place, and true is returned. Otherwise the student would start the client in vain.
+   */
+  succeed(): boolean {
+    const clock = new Int32Array(new SharedArrayBuffer(4));
+    const end = performance.now() + HEARD_WITHIN;
+    while (!this.held && existsSync(this.handedOver) && performance.now() < end) {
+      this.held = this.lock.take();
+      if (this.held) rmSync(this.handedOver, { force: true });
+      else Atomics.wait(clock, 0, 0, PAUSE_MS);
+    }
+    return this.held ?? false;
   }
 
   /** Announces the arguments of later starts. */
@@ -49,7 +78,9 @@ export class SingleInstance {
     const draft = join(this.folder, `draft-${name}`);
     try {
       writeFileSync(draft, JSON.stringify(args));
-      renameSync(draft, join(this.folder, `start-${name}`));
+      const path = join(this.folder, `start-${name}`);
+      renameSync(draft, path);
+      this.handedOver = path;
     } catch (error) {
       console.error('the running client does not hear of this start:', error);
     }
