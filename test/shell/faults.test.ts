@@ -361,6 +361,23 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  "a page's sounds go on after the browser's audio process was killed",
+  async () => {
+    const { page } = window;
+    const begin = `globalThis.context = new AudioContext(); const tone = new OscillatorNode(context);
+      tone.connect(context.destination); tone.start(); context.resume()`;
+    await page.executeJavaScript(begin, true);
+    const time = () => page.executeJavaScript<number>('context.currentTime');
+    await expect.poll(time).toBeGreaterThan(0);
+    const { profile } = real.shell.application;
+    for (const pid of browserProcesses(profile, 'audio.mojom')) process.kill(Number(pid), 'SIGKILL');
+    await expect.poll(() => page.executeJavaScript('context.state')).toBe('suspended');
+    const before = await time();
+    await expect.poll(time, { timeout: 5000 }).toBeGreaterThan(before);
+  },
+);
+
 test('a killed browser is reported, and running calls fail', async () => {
   const other = await startRealShell();
   const { page } = other.shell.windows.create();

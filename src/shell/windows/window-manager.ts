@@ -11,6 +11,7 @@ import { loadOutOfSight } from '../pages/new-window';
 import { MOST_NEWS } from '../pages/news-limit';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
+import { RESUME_SOUNDS } from '../pages/sounds';
 import { REPLACE_TOP } from '../pages/top-window';
 import { LEAVE_TYPING } from '../pages/typing';
 import { FOLLOW_VISIBILITY } from '../pages/visibility';
@@ -115,7 +116,14 @@ export class WindowManager
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WITHOUT_BROWSER_HABITS + FOLLOW_VISIBILITY + FULL_SCREEN_EXITS + LEAVE_TYPING + REPLACE_TOP,
+        source: [
+          WITHOUT_BROWSER_HABITS,
+          FOLLOW_VISIBILITY,
+          FULL_SCREEN_EXITS,
+          LEAVE_TYPING,
+          REPLACE_TOP,
+          RESUME_SOUNDS,
+        ].join(''),
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);

@@ -1,0 +1,24 @@
+import { scriptOf } from '../tools/script-of';
+
+/**
+ * Runs in every frame. When its audio process dies, the browser suspends each `AudioContext`, and only the page can
+ * resume it. Pages don't expect that: a game would be silent until the student leaves it.
+ */
+export const RESUME_SOUNDS = scriptOf(resumeSounds);
+
+function resumeSounds(): void {
+  /** Milliseconds. While there is nothing to play the sound on, each try fails, and causes the next one. */
+  const PAUSE = 1000;
+  globalThis.AudioContext = new Proxy(AudioContext, {
+    construct(target, args, newTarget) {
+      const context: AudioContext = Reflect.construct(target, args, newTarget);
+      const resume = () => context.state === 'suspended' && context.resume().catch(() => {});
+      let timer: ReturnType<typeof setTimeout>;
+      context.addEventListener('error', () => {
+        clearTimeout(timer);
+        timer = setTimeout(resume, PAUSE);
+      });
+      return context;
+    },
+  });
+}
