@@ -8,7 +8,10 @@ import type { ShellPage } from '../src/shell/pages/page';
 import { within } from '../src/shell/tools/time-limit';
 import type { Page, Point } from '../src/shell/types';
 
-/** The browser sometimes never answers a key that opens a window, because the window that got it has lost the keyboard. */
+/**
+ * The browser sometimes never answers a key that opens a window, because the window that got it has lost the keyboard, nor
+ * a click on a view that closes at that moment.
+ */
 const ANSWER_LIMIT_MS = 5000;
 
 export interface ClickOptions {
@@ -125,15 +128,14 @@ function inWindow(page: Page, { x, y }: Point): Point {
 }
 
 async function key(page: Page, params: EngineRecord): Promise<void> {
-  const send = (event: EngineRecord) =>
-    within(input(page, 'Input.dispatchKeyEvent', { ...params, ...event }), ANSWER_LIMIT_MS);
+  const send = (event: EngineRecord) => input(page, 'Input.dispatchKeyEvent', { ...params, ...event });
   await send({ type: params.text ? 'keyDown' : 'rawKeyDown' });
   await send({ type: 'keyUp', text: undefined });
 }
 
 async function input(page: Page, method: string, params: EngineRecord): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
-  await host.session.send(method, params);
+  await within(host.session.send(method, params), ANSWER_LIMIT_MS);
 }
 
 /** Crashes the page's process, which can't answer the command. */
