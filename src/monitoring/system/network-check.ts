@@ -4,7 +4,7 @@ import { messageOf } from '../../base/tools/failures';
 import { apis } from '../../config';
 import { TrackingPoint, tracingInstance } from '../senders/tracking';
 
-export interface SiteCheck {
+interface SiteCheck {
   url: string;
   ok: boolean;
   /** -1 without an answer. */
@@ -16,10 +16,10 @@ export interface SiteCheck {
 const SITE_LIMIT_MS = 4000;
 
 /** Checks whether a site answers, by a request without the client's cookies and request rules. Never rejects. */
-export async function inetChecksite(url: string, limit = SITE_LIMIT_MS): Promise<SiteCheck> {
+async function inetChecksite(url: string): Promise<SiteCheck> {
   const start = performance.now();
   try {
-    const answer = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(limit) });
+    const answer = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(SITE_LIMIT_MS) });
     const ms = Math.round(performance.now() - start);
     answer.body?.cancel().catch(() => {});
     return { url, ok: answer.status < 400, status: answer.status, ms };
