@@ -12,8 +12,8 @@ import { hostPage } from '../src/shell/windows/host-page';
 import { median, serve } from './measuring';
 
 /**
- * Milliseconds more than the bare browser takes. A faster computer starts both sooner, but the difference stays. On a
- * slower one it is at most this share of the bare browser's time.
+ * How much longer than the bare browser the client may take: `added` milliseconds, or `share` of the bare browser's time if
+ * that is more. On a fast computer the difference doesn't shrink, and on a busy one it grows with that time.
  */
 export const LIMITS = { added: 120, share: 0.25 };
 

@@ -14,10 +14,9 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     const { bare, added } = await measureBrowserStart();
     return [
       {
-        name: `added by the client to the start of the browser (${bare.toFixed(0)})`,
+        name: `added by the client to the start of the browser (bare ${bare.toFixed(0)})`,
         value: added,
         unit: 'ms',
-        // On a busy computer everything takes longer, also what the client adds.
         limit: Math.max(LIMITS.added, LIMITS.share * bare),
       },
       {

@@ -9,8 +9,8 @@ import { within } from '../src/shell/tools/time-limit';
 import type { Page, Point } from '../src/shell/types';
 
 /**
- * The browser sometimes never answers a key that opens a window, because the window that got it has lost the keyboard, nor
- * a click on a view that closes at that moment.
+ * The browser sometimes never answers input: a key that opens a window, because the window that got it has lost the
+ * keyboard, or a click on a view that closes at that moment.
  */
 const ANSWER_LIMIT_MS = 5000;
 

@@ -33,7 +33,7 @@ export function ignoreStrayClicks(): void {
     if (button > 0) return;
     // The first half went to another page, such as a dialog that has closed.
     if (detail > 1 && pause > SEEN_AFTER) last = { control: null, time: timeStamp, screenX, screenY };
-    // While the right button is held, the left one is pressed again without `pointerdown`.
+    // Each pause counts for one press. While the right button is held, presses of the left one have no `pointerdown`.
     pause = 0;
     const control = controlOf(event);
     const isHasty = timeStamp - last.time < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);

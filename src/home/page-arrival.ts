@@ -69,7 +69,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
     const isFilled = await ask(page, SHOWS_SOMETHING);
-    // The bridge script has hidden an error of the server, and nothing else will come.
+    // The bridge script hides a server's error page, and nothing else will come.
     const isRefusal = isFilled === false && (await ask(page, IS_REFUSAL));
     if (isFilled || page.isDestroyed || page.url !== url) return;
     // A page can't answer while it shows a dialog or the printer's window.

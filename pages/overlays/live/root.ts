@@ -193,8 +193,8 @@ export class OverlayRoot {
   };
 
   /**
-   * The classroom page may have gone before it handed anything over. Then only the client knows the view's name. It names
-   * a view that was kept ready just before the overlay comes, so the name must have been there for a while.
+   * Closes the view if `UIInject` isn't called, because the classroom page has gone before that. A view that is kept ready
+   * gets its name from the client only when an overlay needs it, so the time begins with the name.
    */
   private awaitCall(wasNamed = false): void {
     this.closing = setTimeout(() => {

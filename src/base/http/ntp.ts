@@ -29,10 +29,13 @@ function readTime(packet: Buffer, at: number): number {
 const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
   answer.length >= PACKET_SIZE && answer[1] !== 0 && answer.subarray(ORIGINATE, RECEIVE).equals(mark);
 
-/** Over IPv4 and over IPv6: some homes have only IPv6, and at many others it leads nowhere. */
+/**
+ * Asks a server over IPv4 and over IPv6: some homes have only IPv6, and at many others it leads nowhere. `server` is a host
+ * name, with a port if that isn't 123.
+ */
 async function takeSamples(server: string, timeout: number): Promise<Sample[]> {
   const [host = '', port = '123'] = server.split(':');
-  // Looked up by the sockets, names that nobody answers would hold up the client's own requests for a minute.
+  // A socket would look the name up in the queue of the client's own requests, and block that while no server answers.
   const found = (await within(lookUp(host), timeout)) ?? [];
   const places = [4, 6].flatMap(family => found.find(place => place.family === family) ?? []);
   const taken = await Promise.allSettled(places.map(place => takeSample(place, Number(port), timeout)));

@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { renameSync, rmSync } from '../tools/held-files';
 import { type InstanceLock, lockIn } from './instance-lock';
 
-/** A running client has heard of a second start by then, even if it is busy. Milliseconds. */
+/** Milliseconds in which a running client notices a second start, even if it is busy. */
 const HEARD_WITHIN = 5000;
 const PAUSE_MS = 20;
 
@@ -44,8 +44,8 @@ export class SingleInstance {
   }
 
   /**
-   * Waits until the holder has heard of this start. In its last moments it no longer does: then this process takes its
-   * place, and true is returned. Otherwise the student would start the client in vain.
+   * Waits until the holder has taken this start's arguments. A client in its last moments no longer takes them. When it
+   * has ended, this process gets the lock, and the method returns true.
    */
   succeed(): boolean {
     const clock = new Int32Array(new SharedArrayBuffer(4));
@@ -61,7 +61,8 @@ export class SingleInstance {
   /** Announces the arguments of later starts. */
   listen(onSecondStart: (args: string[]) => void): void {
     if (!this.held || this.watcher) return;
-    // Drops what was handed over before this client began: nobody waits for that any more.
+    // Drops what was handed over before this client began. A start that still waits for an answer ends then: the client
+    // is opening anyway.
     this.takeHandedOver();
     const deliver = () => this.takeHandedOver().forEach(onSecondStart);
     this.watcher = watch(this.folder, { persistent: false }, deliver);

@@ -32,7 +32,7 @@ export const lookUpAtOnce = (host: string): Promise<LookupAddress[]> =>
 
 const underWay = new Map<string, Promise<LookupAddress[]>>();
 
-/** For names that nobody may answer, such as those of pages. One that is wanted several times is asked for once. */
+/** For names whose servers may never answer, such as those of pages. Calls for the same name share one look-up. */
 export function lookUp(host: string): Promise<LookupAddress[]> {
   const known = underWay.get(host);
   if (known) return known;

@@ -67,7 +67,7 @@ export async function takePicture(
   // The views above the page can't be seen until the picture has come: a larger one comes sooner.
   const take = () => host.session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
   const first = take();
-  // On the screen, the first one is only late: a slow computer must not begin again.
+  // The picture of a window on the screen is only late. A second capture would take a slow computer even longer.
   const next = () => (host.mode === 'minimized' ? take() : first);
   const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');

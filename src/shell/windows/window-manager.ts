@@ -84,7 +84,7 @@ export class WindowManager
     this.pool = new HostPool(engine, (...dialog) => this.dialogOpened(...dialog));
     const [{ userAgent }] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
-      // A window that opened before this connection is there would be shown at once.
+      // The browser shows each new window at once, unless the shell is connected to the display by then.
       engine.desktop,
       engine.browser.send('Target.setDiscoverTargets', { discover: true }),
       engine.follow(),

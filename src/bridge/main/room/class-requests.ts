@@ -9,8 +9,8 @@ import { enterClass, leaveClass } from '../class-and-quit';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
 /**
- * Requests of a page may arrive shortly after its end. The student may be in the next class then, which such a page must
- * neither end nor take for its own.
+ * A closed classroom's page may still send requests while the student is in the next class. These neither end that class
+ * nor start or stop its services.
  */
 export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2GoClassRoom: (_, args) => {
