@@ -362,7 +362,7 @@ test.runIf(process.platform === 'linux')(
 );
 
 test.runIf(process.platform === 'linux')(
-  "a page's sounds go on after the browser's audio process was killed",
+  "a page's sounds go on after the browser's audio process was killed, and several others after it",
   async () => {
     const { page } = window;
     const begin = `globalThis.context = new AudioContext(); const tone = new OscillatorNode(context);
@@ -371,8 +371,9 @@ test.runIf(process.platform === 'linux')(
     const time = () => page.executeJavaScript<number>('context.currentTime');
     await expect.poll(time).toBeGreaterThan(0);
     const { profile } = real.shell.application;
-    for (const pid of browserProcesses(profile, 'audio.mojom')) process.kill(Number(pid), 'SIGKILL');
-    await expect.poll(() => page.executeJavaScript('context.state')).toBe('suspended');
+    for (const end = Date.now() + 2500; Date.now() < end; await delay(20))
+      for (const pid of browserProcesses(profile, 'audio.mojom')) process.kill(Number(pid), 'SIGKILL');
+    expect(await page.executeJavaScript('context.state')).toBe('suspended');
     const before = await time();
     await expect.poll(time, { timeout: 5000 }).toBeGreaterThan(before);
   },

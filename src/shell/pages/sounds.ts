@@ -12,11 +12,16 @@ function resumeSounds(): void {
   globalThis.AudioContext = new Proxy(AudioContext, {
     construct(target, args, newTarget) {
       const context: AudioContext = Reflect.construct(target, args, newTarget);
-      const resume = () => context.state === 'suspended' && context.resume().catch(() => {});
+      const resume = async () => {
+        if (context.state !== 'suspended') return;
+        // After a try that failed, the browser ignores `resume` until `suspend` has been called.
+        await context.suspend();
+        await context.resume();
+      };
       let timer: ReturnType<typeof setTimeout>;
       context.addEventListener('error', () => {
         clearTimeout(timer);
-        timer = setTimeout(resume, PAUSE);
+        timer = setTimeout(() => resume().catch(() => {}), PAUSE);
       });
       return context;
     },
