@@ -212,13 +212,13 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     await this.engine?.close();
     this.emit('quit', exitCode);
     if (this.lateStart) this.relaunch({ args: this.relaunchArguments(this.lateStart) });
-    process.exit(exitCode);
+    endProcess(exitCode);
   }
 
   /** Ends at once. The engine sees its pipe end, writes cookies and storage, and ends too. */
   exit(code = 0): void {
     this.isEnding = true;
-    process.exit(code);
+    endProcess(code);
   }
 
   relaunch({ args = this.relaunchArguments(this.argv) }: { args?: string[] } = {}): void {
@@ -280,4 +280,15 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   isOnline(): boolean {
     return isInNetwork();
   }
+}
+
+/**
+ * `process.exit` waits for name lookups that are still running, up to ten seconds where no name server answers. A new
+ * client couldn't start until then. So after the exit listeners, such a process kills itself.
+ */
+function endProcess(code: number): never {
+  process.once('exit', () => {
+    if (process.getActiveResourcesInfo().includes('GetAddrInfoReqWrap')) process.kill(process.pid, 'SIGKILL');
+  });
+  process.exit(code);
 }
