@@ -4,23 +4,19 @@ import { messageOf } from '../../../base/tools/failures';
 import { classroomV2, lectureManager, type MainWindow } from '../../../classroom';
 import { theme } from '../../../courseware/lesson-themes';
 import { ExitRoomType } from '../../../vocabulary';
-import type { classRequests } from '../../../vocabulary/contracts/second-generation';
+import type { CallerIds, classRequests } from '../../../vocabulary/contracts/second-generation';
 import { enterClass, leaveClass } from '../class-and-quit';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-/**
- * A closed classroom's page may still send requests while the student is in the next class. These neither end that class
- * nor start or stop its services.
- */
 export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2GoClassRoom: (_, args) => {
     IpcLog.info('v2', '进入教室');
     enterClass(args);
   },
-  EV2ExitClassRoom: ({ room, event }, config) => {
+  EV2ExitClassRoom: (call, config) => {
     IpcLog.info('v2', '退出教室');
-    if (event.page.isDestroyed) return;
-    leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: room });
+    if (isOfEarlierRoom(call, config)) return;
+    leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: call.room });
   },
 
   EV2RegEnterRoomFlowConfig: (_, config) => classroomV2._regEnterRoomIngPageRouter(config as string[]),
@@ -51,10 +47,17 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
   },
 };
 
+/**
+ * Whether a closed page of an earlier class has sent the request. It may arrive while the student is in the next class, and
+ * must neither end that class nor start or stop its services. A view that has closed itself can still leave its own class.
+ */
+const isOfEarlierRoom = ({ event, room }: RoomCall, ids: CallerIds): boolean =>
+  event.page.isDestroyed && ids.bwId !== room?.currentWindow?.id;
+
 function lecture(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
   return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {
     IpcLog.debug(call.channel, options);
-    if (!call.room || call.event.page.isDestroyed) throw new Error('no classroom window is open');
+    if (!call.room || isOfEarlierRoom(call, options)) throw new Error('no classroom window is open');
     await step(options, call.room);
   });
 }

@@ -86,10 +86,13 @@ test('a page of the last class can neither open a view in the window of the next
   expect(answer).toMatchObject({ errNo: 1 });
   expect(window.views).toEqual([]);
 
-  const leaving = vi.spyOn(appManager, 'entryHandle');
-  await requestFromPage(last, 'EV2ExitClassRoom', {});
+  const leaving = vi.spyOn(appManager, 'entryHandle').mockResolvedValue();
+  await requestFromPage(last, 'EV2ExitClassRoom', { bwId: window.id - 1 });
   expect(await requestFromPage(last, 'LectureClose', {})).toMatchObject({ errNo: 1 });
   expect(leaving).not.toHaveBeenCalled();
+  // A view of this class may close itself before it asks to leave.
+  await requestFromPage(last, 'EV2ExitClassRoom', { bwId: window.id });
+  expect(leaving).toHaveBeenCalledOnce();
 });
 
 test('the "monitor" channel handles requests by name, and answers failures with an error record', async () => {
