@@ -253,6 +253,8 @@ test('a second finger on the title does not throw the window aside', async () =>
     '<body style="-webkit-app-region: drag">',
   );
   await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
+  // Waits for the page's first paint: the engine drops earlier touches.
+  await hover(window.page, { x: 50, y: 100 });
   const { host } = await (window.page as ShellPage).whenSeated();
   const touch = (type: string, ...touchPoints: object[]) =>
     host.session.send('Input.dispatchTouchEvent', { type, touchPoints });
