@@ -47,6 +47,15 @@ async function typeFirst(page: number, selector: string, text: string) {
   await client.type(page, selector, text);
 }
 
+/** Clicks first: on a display, the window may lie behind another, which would get the keys. */
+async function pressShortcut(page: number, selector: string, letter: string) {
+  await waitFor('the window in front', 5000, async () => {
+    await client.click(page, selector);
+    return client.run(page, 'document.hasFocus()');
+  });
+  await client.press(page, letter, 'control', 'shift');
+}
+
 async function startClient(context: Context, name: string, envType: string) {
   const folder = join(context.home, name);
   desktop = await desktopThatNotes(folder);
@@ -65,7 +74,7 @@ async function startClient(context: Context, name: string, envType: string) {
 
 async function openDebugWindow(context: Context) {
   const home = await startClient(context, 'developer', 'Test');
-  await client.press(home, 'Z', 'control', 'shift');
+  await pressShortcut(home, 'nav .section', 'Z');
   const { id } = await client.page(DEBUG_PAGE);
   await client.until(id, says(`当前激活BW ID: ${home} PID: `));
   await client.until(id, says(`URL: ${context.service.origin}${HOME_PAGE}`));
@@ -128,10 +137,12 @@ async function callByHand({ photograph }: Context) {
 
 async function useTestPages({ photograph }: Context) {
   const home = (await client.page(HOME_PAGE)).id;
+  const homeAlone = () =>
+    waitFor('the home page alone', 5000, async () => (await windowOf(HOME_PAGE))!.views.length === 0);
   const view = await client.page('/bvmTest/');
   await client.until(view.id, says('BVName'));
   await press(view.id, '关闭自己CloseBV');
-  await waitFor('the home page alone', 5000, async () => (await windowOf(HOME_PAGE))!.views.length === 0);
+  await homeAlone();
   await client.run(home, openTestPage('dacetClientAction'));
   const { id } = await client.page('/dacetClientAction/');
   await client.run(
@@ -144,12 +155,14 @@ async function useTestPages({ photograph }: Context) {
   await client.until(id, `['RetOSVersion', 'free'].every(word => said.some(text => text.includes(word)))`);
   await photograph('host-calls', client);
   await client.run(home, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
+  // A key that is pressed while a view closes is lost.
+  await homeAlone();
 }
 
 async function switchEnvironment({ photograph }: Context) {
   const home = (await client.page(HOME_PAGE)).id;
   const before = JSON.parse(await readFile(config, 'utf8'));
-  await client.press(home, 'K', 'control', 'shift');
+  await pressShortcut(home, 'nav .section', 'K');
   const { id } = await client.page(SWITCH_PAGE);
   await client.until(id, `document.querySelector('[name=appHost]').value === '${before.appHost}'`);
   await typeFirst(id, '[name=streamDomain]', 'media.example');
@@ -171,8 +184,7 @@ async function enterTestRoom({ photograph }: Context) {
   await client.until(room.id, says('林老师'));
   await client.close((await client.page(DEBUG_PAGE)).id);
   await waitFor('the end of the debug window', 5000, async () => !(await windowOf(DEBUG_PAGE)));
-  await client.click(room.id, 'body');
-  await client.press(room.id, 'Z', 'control', 'shift');
+  await pressShortcut(room.id, 'body', 'Z');
   const debug = await client.page(DEBUG_PAGE);
   await client.until(debug.id, says('name：room'));
   await photograph('debug-in-class', client);
