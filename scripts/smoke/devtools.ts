@@ -38,21 +38,21 @@ const press = (page: number, text: string) => client.run(page, `${button(text)}.
 const windowOf = async (address: string): Promise<WindowSummary | undefined> =>
   (await client.windows()).find(({ url }) => url.includes(address));
 
-/** On a display, a window that is still coming up misses the first click. */
-async function typeFirst(page: number, selector: string, text: string) {
-  await waitFor(`the cursor in ${selector}`, 5000, async () => {
+/** On a display, a window misses clicks while it is still coming up, and gets no keys while another is in front of it. */
+async function clickUntil(condition: string, page: number, selector: string) {
+  await waitFor(condition, 5000, async () => {
     await client.click(page, selector);
-    return client.run(page, `document.activeElement.matches('${selector}')`);
+    return client.run(page, condition);
   });
+}
+
+async function typeFirst(page: number, selector: string, text: string) {
+  await clickUntil(`document.activeElement.matches('${selector}')`, page, selector);
   await client.type(page, selector, text);
 }
 
-/** Clicks first: on a display, the window may lie behind another, which would get the keys. */
 async function pressShortcut(page: number, selector: string, letter: string) {
-  await waitFor('the window in front', 5000, async () => {
-    await client.click(page, selector);
-    return client.run(page, 'document.hasFocus()');
-  });
+  await clickUntil('document.hasFocus()', page, selector);
   await client.press(page, letter, 'control', 'shift');
 }
 
