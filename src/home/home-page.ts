@@ -12,10 +12,11 @@ import { renderProtocol, runtimeConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
+import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
 import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
 import { windowAdapter } from './home-windows';
-import { lacksParts, watchArrival } from './page-arrival';
+import { watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
 

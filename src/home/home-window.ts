@@ -15,6 +15,7 @@ import { BEFORE_BROWSERVIEW_TYPE, CR_TYPE, CRASH_TYPE } from '../vocabulary';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { endLaunchWindow } from '../windows/launch-window';
 import { formatUnCode } from '../windows/loadable-address';
+import { DRAWING_LIMIT_MS, whenDrawn, whenFilled } from '../windows/page-content';
 import { WindowController } from '../windows/window-controller';
 import {
   type HomePageList,
@@ -26,7 +27,6 @@ import {
 } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 import { neighbours } from './neighbours';
-import { DRAWING_LIMIT_MS, whenDrawn, whenFilled } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
 const SHOW_ANYWAY_AFTER_MS = 5000;

@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { inBackground } from '../base/log/background';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { windowAdapter } from '../home/home-windows';
-import { DRAWING_LIMIT_MS, whenDrawn } from '../home/page-arrival';
 import type { PushTarget } from '../vocabulary/contracts/channel';
 import type { UpdatePushes } from '../vocabulary/contracts/update';
 import { bridgeScript } from '../windows/bridge-scripts';
+import { DRAWING_LIMIT_MS, whenDrawn } from '../windows/page-content';
 import { WindowController } from '../windows/window-controller';
 
 const { appName, appTitle, icon } = runtimeConfig;

@@ -730,7 +730,7 @@ test.each([
 });
 
 test("a partner's page made of custom elements isn't taken for an empty one", async () => {
-  const { showsSomething } = await import('../../src/home/page-arrival');
+  const { showsSomething } = await import('../../src/windows/page-content');
   await page.loadURL(`${PARTNER}/page`);
   const put = (markup: string) => page.executeJavaScript(`app.innerHTML = '${markup}'`);
   await page.executeJavaScript(`document.body.append(document.createElement('x-app'));

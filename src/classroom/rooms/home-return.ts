@@ -4,10 +4,10 @@ import { isMac } from '../../base/tools/environment';
 import { bandwidth } from '../../downloads/bandwidth';
 import { home } from '../../home/home-entry';
 import { windowAdapter } from '../../home/home-windows';
-import { DRAWING_LIMIT_MS, whenDrawn } from '../../home/page-arrival';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { localLoadManager } from '../../network';
 import type { Window } from '../../shell/types';
+import { DRAWING_LIMIT_MS, whenDrawn } from '../../windows/page-content';
 import { activeRoom } from './active-room';
 import { displayAwake } from './display-awake';
 

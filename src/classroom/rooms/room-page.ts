@@ -1,9 +1,9 @@
 /** The page of a room, until it is left: whether it comes, and what the student is asked if it doesn't, or if it hangs. */
 import { inBackground } from '../../base/log/background';
 import { sleep } from '../../base/tools/tasks';
-import { DRAWING_LIMIT_MS, IS_REFUSAL, lacksParts, showsSomething } from '../../home/page-arrival';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
+import { DRAWING_LIMIT_MS, IS_REFUSAL, lacksParts, showsSomething } from '../../windows/page-content';
 import { activeRoom } from './active-room';
 import { askStudent } from './ask-student';
 import { roomLaunch, SPLASH_AFTER_MS, SPLASH_LIMIT_MS } from './launch-splash';

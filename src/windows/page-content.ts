@@ -1,0 +1,70 @@
+/** Asks a page what it shows. */
+import { withinLimit } from '../base/log/within-limit';
+import { within } from '../shell/tools/time-limit';
+import type { Page } from '../shell/types';
+
+/** Time for the scripts of a page to draw it once it has loaded. */
+export const DRAWING_LIMIT_MS = 3000;
+/** Time for a page to answer the question whether it shows something. On a weak computer its scripts keep it busy. */
+const BUSY_LIMIT_MS = 10_000;
+
+/** Some pages have all that they show in shadow roots. A hidden page still has its text. */
+export const SHOWS_SOMETHING = `document.documentElement?.getClientRects().length > 0 && (
+  Boolean(document.documentElement.innerText?.trim()) || (function shows(root) {
+    return [...root.querySelectorAll('*')].some(one => one.shadowRoot ? shows(one.shadowRoot) :
+      one.getBoundingClientRect().width > 50 &&
+      (one.innerText?.trim() || one.matches('img, svg, canvas, video, iframe, frame, embed, object, input')));
+  })(document)
+)`;
+
+/** True if the server has answered with an error. */
+export const IS_REFUSAL = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
+
+/**
+ * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
+ * while the student types something, which a reload would delete.
+ */
+const LACKS_PARTS = `!document.activeElement?.value && performance.getEntriesByType('resource')
+  .some(({ name, initiatorType, responseStatus }) =>
+    responseStatus === 0 && /^(script|link)$/.test(initiatorType) && new URL(name).origin === origin)`;
+
+/** Runs a question in the page. Undefined if the page doesn't answer. */
+export const askPage = (page: Page, question: string) =>
+  withinLimit<boolean | undefined>(
+    'look at the page',
+    () => page.executeJavaScript<boolean>(question),
+    undefined,
+    BUSY_LIMIT_MS,
+  );
+
+/** Whether there is anything to look at in the page. */
+export const showsSomething = async (page: Page) => (await askPage(page, SHOWS_SOMETHING)) ?? false;
+
+/** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
+export const lacksParts = async (page: Page) =>
+  page.url.startsWith('http') && ((await askPage(page, LACKS_PARTS)) ?? false);
+
+const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
+
+/** Settles when the page's next frame has been drawn, or after `limit` milliseconds. */
+export async function whenDrawn(page: Page, limit: number): Promise<void> {
+  await within(
+    page.executeJavaScript(NEXT_PICTURE).catch(() => {}),
+    limit,
+  );
+}
+
+/**
+ * Settles when the page shows some content, or after `limit` milliseconds. Pages first draw an empty layout, before
+ * their data have come.
+ */
+export async function whenFilled(page: Page, limit: number): Promise<void> {
+  const filled = `(async () => {
+    for (const end = performance.now() + ${limit}; performance.now() < end; await ${NEXT_PICTURE})
+      if (${SHOWS_SOMETHING}) return ${NEXT_PICTURE};
+  })()`;
+  await within(
+    page.executeJavaScript(filled).catch(() => {}),
+    limit,
+  );
+}
