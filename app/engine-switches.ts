@@ -1,8 +1,13 @@
 import { inBackground } from '../src/base/log/background';
 import { PPAPILog } from '../src/base/log/logger';
 import { runtimeConfig } from '../src/config';
-import { lessonStorageOf } from '../src/network/lesson-files';
-import { isFetchedPage, isServicePage, serviceDomains, trustedOrigins } from '../src/network/service-pages';
+import { lessonStorageOf } from '../src/network/rights/lesson-files';
+import {
+  isFetchedPage,
+  isServicePage,
+  serviceDomains,
+  trustedOrigins,
+} from '../src/network/rights/service-pages';
 import { application, network } from '../src/shell';
 
 /** For pages that were given no agent of their own. */

@@ -13,7 +13,7 @@ import { startDownloadedLessons } from '../src/home/lesson-downloads';
 import { connectHomeWindow } from '../src/home/neighbours';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService } from '../src/network';
-import { isLessonsEntry } from '../src/network/lesson-names';
+import { isLessonsEntry } from '../src/network/rights/lesson-names';
 import { updateFlow } from '../src/update/flow';
 import type { UpdateEvent } from '../src/vocabulary';
 import type { SignInServices } from './core-listeners';

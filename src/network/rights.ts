@@ -11,9 +11,15 @@ import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
 import type { ActionKind, Channel, Right } from '../vocabulary/contracts/channel';
 import { tableOf } from '../vocabulary/table';
-import { isLessonFile, isLessonsFolder, isLessonsOwn } from './lesson-files';
-import { isClassEntry, isClassState, isLessonsEntry, isLessonsEvent, isLessonsState } from './lesson-names';
-import { isFarAway, isForLessons } from './nearby';
+import { isLessonFile, isLessonsFolder, isLessonsOwn } from './rights/lesson-files';
+import {
+  isClassEntry,
+  isClassState,
+  isLessonsEntry,
+  isLessonsEvent,
+  isLessonsState,
+} from './rights/lesson-names';
+import { isFarAway, isForLessons } from './rights/nearby';
 import {
   isClientPage,
   isFetchedPage,
@@ -21,7 +27,7 @@ import {
   isServicePage,
   originOf,
   trustedOrigins,
-} from './service-pages';
+} from './rights/service-pages';
 
 export type Role =
   /** Ships with the client. */

@@ -3,7 +3,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { LONGEST_PATH } from '../base/files/plain-names';
 import { APP_USER_LOCAL_TEMP_PATH, studentAppConfig } from '../config';
 import { classifyAddress } from '../network';
-import { isClientPage } from '../network/service-pages';
+import { isClientPage } from '../network/rights/service-pages';
 import { network } from '../shell';
 import { isInside } from '../shell/network/allowed-files';
 import type { LoadFileOptions, Page } from '../shell/types';

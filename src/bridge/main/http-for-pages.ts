@@ -4,8 +4,8 @@ import { netRequest } from '../../base/http/net-request';
 import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
-import { refuseHiddenNearby } from '../../network/nearby';
 import { cookiesFor } from '../../network/rights';
+import { refuseHiddenNearby } from '../../network/rights/nearby';
 import type { MessageEvent } from '../../shell/types';
 import { decodePicture } from './pictures';
 

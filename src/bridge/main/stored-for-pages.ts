@@ -1,6 +1,6 @@
 /** What pages keep in the client's persisted store. */
 import { localData } from '../../base/store/local-data';
-import { isClientsEntry } from '../../network/lesson-names';
+import { isClientsEntry } from '../../network/rights/lesson-names';
 import { LocalDataKey } from '../../vocabulary';
 import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 import { readRecord } from './page-call';

@@ -2,7 +2,7 @@
 
 import { GoClassRoomLog } from '../../base/log/logger';
 import { isObject } from '../../base/tools/type-guards';
-import { isServicePage } from '../../network/service-pages';
+import { isServicePage } from '../../network/rights/service-pages';
 import { RoomType } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
 

@@ -1,7 +1,7 @@
 import { HttpLog } from '../../base/log/logger';
 import type { Page, RequestDetails } from '../../shell/types';
 import { PREVIEW, REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
-import { isPageCall } from '../request-kinds';
+import { isPageCall } from './request-kinds';
 import { SOURCE_KEY, warnOfOtherSource } from './url-steps';
 
 export type Headers = Record<string, string>;

@@ -1,7 +1,7 @@
 import { HttpLog } from '../../base/log/logger';
 import type { ResourceType } from '../../shell/types';
 import type { ModuleCachedInfo } from '../modules/local-load-manager';
-import { isFrame } from '../request-kinds';
+import { isFrame } from './request-kinds';
 import type { ChainRequest } from './url-steps';
 
 /** What the step asks of the local module cache. */

@@ -8,11 +8,11 @@ import { HttpServer } from '../http-server';
 import { localLoadManager } from '../modules/local-load-manager';
 import { noteShown } from '../rights';
 import { doubleCloudCore } from '../rules/double-cloud-core';
-import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { isPartOfService, mayFetch, needsLookUp, withoutCookies } from './strangers';
+import { unsafeBlock } from './unsafe-block';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
 export interface InterceptorNeeds {

@@ -8,10 +8,10 @@
  */
 import { siteOf } from '../../base/http/service-sites';
 import type { RequestDetails } from '../../shell/types';
-import { isFarAway, isForLessons, isOpenName } from '../nearby';
-import { isFrame } from '../request-kinds';
 import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
-import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../service-pages';
+import { isFarAway, isForLessons, isOpenName } from '../rights/nearby';
+import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../rights/service-pages';
+import { isFrame } from './request-kinds';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
 

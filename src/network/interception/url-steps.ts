@@ -7,8 +7,8 @@ import { removeURLIgnoreArg } from '../../base/tools/urls';
 import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';
-import { isFrame, isPageCall } from '../request-kinds';
 import { checkHost } from '../rules/rule-sets';
+import { isFrame, isPageCall } from './request-kinds';
 
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame'>;
 export type UrlStep = (url: string, request: ChainRequest) => string | undefined;

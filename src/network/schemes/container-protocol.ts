@@ -9,9 +9,9 @@ import { STATIC_PATH } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import { IAPMToolPointName, OSKAL_KEY, qelliveprotocol, qelliveprotocolIgnoreExt } from '../../vocabulary';
-import { isLessonFile } from '../lesson-files';
 import { isWithin } from '../local-files';
 import { classifyAddress } from '../page-address';
+import { isLessonFile } from '../rights/lesson-files';
 import { type ProtocolConvert, protocolConvert } from './protocol-convert';
 import { protocolInstance } from './protocol-service';
 

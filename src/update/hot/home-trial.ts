@@ -5,7 +5,7 @@
 import { isOnTrial, tellTrial } from '../../base/files/program-trial';
 import { HotUpdateLog } from '../../base/log/logger';
 import { isErrorPage } from '../../home/home-address';
-import { isServicePage } from '../../network/service-pages';
+import { isServicePage } from '../../network/rights/service-pages';
 import { application, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 

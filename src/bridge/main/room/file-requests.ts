@@ -8,7 +8,7 @@ import { pathStrFormat } from '../../../base/tools/path-format';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { downloadFile } from '../../../downloads/zip-download';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
-import { refuseHiddenNearby } from '../../../network/nearby';
+import { refuseHiddenNearby } from '../../../network/rights/nearby';
 import { rm } from '../../../shell/tools/held-files';
 import type { Page } from '../../../shell/types';
 import { FILE_DIR, TargetType } from '../../../vocabulary';

@@ -1,4 +1,4 @@
-import type { ResourceType } from '../shell/types';
+import type { ResourceType } from '../../shell/types';
 
 /** Loads a document, of a page or of a frame in it. */
 export const isFrame = (type: ResourceType) => type === 'mainFrame' || type === 'subFrame';

@@ -2,9 +2,9 @@
  * The names of entries, keys and events that courseware may use: its own, and some that it shares with the client.
  * All others control the client and the classroom.
  */
-import { isClassField } from '../base/class-data/common-data-fields';
-import { COMMONDATA_CACHE_PREFIX } from '../base/class-data/common-store';
-import { STATE, stateKeyOf } from '../base/store/state-keys';
+import { isClassField } from '../../base/class-data/common-data-fields';
+import { COMMONDATA_CACHE_PREFIX } from '../../base/class-data/common-store';
+import { STATE, stateKeyOf } from '../../base/store/state-keys';
 import {
   AISignalPlayerIpcEvent,
   CloudRulesKey,
@@ -14,7 +14,7 @@ import {
   LocalDataKey,
   SignalManagerIpcEvent,
   SignalPlayerIpcEvent,
-} from '../vocabulary';
+} from '../../vocabulary';
 
 /** Entries of the store. */
 const CLIENTS_ENTRIES = new Set<string>([

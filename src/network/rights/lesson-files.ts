@@ -4,15 +4,15 @@
  */
 import { statSync } from 'node:fs';
 import { relative, resolve, sep } from 'node:path';
-import { hasTooLongName, LONGEST_PATH } from '../base/files/plain-names';
-import { localData } from '../base/store/local-data';
-import { isWindows } from '../base/tools/environment';
-import { pathStrFormat } from '../base/tools/path-format';
-import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
-import { isInside } from '../shell/network/allowed-files';
-import { FILE_DIR, qelliveprotocol, sourceNameNoMap, TEMP_SUB_PATH_ENUM } from '../vocabulary';
-import { LOCAL_RESOURCE_FOLDERS } from './local-files';
-import { protocolConvert } from './schemes/protocol-convert';
+import { hasTooLongName, LONGEST_PATH } from '../../base/files/plain-names';
+import { localData } from '../../base/store/local-data';
+import { isWindows } from '../../base/tools/environment';
+import { pathStrFormat } from '../../base/tools/path-format';
+import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { isInside } from '../../shell/network/allowed-files';
+import { FILE_DIR, qelliveprotocol, sourceNameNoMap, TEMP_SUB_PATH_ENUM } from '../../vocabulary';
+import { LOCAL_RESOURCE_FOLDERS } from '../local-files';
+import { protocolConvert } from '../schemes/protocol-convert';
 
 const { screenShot, desktop, documents, vrellDocument } = FILE_DIR;
 const PICTURES = [screenShot, desktop, documents, vrellDocument];

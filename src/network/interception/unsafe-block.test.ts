@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Page, ResourceType } from '../shell/types';
-import { Events } from '../vocabulary/emitter';
+import type { Page, ResourceType } from '../../shell/types';
+import { Events } from '../../vocabulary/emitter';
 import { UnSafeBlock } from './unsafe-block';
 
 let isOn: boolean;

@@ -1,7 +1,7 @@
 /** Which addresses strangers' pages and courseware may request. */
-import { runtimeConfig } from '../config';
-import { isNearby, leadsNearby } from '../shell/network/nearby-hosts';
-import { HttpServer } from './http-server';
+import { runtimeConfig } from '../../config';
+import { isNearby, leadsNearby } from '../../shell/network/nearby-hosts';
+import { HttpServer } from '../http-server';
 import { isOnlinePage, isServiceAddress } from './service-pages';
 
 /** A bare path leads to the service. */

@@ -1,14 +1,14 @@
 /** Looks up where pages navigate to, and takes the student away from addresses that the service calls unsafe. */
 
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
-import { netRequest } from '../base/http/net-request';
-import { APM, HttpLog } from '../base/log/logger';
-import { messageOf } from '../base/tools/failures';
-import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
-import { apmTool } from '../monitoring/senders/apm';
-import { grayControl } from '../settings/gray-control';
-import type { Page, RequestDetails, ResourceType } from '../shell/types';
-import { IAPMToolPointName, OSKAL_KEY } from '../vocabulary';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { netRequest } from '../../base/http/net-request';
+import { APM, HttpLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { apis, endpoints, renderProtocol, runtimeConfig } from '../../config';
+import { apmTool } from '../../monitoring/senders/apm';
+import { grayControl } from '../../settings/gray-control';
+import type { Page, RequestDetails, ResourceType } from '../../shell/types';
+import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
 import { isFrame } from './request-kinds';
 
 interface LookupAnswer {

@@ -1,11 +1,11 @@
 /** Whose an address is: the client's, what it has fetched, the service's, or a stranger's. */
 import { fileURLToPath } from 'node:url';
-import { serviceSites, siteOf } from '../base/http/service-sites';
-import { apis, CORE_DOMAIN, endpoints, RENDER_PATH, runtimeConfig, STATIC_PATH } from '../config';
-import { HttpServer } from './http-server';
-import { isWithin } from './local-files';
-import { ruleStore } from './rules/double-cloud-core';
-import { type CloudRuleSet, rulesIn } from './rules/rule-sets';
+import { serviceSites, siteOf } from '../../base/http/service-sites';
+import { apis, CORE_DOMAIN, endpoints, RENDER_PATH, runtimeConfig, STATIC_PATH } from '../../config';
+import { HttpServer } from '../http-server';
+import { isWithin } from '../local-files';
+import { ruleStore } from '../rules/double-cloud-core';
+import { type CloudRuleSet, rulesIn } from '../rules/rule-sets';
 
 /** "blob:" stands for a document that a page has made itself, which counts as that page. */
 const LOCAL_PAGE = /^(blob:)?(vedozeroz|qelliveprotocol|brask|file):/i;
