@@ -22,7 +22,12 @@ import { heavyWork } from '../../downloads/heavy-work';
 import { chooseInstallerPath } from '../../downloads/installer-place';
 import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
 import { DownloadedLessons } from './downloaded-lessons';
-import { makeVideoPathByData, removeOffLineLectureFiles, scanLocalOffLineFile } from './lesson-store';
+import {
+  makeVideoPathByData,
+  notePlayProgress,
+  removeOffLineLectureFiles,
+  scanLocalOffLineFile,
+} from './lesson-store';
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import { createTempM3U8File } from './playable-playlist';
@@ -450,6 +455,19 @@ test('while their drive is missing lessons are kept, and interrupted downloads a
   vi.spyOn(offlinePaths, 'getOfflineVideoPath').mockReturnValueOnce(join(root, 'drive/video'));
   await scanLocalOffLineFile(7);
   expect([stored('broken').status, stored('paused').status]).toEqual([3, 5]);
+});
+
+test('how far a lesson was watched is stored with it, and never for a lesson that was deleted', () => {
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, {
+    7: { watched: lesson('watched') },
+    8: { other: lesson('other') },
+  });
+  notePlayProgress('7', 'watched', 42);
+  expect(() => notePlayProgress('7', 'deleted', 42)).toThrow();
+  expect(store.get(LocalDataKey.OFFLINE_CACHE_DATA)).toEqual({
+    7: { watched: { ...lesson('watched'), playProgress: 42 } },
+    8: { other: lesson('other') },
+  });
 });
 
 test('lessons of the older client move once; what cannot be read stays', async () => {

@@ -79,6 +79,14 @@ export function noteLesson(lesson: OfflineLectureRequest, news: News): void {
   cacheOfflineData2LocalData({ ...news, id: lesson.id, extInfo });
 }
 
+/** Stores how far the student has watched a lesson. Throws if there is no such lesson. */
+export function notePlayProgress(uid: string, id: string, playProgress: number): void {
+  const lessons = readLessons(uid);
+  const lesson = Object.hasOwn(lessons, id) && lessons[id];
+  if (!lesson) throw new Error(`there is no downloaded lesson ${id}`);
+  writeLessons(uid, { ...lessons, [id]: { ...lesson, playProgress } });
+}
+
 /** Merges the record into the lesson's stored one. `extInfo` is replaced as a whole. */
 export function cacheOfflineData2LocalData(record: Change): void {
   if (record.type === LectureDownloadType.NORMAL) return;

@@ -2,18 +2,17 @@
 
 import { commonData } from '../../../base/class-data/common-data';
 import { IPCManagerLog } from '../../../base/log/logger';
-import { localData } from '../../../base/store/local-data';
 import { appState, STATE } from '../../../base/store/state-hub';
 import { failureText } from '../../../base/tools/failures';
 import { getDiskSize } from '../../../courseware/disk-space';
 import { theme } from '../../../courseware/lesson-themes';
+import { notePlayProgress } from '../../../courseware/offline/lesson-store';
 import { createTempM3U8File } from '../../../courseware/offline/playable-playlist';
 import { decryptoAISource } from '../../../courseware/package-contents';
 import { sourceManager } from '../../../courseware/source-manager';
 import { getLocalFEResource } from '../../../courseware/source-rules';
 import { exerciseBusiness } from '../../../home/exercise';
 import { doubleCloudCore } from '../../../network';
-import { LocalDataKey } from '../../../vocabulary';
 import type { ExecutedMethod } from '../../../vocabulary/contracts/second-generation';
 
 /** The theme of the room itself. */
@@ -27,7 +26,7 @@ interface ThemeRequest {
 interface Progress {
   uid: string;
   id: string;
-  playProgress: unknown;
+  playProgress: number;
 }
 
 const methods = {
@@ -47,7 +46,10 @@ const methods = {
     Array.isArray(sourceType) ? theme._getThemeConfig(sourceType, primaryKey) : null,
 
   getMatchHost: ({ url }: { url: string }) => doubleCloudCore._matchHost(url) ?? {},
-  saveOfflinePlayProgress: saveProgress,
+  saveOfflinePlayProgress: ({ uid, id, playProgress }: Progress) => {
+    notePlayProgress(uid, id, playProgress);
+    return null;
+  },
   getDiskSize: freeSpace,
   /** Only returns the free space: pages delete their files elsewhere. */
   clearLectureCache: freeSpace,
@@ -72,17 +74,6 @@ export async function executeMethod(method: string, options: unknown): Promise<u
     IPCManagerLog.info(`executeMethod error: method=${method}`, failureText(error));
     return Object.hasOwn(FAILURES, method) ? Promise.reject(FAILURES[method]) : null;
   }
-}
-
-/** Read and written in one step: several pages may save at once. */
-function saveProgress({ uid, id, playProgress }: Progress): null {
-  const lessons = localData.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
-  const ofStudent = Object.hasOwn(lessons ?? {}, uid) ? lessons[uid]! : {};
-  const lesson = Object.hasOwn(ofStudent, id) && ofStudent[id];
-  if (!lesson) throw new Error(`there is no downloaded lesson ${id}`);
-  Object.assign(lesson, { playProgress });
-  localData.set(LocalDataKey.OFFLINE_CACHE_DATA, lessons);
-  return null;
 }
 
 /** Free megabytes on a drive, by default on that of the packages. */
