@@ -4,7 +4,7 @@ import { serve } from '../../network/serve-channels';
 import type { Messages } from '../../shell/types';
 import { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
 import { listAssets, readForPage } from './files-for-pages';
-import { proxyForm, proxyRequest } from './http-proxy';
+import { proxyForm, proxyRequest } from './requests-for-pages';
 
 /** For the views over the home page. */
 export function serveBeforeClassViews(messages: Pick<Messages, 'handle'>): void {

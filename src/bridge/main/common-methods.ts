@@ -21,9 +21,10 @@ import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contract
 import { hideTintText, showTintText } from '../../windows/eye-protection';
 import { enterClass } from './class-and-quit';
 import { dir } from './file-primitives';
-import { postForm, uploadPicture } from './http-for-pages';
 import { type PageMethod, readRecord, readText } from './page-call';
+import { postForm } from './requests-for-pages';
 import { readSharedData, usePageFile } from './stored-for-pages';
+import { uploadPicture } from './uploads-for-pages';
 import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
 
 const DONE = { errNo: 0, errMsg: '' };

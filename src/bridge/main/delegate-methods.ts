@@ -14,11 +14,11 @@ import { leaveClass, quitClient } from './class-and-quit';
 import { pingService, systemVersion } from './client-facts';
 import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
-import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolders, savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-for-pages';
 import { shareData } from './stored-for-pages';
+import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
 
 type StartMethod = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
 

@@ -19,11 +19,11 @@ import { pingService, systemVersion } from './client-facts';
 import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
 import { fileDelete } from './file-primitives';
-import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-for-pages';
 import { shareData } from './stored-for-pages';
+import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
 
 const starting =
   (answer: DacetClientListenMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>

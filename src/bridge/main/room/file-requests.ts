@@ -23,8 +23,8 @@ import { getScreenShot, SaveImg } from '../../../windows/page-capture';
 import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
 import { listAssets, readForPage } from '../files-for-pages';
-import { uploadFile } from '../http-for-pages';
 import { tryExec, tryExecFile, trySpawn } from '../programs-for-pages';
+import { uploadFile } from '../uploads-for-pages';
 import { readAsBase64 } from './base64-files';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
 

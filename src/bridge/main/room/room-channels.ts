@@ -8,7 +8,7 @@ import type { MessageEvent, Messages, Unsubscribe } from '../../../shell/types';
 import type { Channels } from '../../../vocabulary/contracts/channel';
 import { namedRequests, roomMessages, roomRequests } from '../../../vocabulary/contracts/second-generation';
 import { tableOf } from '../../../vocabulary/table';
-import { proxyForm, proxyRequest } from '../http-proxy';
+import { proxyForm, proxyRequest } from '../requests-for-pages';
 import { classHandlers } from './class-requests';
 import { fileHandlers } from './file-requests';
 import { namedHandlers } from './named-channels';

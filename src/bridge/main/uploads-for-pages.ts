@@ -1,31 +1,12 @@
-/** Requests and uploads that pages leave to the main process, which adds the session and tracks the outcome. */
+/** Files and pictures that pages have the main process upload to the service. */
 import { openAsBlob } from 'node:fs';
 import { netRequest } from '../../base/http/net-request';
-import { isObject } from '../../base/tools/type-guards';
-import type { Fields } from '../../base/tools/urls';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
-import { cookiesFor } from '../../network/rights';
-import { refuseHiddenNearby } from '../../network/rights/nearby';
-import type { MessageEvent } from '../../shell/types';
 import { decodePicture } from './pictures';
 
-export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
 const UPLOAD_TIME_LIMIT_MS = 10_000;
 /** Bytes a millisecond. A slow line gets the time that a large file needs over it. */
 const SLOWEST_LINE = 10;
-
-/** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
-export async function postForm(sender: MessageEvent, url: string, params: unknown): Promise<unknown> {
-  const body = isObject(params) ? (params as Fields) : String(params ?? '');
-  await refuseHiddenNearby(url);
-  const response = await netRequest(url, {
-    method: 'POST',
-    body,
-    headers: FORM_TYPE,
-    cookies: cookiesFor(sender),
-  });
-  return response.json();
-}
 
 export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {
   const file = await openAsBlob(path);

@@ -1,4 +1,4 @@
-/** Requests to the service that pages leave to the main process. A failure is returned as an answer, never thrown. */
+/** Requests that pages leave to the main process, which adds the session and tracks the outcome. */
 import { netRequest } from '../../base/http/net-request';
 import { IpcLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
@@ -8,11 +8,25 @@ import { cookiesFor } from '../../network/rights';
 import { refuseHiddenNearby } from '../../network/rights/nearby';
 import type { MessageEvent } from '../../shell/types';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
-import { FORM_TYPE, postForm } from './http-for-pages';
+
+const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
+
+/** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
+export async function postForm(sender: MessageEvent, url: string, params: unknown): Promise<unknown> {
+  const body = isObject(params) ? (params as Fields) : String(params ?? '');
+  await refuseHiddenNearby(url);
+  const response = await netRequest(url, {
+    method: 'POST',
+    body,
+    headers: FORM_TYPE,
+    cookies: cookiesFor(sender),
+  });
+  return response.json();
+}
 
 const parseIfText = (value: unknown) => (typeof value === 'string' ? JSON.parse(value) : value);
 
-/** `funcName` is the name by which the page has asked. */
+/** Returns a failure as an answer, and never throws. `funcName` is the name by which the page has asked. */
 export async function proxyForm(sender: MessageEvent, funcName: string, arg: ProxiedForm) {
   const answered = { funcName, arg };
   try {
@@ -25,7 +39,7 @@ export async function proxyForm(sender: MessageEvent, funcName: string, arg: Pro
   }
 }
 
-/** The page chooses method, fields and headers, but not the form of the body. */
+/** The same for a request whose method, fields and headers the page chooses, but not the form of its body. */
 export async function proxyRequest(sender: MessageEvent, { url, type, params, headers }: ProxiedRequest) {
   try {
     IpcLog.info(url);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { FakePage } from '../../../test/support/fake-shell';
 import { netRequest } from '../../base/http/net-request';
-import { proxyForm, proxyRequest } from './http-proxy';
+import { proxyForm, proxyRequest } from './requests-for-pages';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../base/http/net-request');
