@@ -5,6 +5,7 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
+import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
 import { forbidsFraming, frameableHeaders, frameableIn, letsFrame } from './framing';
 import { joinCookies } from './http-client';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
@@ -109,17 +110,9 @@ const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
  */
 const HEADERS_LIMIT = 500;
 
-/**
- * Bytes of a document that passes through the shell, while all pages wait. A few packed kilobytes could become any number
- * of megabytes, and the browser ends when a message of 100 MB comes back to it.
- */
-const LONGEST_DOCUMENT = 32 * 1024 * 1024;
 /** The same for a stranger's document in a nested frame. */
 const LONGEST_IN_FRAME = 8 * 1024 * 1024;
 const PIECE = 256 * 1024;
-
-/** Types of files that are saved instead of shown. */
-const SAVED_TYPE = /^\s*(application\/(?![^;]*\b(json|xml|\w*script|ogg|mpegurl)\b)|text\/(csv|calendar))/i;
 
 /** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
@@ -433,9 +426,7 @@ export class Interception {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
       return answerWith(status, frameableIn(`http://${HOST_NAME}:*`, responseHeaders));
     }
-    const header = (name: string): string =>
-      responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
-    const target = status >= 300 && status < 400 ? asRead(header('location')) : '';
+    const { target, isAttachment, isPdf, isSaved } = readDocumentHeaders(status, responseHeaders);
     // A plain http address of the service leads on to the same one by https.
     if (target && open && !this.parts.isOwnPage(open.details.url.replace(/^http:/, 'https:')))
       open.redirectedBy = open.details.url;
@@ -448,14 +439,6 @@ export class Interception {
       };
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];
     }
-    // A header that only begins with this word doesn't keep the engine from showing the page.
-    const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
-    const isPdf = /^\s*application\/pdf\b/i.test(header('content-type'));
-    // A file that is saved is in no frame. The engine saves it itself, however long it is.
-    const isSaved =
-      isAttachment ||
-      SAVED_TYPE.test(header('content-type')) ||
-      Number(header('content-length')) > LONGEST_DOCUMENT;
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
     const strangers = (open?.details.frame?.around ?? []).filter(
       url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
@@ -580,19 +563,4 @@ function readHeaders(headers: Record<string, string>): Record<string, string[]> 
   return Object.fromEntries(
     Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value.split('\n')]),
   );
-}
-
-/** Browsers ignore tabs and line breaks in an address, and whatever can't be printed before it. */
-const asRead = (address: string): string => address.replace(/^[^!-~]+|[\t\r\n]/g, '');
-
-type HeaderList = { name: string; value: string }[];
-
-/**
- * Has the browser save the file under the name that the server gives it. Its PDF viewer doesn't work in frames such as
- * those of our pages, so an error page would replace the page that has opened the file.
- */
-function asAttachment(headers: HeaderList): HeaderList {
-  const isDisposition = ({ name }: HeaderList[number]) => name.toLowerCase() === 'content-disposition';
-  const value = (headers.find(isDisposition)?.value ?? '').replace(/^[^;]*/, 'attachment');
-  return [...headers.filter(header => !isDisposition(header)), { name: 'content-disposition', value }];
 }
