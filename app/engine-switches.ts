@@ -15,7 +15,10 @@ const DEFAULT_AGENT =
   'Mozilla/5.0 (Windows NT 6.1; WOW64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/80.0.2623.110 Safari/537.36 ' +
   'V_elmora_vc/273 V_elmora_vcname/6.7.0';
 
-/** Classroom pages reach across origins and into local files, and play without being clicked first. */
+/**
+ * Classroom pages reach across origins and into local files, and play without being clicked first. The shell doesn't pass
+ * on "no-sandbox" (except for root) and "disable-site-isolation-trials".
+ */
 const SWITCHES: readonly [name: string, value?: string][] = [
   ['no-sandbox'],
   ['allow-file-access'],

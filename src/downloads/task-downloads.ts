@@ -145,7 +145,7 @@ interface AddressList {
 }
 
 /**
- * For callers outside this repository; nothing here calls it. Does for lists of addresses what `SingleTaskDownloader`
+ * For code to come: nothing calls it yet. Does for lists of addresses what `SingleTaskDownloader`
  * does for one. A failure doesn't keep the other downloads of the list from being stopped, paused or resumed.
  */
 export class BatchTaskDownloader {

@@ -15,7 +15,7 @@ export class BwManager {
     this.window.launch.bootstrap();
   }
 
-  /** For callers outside this repository; nothing here calls it. */
+  /** For code to come: nothing calls it yet. */
   beforeClass(): void {
     this.window.beforeClass.bootstrap();
   }

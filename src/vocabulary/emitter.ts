@@ -1,6 +1,6 @@
 /**
- * The one emitter of the client, its pages and what ships inside pages of the service. It stands here since all of them
- * may import this folder.
+ * The emitter of the client, its pages and what ships inside pages of the service. It stands here since all of them may
+ * import this folder. Only `src/base/events/event-bus.ts` differs: there, a listener that throws stops the later ones.
  */
 
 /** Undoes the call that has returned it, such as `on`. Calling it again does nothing. */

@@ -2,7 +2,7 @@ import { parsed } from '../../vocabulary/parsed';
 import { isArray, isString } from '../tools/type-guards';
 
 /**
- * For callers outside this repository; nothing here calls it. Reads the argument of a page's call. Pages pass the value
+ * For code to come: nothing calls it yet. Reads the argument of a page's call. Pages pass the value
  * itself or its JSON text, and either also as a list of one.
  */
 export function formatArgs(argument: unknown): unknown {

@@ -98,7 +98,7 @@ export async function mergeFolder(from: string, to: string, except?: string): Pr
   }
 }
 
-/** For callers outside this repository; nothing here calls it. Packs folders; a failure is only logged. */
+/** For code to come: nothing calls it yet. Packs folders; a failure is only logged. */
 export class ZipHelper {
   /** Packs the folder into a file beside it that has its name and ".zip". */
   async zip(target: string, done?: () => void): Promise<void> {

@@ -1,5 +1,5 @@
 /**
- * For callers outside this repository; nothing here calls it. File tools of the first generation: they print their
+ * For code to come: nothing calls it yet. File tools of the first generation: they print their
  * failures and never pass them on.
  */
 import { createWriteStream, type WriteStream } from 'node:fs';

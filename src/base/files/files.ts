@@ -30,7 +30,7 @@ function hasPath(path: string | readonly string[] | undefined, complaint: string
 const toJSON = (data: unknown) => JSON.stringify(data) ?? 'null';
 
 /**
- * For callers outside this repository; nothing here calls it. Single files, with a log line for each step. Failures are
+ * For code to come: nothing calls it yet. Single files, with a log line for each step. Failures are
  * returned, not thrown, unless a method says otherwise.
  */
 export class FileHelper {

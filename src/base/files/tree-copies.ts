@@ -17,7 +17,7 @@ export async function copyFile(source: string, target: string, options: CopyOpti
 }
 
 /**
- * For callers outside this repository; nothing here calls it. Returns true when the whole folder was removed. If one of
+ * For code to come: nothing calls it yet. Returns true when the whole folder was removed. If one of
  * its entries can't be removed, the others still are.
  */
 export async function removePath(dir: string): Promise<boolean> {

@@ -134,7 +134,7 @@ export class UserSettingManager {
 
 export const userSettingManager = new UserSettingManager();
 
-/** For callers outside this repository. The client itself calls `userSettingManager.initialize`. */
+/** For code to come: so far the client calls `userSettingManager.initialize`. */
 export async function initializeUserSetting(): Promise<
   { success: true } | { success: false; error: string }
 > {
