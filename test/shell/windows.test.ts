@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { networkInterfaces } from 'node:os';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, drag, hover, swipe, typeText } from '../../driver/input';
 import type { ShellPage } from '../../src/shell/pages/page';
@@ -205,6 +208,20 @@ test('after the last window has gone another one can be opened', async () => {
   expect(await window.page.executeJavaScript('document.title')).toBe('again');
   await expect.poll(innerSize(window)).toEqual([320, 240]);
   window.destroy();
+});
+
+const hasIPv6 = Object.values(networkInterfaces()).some(all => all?.some(({ address }) => address === '::1'));
+test.skipIf(!hasIPv6)("another user's program at the same port can't fill the windows", async () => {
+  const asked = vi.fn();
+  const program = createServer(asked).listen(Number(new URL(real.engine.hostAddress).port), '::1');
+  await once(program, 'listening');
+  // One of them may use a connection that is still open.
+  const windows = [1, 2, 3].map(() => real.shell.windows.create());
+  const isThere = Promise.all(windows.map(one => one.page.loadURL(real.page('new'))));
+  await Promise.race([isThere, once(program, 'request')]);
+  expect(asked).not.toHaveBeenCalled();
+  program.close();
+  for (const one of windows) one.destroy();
 });
 
 test('keys reach the page of a new window without a click', async () => {

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 
 /** A host that every browser resolves to this machine, and whose site no page shares. */
 export const HOST_NAME = 'window.localhost';
+const LOOPBACK = '127.0.0.1';
 
 export interface HostServer {
   /** The address of the page that fills each of the engine's windows. */
@@ -23,7 +24,7 @@ export async function serveHostPage(page: string): Promise<HostServer> {
     if (request.url !== path) return void response.writeHead(404).end();
     response.writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' }).end(page);
   });
-  server.listen(0, '127.0.0.1').unref();
+  server.listen(0, LOOPBACK).unref();
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   const address = `http://${HOST_NAME}:${port}${path}`;
@@ -32,6 +33,8 @@ export async function serveHostPage(page: string): Promise<HostServer> {
     switches: [
       ['app', address],
       ['proxy-bypass-list', HOST_NAME],
+      // Browsers try "::1" first, where a program of another user could listen at the same port, and fill our windows.
+      ['host-resolver-rules', `MAP ${HOST_NAME} ${LOOPBACK}`],
     ],
     close() {
       server.close();
