@@ -22,6 +22,8 @@ const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/i;
 const SERVED_FOLDERS = [...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder), TEMP_SUB_PATH_ENUM.LECTURE];
 const LAST_PORT = 65_535;
 const RESTART_DELAY_MS = 200;
+/** Neither browsers nor Node open a connection to this port. */
+const NOWHERE = 9;
 
 export class LocalHttpServer {
   private defaultPort: number;
@@ -49,6 +51,14 @@ export class LocalHttpServer {
   /** Ask for it before each use: the server moves on to the next port when this one is taken. */
   getDefaultPort(): number {
     return this.defaultPort;
+  }
+
+  /**
+   * The port for requests that pages and the client have sent elsewhere. While this server doesn't run, they must fail: at its
+   * own port another user's program could answer, and would get the student's session.
+   */
+  getSafePort(): number {
+    return this.server?.listening ? this.getDefaultPort() : NOWHERE;
   }
 
   /** Whether the address is one of this server's. */

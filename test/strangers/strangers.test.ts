@@ -42,13 +42,14 @@ beforeAll(async () => {
   ({ bridgeScript } = await import('../../src/windows/bridge-scripts'));
   const { setupCommandLine } = await import('../../app/engine-switches');
   const { studentAppConfig, STATIC_PATH } = await import('../../src/config');
-  const { protocolManager, requestInterceptor } = await import('../../src/network');
+  const { HttpServer, protocolManager, requestInterceptor } = await import('../../src/network');
   const { ipcInit, isolatedInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
   studentAppConfig._bootstrap();
   setupCommandLine();
   shell.application.appendSwitch('ignore-certificate-errors');
   const { port } = localServer.address() as AddressInfo;
+  vi.spyOn(HttpServer, 'getDefaultPort').mockReturnValue(port);
   shell.application.appendSwitch(
     'host-resolver-rules',
     `${school.resolverRule}, MAP hidden.example 127.0.0.1:${port}`,
@@ -182,6 +183,13 @@ const READING: Ways = [
       `fetch('http://127.0.0.1:${(localServer.address() as AddressInfo).port}/').then(answer => answer.text())`,
     true,
     true,
+    false,
+  ],
+  [
+    "a program that has the port of the client's own server, which runs in classes only",
+    () => `fetch('${HOME}/courseware_local_data/x').then(answer => answer.text())`,
+    false,
+    false,
     false,
   ],
   [

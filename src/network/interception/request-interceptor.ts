@@ -136,7 +136,7 @@ export const requestInterceptor = new RequestInterceptor({
   steps: urlSteps({
     appHost: () => studentAppConfig._get('appHost'),
     appId: () => studentAppConfig._get('appId'),
-    localPort: () => HttpServer.getDefaultPort(),
+    localPort: () => HttpServer.getSafePort(),
     localPackage: (url, request) => localPackage.localStaticsMatch(url, request),
     replaceRules: url => doubleCloudCore._replaceRules(url),
     xunjian: Boolean(runtimeConfig.xunjian),
