@@ -412,6 +412,27 @@ test("a request that a stranger's page sends as it navigates to the home page ha
   await expect.poll(() => school.seen).toEqual(['']);
 });
 
+/** The engine goes on with a page for half a second after its frame was removed, or has got another page. */
+test.each([
+  ['is sent to a page of the service', `frame.src = '${HOME}/page'`],
+  ['becomes an empty part of the home page', `frame.srcdoc = ''`],
+  ['is removed', 'frame.remove()'],
+])("a stranger's frame that %s, and its workers, no longer get the student's session", async (_, change) => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const act = `fetch('${HOME}/act', { credentials: 'include' })`;
+  const stay = `new Worker(URL.createObjectURL(new Blob([\`setInterval(() => ${act}, 10)\`])));
+    addEventListener('pagehide', () => {
+      navigator.sendBeacon('${HOME}/act');
+      for (const end = performance.now() + 1000; performance.now() < end; );
+    }); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(stay)})`);
+  await expect.poll(() => school.seen.length).toBeGreaterThan(0);
+  await page.executeJavaScript(`{ const frame = document.querySelector('iframe'); ${change}; } 1`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
+});
+
 test("a stranger's frame can't navigate the home page without a click", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);

@@ -3,8 +3,7 @@
  * pages show local pictures, read canvases and call many hosts. So strangers' pages are kept here from the student's
  * cookies, the client's own files, and whatever answers on this computer and around it.
  *
- * Two things only the service can do. It has to check `Origin`, since the engine no longer reports the requests of a
- * frame that is being removed. And it has to ignore a sign-out without a cookie.
+ * One thing only the service can do: it has to ignore a sign-out without a cookie.
  */
 import { siteOf } from '../../base/http/service-sites';
 import type { RequestDetails } from '../../shell/types';

@@ -47,6 +47,12 @@ interface OpenRequest {
   redirectedBy?: string;
 }
 
+/** Who has sent a request, and the session that told of that page then. */
+interface Sender {
+  session: EngineSession;
+  asker: Asker;
+}
+
 /** A request that a hook has sent to another host. */
 interface Move {
   host: string;
@@ -97,6 +103,9 @@ const PATTERNS = [
  */
 const PATTERNS_OF_SERVICE_WORKERS = [{ urlPattern: '*' }, { urlPattern: '*', requestStage: 'Response' }];
 
+/** The pattern of an address that nobody requests. */
+const NO_REQUEST = 'https://none.invalid/';
+
 const NOT_FOR_STRANGERS = ['camera', 'microphone', 'display-capture', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
   .join(', ');
@@ -123,6 +132,10 @@ export class Interception {
   private readonly moves = new Map<string, Move>();
   /** When the latest worker of a page was started. */
   private readonly workers = new WeakMap<EngineSession, number>();
+  /** Senders of the latest requests of strangers' pages, by the id that the browser's own session gives to a request. */
+  private readonly strangers = new Map<string, Sender>();
+  /** Called when the first stranger's page is loaded. */
+  private watchAll = () => {};
   /**
    * Cookies on their way into the store: requests that leave now may need them. The service's requests wait for its own
    * only, since a stranger could send cookies without end.
@@ -133,6 +146,49 @@ export class Interception {
 
   attach(engine: Engine): void {
     engine.onSession(session => this.follow(session));
+    this.followBrowser(engine.browser);
+  }
+
+  /**
+   * Follows what a stranger's page and its workers send while their frame is removed, or gets a page of the process around it.
+   * Only the browser's own session tells of that. It tells of all requests, of most for a second time, and each waits for a
+   * moment. So it is asked to only when there is a stranger's page.
+   */
+  private followBrowser(browser: EngineSession): void {
+    const report = (urlPattern: string) =>
+      browser.send('Fetch.enable', { patterns: [{ urlPattern }] }).catch(() => {});
+    browser.on('Fetch.requestPaused', event => this.pausedAgain(browser, event));
+    // Without this call it would never tell of pages that are open by then.
+    report(NO_REQUEST);
+    this.watchAll = () => {
+      report('*');
+      this.watchAll = () => {};
+    };
+  }
+
+  /** Decides about a stranger's request if the page's own session no longer tells of it. */
+  private pausedAgain(browser: EngineSession, event: EngineRecord): void {
+    // A server's redirect counts as sent by the page that has asked that server.
+    const sender = this.strangers.get(event.redirectedRequestId) ?? this.strangerBehind(event);
+    if (sender) keepLatest(this.strangers, event.requestId, sender);
+    const isReported = event.networkId !== undefined && !sender?.session.isClosed;
+    if (sender && !isReported) void this.paused(sender.session, { ...event, asker: sender.asker }, browser);
+    else browser.send('Fetch.continueRequest', { requestId: event.requestId }).catch(() => {});
+  }
+
+  /** The sender, if a stranger's page has a hand in the request. */
+  private strangerBehind(event: EngineRecord): Sender | undefined {
+    const { finder } = this.parts;
+    const session = finder.frames.sessionOf(event.frameId);
+    if (!session || event.resourceType === 'Document') return undefined;
+    const { frame } = this.describe(event, session, finder.findAsker(event.frameId, session));
+    const isStrangers = frame && this.strangersAmong([frame.url, ...frame.around]).length > 0;
+    // Each sender is kept for long, and would keep its page's whole window in memory.
+    return isStrangers ? { session, asker: { page: null, frame } } : undefined;
+  }
+
+  private strangersAmong(pages: readonly string[]): string[] {
+    return pages.filter(url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url));
   }
 
   private async follow(session: EngineSession): Promise<void> {
@@ -160,19 +216,20 @@ export class Interception {
     ]);
   }
 
-  private async paused(session: EngineSession, event: EngineRecord): Promise<void> {
+  /** `teller` has reported the request, which isn't always the session of the page. */
+  private async paused(session: EngineSession, event: EngineRecord, teller = session): Promise<void> {
     const { requestId, request, responseStatusCode, responseErrorReason } = event;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
     try {
       const decision = isAnswer ? this.decideOnAnswer(session, event) : this.decideOnRequest(session, event);
       const [method, params, then] = await decision;
-      await session.send(method, { requestId, ...params });
+      await teller.send(method, { requestId, ...params });
       then?.();
     } catch (error) {
       // The page gave the request up meanwhile, or has gone itself.
-      if (session.isClosed || /Invalid InterceptionId/i.test(String(error))) return;
+      if (teller.isClosed || /Invalid InterceptionId/i.test(String(error))) return;
       console.error(`a request to ${request.url} could not be handled:`, error);
-      session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
+      teller.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
     }
   }
 
@@ -244,8 +301,9 @@ export class Interception {
     const { request, frameId } = event;
     const isDocument = event.resourceType === 'Document';
     const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
-    const asker = this.parts.finder.findAsker(frameId, session, goesTo);
+    const asker = event.asker ?? this.parts.finder.findAsker(frameId, session, goesTo);
     const details = this.describe(event, session, asker);
+    if (isDocument && !this.parts.isOwnPage(details.url)) this.watchAll();
     const movedWith = this.identityAfterMove(event, details.url);
     if (event.networkId) this.remember(event.networkId, details, session);
     const open = this.open.get(event.networkId);
@@ -440,9 +498,7 @@ export class Interception {
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const strangers = (open?.details.frame?.around ?? []).filter(
-      url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url),
-    );
+    const strangers = this.strangersAmong(open?.details.frame?.around ?? []);
     const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
       return this.answerFrameable(session, event);

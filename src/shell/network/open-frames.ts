@@ -10,15 +10,18 @@ interface Lead {
   form?: SentForm;
 }
 
-interface OpenFrame {
+interface ShownPage {
   /** "" while nothing has been loaded. */
   url: string;
+  /** The session that tells of the page; when it ends, the frame has gone or has another one. */
+  session: EngineSession;
+}
+
+interface OpenFrame extends ShownPage {
   parent: string;
   /** What the frame showed before, and until when. */
-  former: { url: string; leftAt: number }[];
+  former: (ShownPage & { leftAt: number })[];
   lead?: Lead;
-  /** The session that tells of the frame; when it ends, the frame has gone or has another one. */
-  session: EngineSession;
 }
 
 /** The origin of an address. An address without one ("null") stands for itself, so that it equals no other. */
@@ -39,13 +42,15 @@ export class OpenFrames {
   private readonly frames = new Map<string, OpenFrame>();
 
   follow(session: EngineSession): void {
-    const note = (id: string, url: string, parent = '', former = this.frames.get(id)?.former ?? []) =>
+    const note = (id: string, url: string, parent = '') => {
+      const last = this.frames.get(id);
+      const left = last ? [{ url: last.url, session: last.session, leftAt: Date.now() }] : [];
+      const former = [...left, ...this.lately(id)];
       this.frames.set(id, { url, parent, session, former });
+    };
+    // Also comes for a frame that goes on in the process of the page around it.
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => note(frameId, '', parentFrameId));
-    session.on('Page.frameNavigated', ({ frame }) => {
-      const former = [{ url: this.urlOf(frame.id), leftAt: Date.now() }, ...this.lately(frame.id)];
-      note(frame.id, this.addressOf(frame), frame.parentId, former);
-    });
+    session.on('Page.frameNavigated', ({ frame }) => note(frame.id, this.addressOf(frame), frame.parentId));
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.frames.get(frameId);
       // Without web security a page can show any address as its own. Only a change within the loaded origin counts.
@@ -68,9 +73,21 @@ export class OpenFrames {
     return this.frames.get(id)?.former.filter(({ leftAt }) => leftAt > Date.now() - LAST_WORDS) ?? [];
   }
 
-  /** The addresses of the pages that have left the frame within the last seconds, and later than `after`. */
+  /** The session that tells of the frame, or did so until the frame was removed. */
+  sessionOf(id: string): EngineSession | undefined {
+    return this.frames.get(id)?.session;
+  }
+
+  /**
+   * The addresses of the pages that have left the frame, or one around it, within the last seconds. Of those whose session goes
+   * on, only the ones that were left later than `after`.
+   */
   justLeft(id: string, after = 0): string[] {
-    return this.lately(id).flatMap(({ url, leftAt }) => (leftAt > after ? url : []));
+    const parent = this.frames.get(id)?.parent;
+    // Around all others is the host page.
+    if (!parent) return [];
+    const left = this.lately(id).filter(({ leftAt, session }) => leftAt > after || session.isClosed);
+    return [...left.map(({ url }) => url), ...this.justLeft(parent, after)];
   }
 
   /** Whether the frame shows a page of this origin, or did so within the last seconds. */
