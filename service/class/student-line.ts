@@ -101,7 +101,7 @@ export class StudentLine {
 
   private send(frame: object | string): void {
     const { silent, half, twice, late, littered } = this.faults;
-    const text = typeof frame === 'string' ? frame : JSON.stringify(littered ? withLitter(frame) : frame);
+    const text = typeof frame === 'string' ? frame : littered ? withLitter(frame) : JSON.stringify(frame);
     const go = () => {
       for (let copy = 0; copy < (twice ? 2 : 1); copy++) this.socket.send(text);
     };
@@ -119,10 +119,15 @@ export class StudentLine {
   }
 }
 
-function withLitter(frame: { msg_list?: unknown[] }): object {
-  if (!frame.msg_list) return frame;
+/** It can be parsed, but no longer be written as JSON. */
+const ABYSS = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
+
+function withLitter(frame: { msg_list?: unknown[] }): string {
+  if (!frame.msg_list) return JSON.stringify(frame);
   // `2 ** 53` is so large that adding 1 doesn't change it.
-  return { ...frame, msg_list: [null, 'null', 7, { signal_id: 2 ** 53 }, ...frame.msg_list] };
+  const litter = [null, 'null', 7, { signal_id: 2 ** 53 }, { signal_id: { toString: 0 } }, 'ABYSS'];
+  const text = JSON.stringify({ ...frame, msg_list: [...litter, ...frame.msg_list] });
+  return text.replace('"ABYSS"', ABYSS);
 }
 
 export const streamOf = ({ liveRoomId }: ClassRoom) => `stream-${liveRoomId}`;

@@ -3,10 +3,13 @@ import { SignalManagerLog } from '../base/log/logger';
 import { msgListStructure, noteEntries, noteSignals } from './frames';
 
 const [CUT, WHOLE] = ['{"sig_no":', '{"sig_no":5}'];
+const ABYSS = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
 
 test.each([
   ['NormalChannel', () => msgListStructure([CUT, WHOLE])],
+  ['NormalChannel', () => msgListStructure([ABYSS, WHOLE])],
   ['NoteChannel', () => noteSignals([CUT, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
+  ['NoteChannel', () => noteSignals([ABYSS, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
   ['NoteChannel', () => noteEntries([{ msg_data: WHOLE }, { signal_id: 1, sig_no: 5 }])],
 ])('a signal that %s cannot read is logged, and the others are still read', (who, read) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();

@@ -14,6 +14,14 @@ export function formatMsg({ data }: { data: string }): ServerFrame | string {
   return isObject(frame) ? frame : data;
 }
 
+/** Levels. Whatever nests some thousand levels deep can't be written as JSON, neither for the log nor for a page. */
+const DEEPEST = 500;
+
+const isTooDeep = (value: unknown, level = 0): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (level === DEEPEST || Object.values(value).some(member => isTooDeep(member, level + 1)));
+
 /** A list of signals of which some may be JSON text; what is no record is left out. */
 export function msgListStructure(list: unknown): ClassSignal[] {
   if (!Array.isArray(list)) {
@@ -23,16 +31,17 @@ export function msgListStructure(list: unknown): ClassSignal[] {
   return list.flatMap(member => {
     const fail = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
     const signal = typeof member === 'string' ? parsed<unknown>(member, undefined, fail) : member;
-    if (isObject(signal)) return [signal as unknown as ClassSignal];
+    if (isObject(signal) && !isTooDeep(signal)) return [signal as unknown as ClassSignal];
     dropped('NormalChannel', {}, "a message can't be read");
     return [];
   });
 }
 
-/** Parses JSON text; returns any other value as it is. */
+/** Parses JSON text; returns any other value as it is, and also text that nests too deep. */
 function decoded(value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value;
-  return parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
+  const read = parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
+  return isTooDeep(read) ? value : read;
 }
 
 /** Parses a record that may be JSON text, and its `data`, which may be JSON text in turn. */
@@ -76,7 +85,8 @@ export function formatMsgList(list: NoteEntry[]): {
 export function noteEntries(list: unknown): NoteEntry[] {
   if (!Array.isArray(list)) return [];
   return list.filter(entry => {
-    const hasNumber = isObject(entry) && Number.isSafeInteger(Number(entry.signal_id ?? Number.NaN));
+    const id = isObject(entry) ? entry.signal_id : undefined;
+    const hasNumber = /^(number|string)$/.test(typeof id) && Number.isSafeInteger(Number(id));
     if (!hasNumber) dropped('NoteChannel', {}, 'a note has no number');
     return hasNumber;
   });

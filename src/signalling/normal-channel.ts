@@ -33,7 +33,7 @@ export class NormalChannel {
   private pull: Pull | undefined;
   /** False after a pull got no answer in time: some servers send none. Nothing waits for answers until the next socket. */
   private answersPulls = true;
-  /** The last answer as text. A repeated copy of it must not count as the answer to a later pull. */
+  /** The text of the last answer. A repeated copy of it must not count as the answer to a later pull. */
   private answered = '';
   /**
    * Whether the next pull must bring messages, because newer ones were pushed. An empty answer can then only be a copy.
@@ -70,9 +70,8 @@ export class NormalChannel {
     this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
-  /** The answer to a pull. */
-  onPulled(frame: ServerFrame): void {
-    const answer = JSON.stringify(frame);
+  /** The answer to a pull, and its text. */
+  onPulled(frame: ServerFrame, answer: string): void {
     const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
     if (answer === this.answered && (hasMessages || this.owesMessages)) {
       for (const signal of msgListStructure(frame.msg_list)) dropped('NormalChannel', signal, 'repeated');

@@ -138,6 +138,16 @@ test('a note waits for a missing one before it, which is requested soon, and cop
   expect(numbers('NOTE')).toEqual([1, 2]);
 });
 
+test('messages go on arriving after one whose handling has failed', async () => {
+  student = await room.student();
+  vi.spyOn(student.filter, '_LCSDataFilter').mockImplementationOnce(() => {
+    throw new Error('not handled');
+  });
+  for (const n of [1, 2]) say(n, 'NORMAL');
+  await room.seconds(3, student);
+  expect(numbers('NORMAL')).toEqual([2]);
+});
+
 test('a note that the service has lost delays the following ones by a few seconds only', async () => {
   student = await room.student();
   room.teacher.act({ faults: { unpushed: true, unaware: true } });

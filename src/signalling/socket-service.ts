@@ -92,9 +92,9 @@ export class SocketService implements Line {
   /** The latest time that the class's servers have told, by their own clock. */
   private toldTime = 0;
 
-  private readonly frames = new Map<unknown, (frame: ServerFrame) => void>([
+  private readonly frames = new Map<unknown, (frame: ServerFrame, text: string) => void>([
     [FRAME.PUSHMESSAGE, () => this.socketPull()],
-    [FRAME.MESSAGE, frame => this.normal.onPulled(frame)],
+    [FRAME.MESSAGE, (frame, text) => this.normal.onPulled(frame, text)],
     [FRAME.SERVERPUSH, frame => this.normal.onPushed(frame)],
     [FRAME.SERVESTATE, ({ err_no }) => err_no && this.reconnect(ReConnectType.SERVER_ERROR)],
     [FRAME.COMPENSTATEMESSAGE, frame => this.onNote(frame)],
@@ -266,7 +266,7 @@ export class SocketService implements Line {
     const kind = typeof frame === 'string' ? frame : frame.sig_no;
     if (RECEIVEMSG.has(kind)) this.receiveTime = this.time();
     else SocketServiceLog.info('onMessageListener ', event.data);
-    if (typeof frame !== 'string') this.frames.get(frame.sig_no)?.(frame);
+    if (typeof frame !== 'string') this.frames.get(frame.sig_no)?.(frame, event.data);
   }
 
   private onNote(frame: ServerFrame): void {

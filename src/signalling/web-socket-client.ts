@@ -53,7 +53,12 @@ export class WebSocketClient {
     socket.on('message', content => {
       const data = String(content);
       WebSocketClientLog.debug('收到消息: ', data);
-      this.onScsData({ data });
+      try {
+        this.onScsData({ data });
+      } catch (error) {
+        // Passed on, it would leave the socket open, but nothing would arrive any more.
+        WebSocketClientLog.error('消息处理异常: ', error);
+      }
     });
     socket.on('error', (error: NodeJS.ErrnoException) => {
       WebSocketClientLog.error('长链接异常: ', error.message);
