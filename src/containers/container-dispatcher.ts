@@ -111,7 +111,10 @@ export class ContainerDispatcher {
     this.takenUp = (async () => {
       await takenUp;
       for (const signal of signals) {
-        const handled = this.handleSignal(signal);
+        // One that fails must not hold up all later ones.
+        const handled = this.handleSignal(signal).catch(error =>
+          ContainerSetupLog.error('dispatch error=', error),
+        );
         underWay.push(handled);
         await Promise.race([within(handled, PATIENCE), nextBatch.promise]);
       }

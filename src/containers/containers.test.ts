@@ -80,6 +80,13 @@ test('a pending recover() rejects when the container is destroyed', async () => 
   await failure;
 });
 
+test('a signal that can be neither handled nor logged does not keep later ones from their containers', async () => {
+  const sig_uid = { toString: 0 } as never;
+  await finished(dispatcher._handleSignalDispatch([{ sig_no: 99, sig_uid }, ...signals(1)]));
+  await dispatch(5);
+  expect(host.told).toHaveLength(2);
+});
+
 test('a container is started, fed, changed, reset and ended by its signals, in order', async () => {
   await dispatch(1, 5, 2, 3, 5, 4);
   expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual([
