@@ -35,6 +35,7 @@ test.each([
   ['a.www.school.test', false],
   ['service.test', false],
   ['test', false],
+  [Buffer.from('学校.test').toString('latin1'), false],
 ])('www.school.test may set cookies for %s: %s', (domain, may) => {
   expect(cookieToStore(`a=1; Domain=${domain}`, 'https://www.school.test/') !== null).toBe(may);
 });

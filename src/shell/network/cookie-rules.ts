@@ -31,7 +31,11 @@ export function cookieToStore(
 
 /** A host may set cookies for itself and for its parent domains, but not for a public suffix such as "com". */
 const mayNameDomain = (host: string, domain: string): boolean =>
-  host === domain || (domainMatch(host, domain) === true && Boolean(getPublicSuffix(domain, ANY_DOMAIN)));
+  host === domain ||
+  // `domainMatch` throws for what can't be a host, such as a Chinese name whose bytes were read as Latin letters.
+  (URL.canParse(`http://${domain}`) &&
+    domainMatch(host, domain) === true &&
+    Boolean(getPublicSuffix(domain, ANY_DOMAIN)));
 const ANY_DOMAIN = { allowSpecialUseDomain: true, ignoreError: true };
 
 /**
