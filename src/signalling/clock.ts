@@ -8,10 +8,13 @@ export interface Clock {
   after(ms: number, run: () => void): () => void;
 }
 
+/** Milliseconds. A longer timer would run at once. */
+const LONGEST_TIMER = 2 ** 31 - 1;
+
 export const computerTime = {
   now: () => Date.now(),
   after(ms: number, run: () => void): () => void {
-    const timer = setTimeout(run, ms);
+    const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER));
     return () => clearTimeout(timer);
   },
 };

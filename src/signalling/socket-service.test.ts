@@ -4,6 +4,7 @@ import type { TeacherAction } from '../../service/class/class-peer';
 import type { Faults } from '../../service/class/faults';
 import { signalNumber } from '../../service/courseware/catalogue';
 import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+import { computerTime } from './clock';
 
 let room: WholeClass;
 let student: Student | undefined;
@@ -166,6 +167,14 @@ test('silent connections are not checked if the service has turned that off', as
   const reconnected = vi.spyOn(student.services.counters, 'reConnect');
   await room.seconds(10, student);
   expect(reconnected).not.toHaveBeenCalled();
+});
+
+test('an interval of a month, by which the service turns a request off, does not end at once', async () => {
+  const run = vi.fn();
+  const cancel = computerTime.after(2 ** 31, run);
+  await new Promise(resolve => setTimeout(resolve, 20));
+  cancel();
+  expect(run).not.toHaveBeenCalled();
 });
 
 test('a class continues at another data centre, even though that numbers its messages differently', async () => {
