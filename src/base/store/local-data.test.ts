@@ -67,6 +67,15 @@ test('save() resolves when the current values are on the disk, even while more i
   store.flushSync();
 });
 
+test('an entry that cannot be written keeps no other one from the disk', async () => {
+  const store = new LocalData(path);
+  store.apply({ action: 'set', key: 'lesson', value: { page: 5n } });
+  store.set('value', 1);
+  await store.save();
+  expect(onDisk()).toEqual({ value: 1 });
+  await vi.waitFor(() => expect(store.get('lesson')).toBeUndefined());
+});
+
 /** The megabytes are written as text more than once. */
 const SLOW = { timeout: 60_000 * PATIENCE };
 

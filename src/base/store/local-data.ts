@@ -67,13 +67,25 @@ export class LocalData extends StoreDocument {
   }
 
   private text(): Buffer[] {
-    const entries = Object.entries(super.toJSON()).map(([key, value]) => {
-      const text = this.texts.get(key) ?? Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
+    const entries = Object.entries(super.toJSON()).flatMap(([key, value]) => {
+      const text = this.texts.get(key) ?? this.textOf(key, value);
+      if (!text) return [];
       this.texts.set(key, text);
       return { key, text };
     });
     const kept = this.withoutExcess(entries).map(({ text }) => text);
     return [OPENING, ...kept.flatMap((text, at) => (at > 0 ? [SEPARATOR, text] : [text])), CLOSING];
+  }
+
+  /** Deletes an entry that no file can hold, such as a BigInt: it would keep all others from being written. */
+  private textOf(key: string, value: unknown): Buffer | undefined {
+    try {
+      return Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
+    } catch (error) {
+      console.error(`the store loses "${key}", which can't be written:`, error);
+      setImmediate(() => this.del(key));
+      return undefined;
+    }
   }
 
   /**
