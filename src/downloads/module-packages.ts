@@ -1,6 +1,7 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { flushFolder } from '../base/files/whole-folders';
 import { rename, rm } from '../shell/tools/held-files';
 import { fetchFile } from './fetch-file';
 
@@ -59,6 +60,7 @@ async function _uncompress(archive: string, folder: string): Promise<void> {
     // A version's age counts from here, not from when it was packed.
     const filter = (_: string, entry: object) => !isLink(entry);
     await extract({ file: archive, cwd: folder, strict: true, noMtime: true, filter });
+    await flushFolder(folder);
     console.log(`文件解压成功, 解压路径: ${archive}, 目标路径: ${folder}`);
   } catch (error) {
     console.log(`文件解压失败, 解压路径: ${archive}, 目标路径: ${folder}, 错误详情:${JSON.stringify(error)}`);

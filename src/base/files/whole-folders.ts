@@ -3,7 +3,7 @@
  * meanwhile must not leave half a folder under its name. So a folder gets another name first, and is deleted under
  * that.
  */
-import { readdir } from 'node:fs/promises';
+import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { rename, renameNewFolder, rm } from '../../shell/tools/held-files';
 
@@ -28,6 +28,22 @@ export async function replaceFolder(from: string, to: string): Promise<void> {
   // The new folder is in place even if another program still locks a file of the old one. The next removal deletes
   // that.
   await remove(aside).catch(() => {});
+}
+
+/**
+ * Brings the files of a new folder to the disk, before it gets its final name. After a power cut, files that were only in
+ * the system's memory are empty. One that can't be opened for that is passed over.
+ */
+export async function flushFolder(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (entry.isFile()) await flush(join(entry.parentPath, entry.name)).catch(() => {});
+  }
+}
+
+/** Makes sure that the file is on the disk: what was unpacked may still be only in the system's memory. */
+export async function flush(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  await file.sync().finally(() => file.close());
 }
 
 /** Deletes the dismissed folders below `parent`, and those that a client had not quite deleted when it ended. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, open, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -8,6 +8,7 @@ import { moduleHosts, peer, tarOf } from '../../../service/peers/module-hosts';
 import { addPackageFile, peer as files } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
+import { installModules } from '../../downloads/module-packages';
 import { sourceProcess } from '../../downloads/testing';
 import type { StreamAnswer } from '../schemes/protocol-service';
 import { LocalLoadManager } from './local-load-manager';
@@ -150,6 +151,19 @@ test.each([
   expect(service.requests.map(({ path }) => path)).toContain(path);
   expect(await readdir(join(dest, 'm'))).toEqual(['good']);
   expect(existsSync(join(dest, 'evil')) || existsSync(join(dest, '../evil'))).toBe(false);
+});
+
+test('the files of a module are on the disk before it can be used, so that no power cut leaves empty ones', async () => {
+  const file = await open(process.execPath);
+  const isThere: boolean[] = [];
+  const sync = vi.spyOn(Object.getPrototypeOf(file), 'sync');
+  sync.mockImplementation(async () => void isThere.push(existsSync(join(dest, 'm/v1'))));
+  const tarURL = service.origin + addPackageFile('m.tar', tarOf('m', FILES)).path;
+  await installModules([{ tarURL, dest, filename: 'm', hash: 'v1' }], new AbortController().signal);
+  sync.mockRestore();
+  await file.close();
+  expect(isThere).toEqual([false, false, false]);
+  expect(await readdir(join(dest, 'm/v1'))).toHaveLength(3);
 });
 
 async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 as unknown } = {}) {

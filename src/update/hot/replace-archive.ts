@@ -1,5 +1,5 @@
-import { open } from 'node:fs/promises';
 import { readArchived } from '../../base/files/resource-archive';
+import { flush } from '../../base/files/whole-folders';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { patiently, rename } from '../../shell/tools/held-files';
@@ -60,10 +60,4 @@ async function renameArchive(from: string, to: string, log: WorkerLog): Promise<
     log.error(`asar文件覆盖失败：${messageOf(error)}`);
     throw new HotUpdateError('replaceError', error);
   }
-}
-
-/** Makes sure that the file is on the disk: what was unpacked may still be only in the system's memory. */
-async function flush(path: string): Promise<void> {
-  const file = await open(path, 'r+');
-  await file.sync().finally(() => file.close());
 }
