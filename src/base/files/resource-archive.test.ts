@@ -3,6 +3,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  statSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -10,8 +11,17 @@ import {
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { checkArchive, lastUnpacked, removeOlder, unpackArchive, writeArchive } from './resource-archive';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  checkArchive,
+  lastUnpacked,
+  removeDamaged,
+  removeOlder,
+  unpackArchive,
+  writeArchive,
+} from './resource-archive';
+
+vi.mock('node:fs', { spy: true });
 
 let folder: string;
 let archive: string;
@@ -32,6 +42,7 @@ async function pack(text: string) {
   await writeArchive(archive, join(folder, 'built'), ['main.js', 'static/图.svg']);
 }
 
+const lose = (path: string) => writeFileSync(path, Buffer.alloc(statSync(path).size));
 const mainOf = (program: string) => readFileSync(join(program, 'main.js'), 'utf8');
 
 test('each archive is unpacked once into a folder of its own, and older folders can be removed', async () => {
@@ -49,10 +60,25 @@ test('each archive is unpacked once into a folder of its own, and older folders 
   expect(readdirSync(programs)).toEqual([basename(second)]);
 });
 
-test('an archive is unpacked again if one of its unpacked files is truncated', () => {
-  truncateSync(join(unpackArchive(archive, programs), 'main.js'), 2);
+test.each<[what: string, damage: (program: string) => void]>([
+  ['one of its unpacked files is truncated', program => truncateSync(join(program, 'main.js'), 2)],
+  ['its list has lost its content', program => lose(join(program, 'archive.json'))],
+])('an archive is unpacked again if %s', (_what, damage) => {
+  damage(unpackArchive(archive, programs));
   expect(lastUnpacked(programs)).toBeUndefined();
   expect(mainOf(unpackArchive(archive, programs))).toBe('first');
+});
+
+test('a file that the disk can no longer read is deleted, and so unpacked again', async () => {
+  const program = unpackArchive(archive, programs);
+  const real = await vi.importActual<typeof import('node:fs')>('node:fs');
+  vi.mocked(readFileSync).mockImplementation((path, options) => {
+    if (path !== join(program, 'main.js')) return real.readFileSync(path, options);
+    throw Object.assign(new Error('a bad sector'), { code: 'EIO' });
+  });
+  removeDamaged(program);
+  vi.mocked(readFileSync).mockReset();
+  expect(readdirSync(program)).not.toContain('main.js');
 });
 
 test.each([

@@ -105,7 +105,7 @@ export function lastUnpacked(parent: string, except?: string): string | undefine
 export function removeDamaged(program: string): boolean {
   try {
     const files = listOf(readTextSync(join(program, LIST)));
-    const damaged = files.filter(({ path, sha256 }) => digest(readFileSync(join(program, path))) !== sha256);
+    const damaged = files.filter(({ path, sha256 }) => !isIntact(join(program, path), sha256));
     for (const { path } of damaged) rmSync(join(program, path));
     return damaged.length > 0;
   } catch (error) {
@@ -170,7 +170,27 @@ function isWhole(folder: string): boolean {
 }
 
 function add(path: string, content: Buffer | string): void {
-  if (statSync(path, { throwIfNoEntry: false })?.size === Buffer.byteLength(content)) return;
+  if (isThere(path, Buffer.from(content))) return;
   mkdirSync(dirname(path), { recursive: true });
   writeWholeSync(path, content, `${path}.${process.pid}.new`);
+}
+
+/** A file that has lost its content still has its size. One that a virus scanner has locked was written a moment ago. */
+function isThere(path: string, content: Buffer): boolean {
+  if (statSync(path, { throwIfNoEntry: false })?.size !== content.length) return false;
+  try {
+    return isIntact(path, digest(content));
+  } catch {
+    return true;
+  }
+}
+
+/** Whether a file has its content, and the disk can still read it. Fails if a virus scanner has removed or locked it. */
+function isIntact(path: string, sha256: string): boolean {
+  try {
+    return digest(readFileSync(path)) === sha256;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EIO') return false;
+    throw error;
+  }
 }
