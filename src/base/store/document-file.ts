@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
+import { copyFileSync, mkdirSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
 import { dirname } from 'node:path';
 import { patiently, readTextSync, renameSync } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
@@ -29,19 +29,21 @@ export class DocumentFile {
   ) {}
 
   /**
-   * Reads the file's record. Without a file it is empty. It is empty for a damaged file too, which is kept under
-   * another name. Fails when another program has locked the file.
+   * Reads the file's record. Without a file it is empty. A damaged file is kept under another name, and that of the last
+   * start takes its place: of all that the client has stored, the student's list of lessons would be missed most. Fails
+   * when another program has locked the file.
    */
   read(): Record<string, unknown> {
     try {
-      const value: unknown = JSON.parse(readTextSync(this.path));
-      if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
-      throw new Error('not a record');
+      const record = recordIn(this.path);
+      this.keepForNextStart();
+      return record;
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EBUSY') throw error;
-      if (code !== 'ENOENT') this.setAside(error);
-      return {};
+      if (code === 'ENOENT') return {};
+      this.setAside(error);
+      return this.recordOfLastStart();
     }
   }
 
@@ -116,6 +118,27 @@ export class DocumentFile {
     }
   }
 
+  private keepForNextStart(): void {
+    try {
+      copyFileSync(this.path, this.ofLastStart);
+    } catch (error) {
+      console.error(`"${this.path}" could not be copied:`, error);
+    }
+  }
+
+  private recordOfLastStart(): Record<string, unknown> {
+    try {
+      renameSync(this.ofLastStart, this.path);
+      return recordIn(this.path);
+    } catch {
+      return {};
+    }
+  }
+
+  private get ofLastStart(): string {
+    return `${this.path}.old`;
+  }
+
   private setAside(error: unknown): void {
     const beside = `${this.path}.corrupt`;
     console.error(`"${this.path}" can't be used and is kept as "${beside}":`, error);
@@ -125,4 +148,10 @@ export class DocumentFile {
       console.error(`"${this.path}" could not be set aside:`, renameError);
     }
   }
+}
+
+function recordIn(path: string): Record<string, unknown> {
+  const value: unknown = JSON.parse(readTextSync(path));
+  if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
+  throw new Error('not a record');
 }
