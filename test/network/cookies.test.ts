@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { newFolder, startRealShell } from '../support/real-shell';
 
@@ -29,6 +31,17 @@ test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment
   }
   await using next = await startRealShell(folder);
   expect(await next.shell.network.cookies.get({ url })).toMatchObject([{ name: 'session', value: 'mine' }]);
+});
+
+test('the settings of the browser are written for its first start only', async () => {
+  const folder = newFolder();
+  await using first = await startRealShell(folder);
+  await first.engine.close();
+  // Makes a write fail.
+  for (const name of ['Default/Preferences.new', 'Local State.new'])
+    mkdirSync(join(first.shell.application.profile, name));
+  await using next = await startRealShell(folder);
+  expect(next.engine.pid).toBeGreaterThan(0);
 });
 
 test('pages of the service may store data even where third-party cookies are blocked', async () => {

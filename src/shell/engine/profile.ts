@@ -1,5 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { parsed } from '../../vocabulary/parsed';
+import { readTextSync, renameSync } from '../tools/held-files';
 import type { EngineRecord } from './session';
 
 /** Makes the browser's folder ready for a start; only the holder of the client's lock may call it. */
@@ -14,21 +16,24 @@ export function prepareProfile(profile: string, preferences: EngineRecord, local
   mergeInto(join(profile, 'Local State'), localState);
 }
 
+/** On Windows, "Local State" has the key to all cookies. So it is replaced in one step, and never while it is locked. */
 function mergeInto(file: string, values: EngineRecord): void {
   const before = readJsonRecord(file);
   const after = merged(before, values);
   if (JSON.stringify(before) === JSON.stringify(after)) return;
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(after));
+  writeFileSync(`${file}.new`, JSON.stringify(after), { flush: true });
+  renameSync(`${file}.new`, file);
 }
 
+/** Empty for a damaged file, with which the browser itself starts afresh. Fails for one that another program has locked. */
 function readJsonRecord(file: string): EngineRecord {
-  if (!existsSync(file)) return {};
   try {
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    // The browser itself starts afresh with a damaged file.
-    return {};
+    const value: unknown = existsSync(file) && parsed(readTextSync(file), {});
+    return isRecord(value) ? value : {};
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EIO') return {};
+    throw error;
   }
 }
 
