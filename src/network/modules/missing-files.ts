@@ -1,4 +1,3 @@
-import { fetchFile } from '../../downloads/fetch-file';
 import { pathBelow } from '../local-files';
 
 /** The fetches that are running, by the file that they write: addresses of one file may differ in their query. */
@@ -11,9 +10,15 @@ export async function fetchMissing(url: string, root: string, name: string): Pro
   if (!running.has(file)) {
     running.set(
       file,
-      fetchFile(url, file).finally(() => running.delete(file)),
+      fetchTo(file, url).finally(() => running.delete(file)),
     );
   }
   await running.get(file);
   return file;
+}
+
+/** The code for downloads is large, and few starts need it in this process. */
+async function fetchTo(file: string, url: string): Promise<void> {
+  const { fetchFile } = await import('../../downloads/fetch-file');
+  await fetchFile(url, file);
 }

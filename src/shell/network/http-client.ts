@@ -1,7 +1,6 @@
 import { subscribe } from 'node:diagnostics_channel';
 import type { Socket } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { Agent, setGlobalDispatcher } from 'undici';
 import '../tools/address-order';
 import { ShellError } from '../tools/errors';
 import { isInNetwork } from '../tools/in-network';
@@ -27,10 +26,17 @@ const LONGEST_ANSWER = 128 * 1024 * 1024;
 const MAX_REPEATS = 5;
 
 /**
- * Makes `fetch` use HTTP/1.1. Since Node 26 it would use HTTP/2, where `isStaleConnection` doesn't recognise a connection
- * that the service has closed: whatever is sent at that moment would be lost.
+ * Settled when `fetch` uses HTTP/1.1. Since Node 26 it would use HTTP/2, where `isStaleConnection` doesn't recognise a
+ * connection that the service has closed: whatever is sent at that moment would be lost. The library that changes this is
+ * large, and would hold up every start, so older versions of Node do without it. They need it only where Node was told to
+ * use a proxy: pages use none, and the client's own server is out of a proxy's reach.
  */
-setGlobalDispatcher(new Agent({ allowH2: false }));
+const usesHttp1 =
+  Number.parseInt(process.versions.node, 10) < 26 && !process.env.NODE_USE_ENV_PROXY
+    ? undefined
+    : import('undici').then(({ Agent, setGlobalDispatcher }) =>
+        setGlobalDispatcher(new Agent({ allowH2: false })),
+      );
 
 // Adds to a connection's error how many bytes have come over it, for `isStaleConnection`. When the connection was closed
 // the error says so already, but not when it was reset.
@@ -133,6 +139,7 @@ export class HttpClient {
  * reached nobody, so it can be repeated, as the engine does for pages.
  */
 async function reach(url: string, request: RequestInit): Promise<Response> {
+  await usesHttp1;
   for (let repeatsLeft = MAX_REPEATS; ; repeatsLeft -= 1) {
     try {
       return await fetch(url, request);
