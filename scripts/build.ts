@@ -79,6 +79,20 @@ async function bundle(options: esbuild.BuildOptions): Promise<string[]> {
   return Object.keys(metafile.inputs);
 }
 
+/**
+ * Takes `node:http` from Node by a call. An `import` would also load Node's `fetch` and `WebSocket`, which that module passes
+ * on since Node 22, and hold up every start by that.
+ */
+const quickHttp: esbuild.Plugin = {
+  name: 'quick-http',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^node:http$/ }, ({ path }) => ({ path, namespace: 'quick' }));
+    onLoad({ filter: /^/, namespace: 'quick' }, ({ path }) => ({
+      contents: `module.exports = process.getBuiltinModule('${path}')`,
+    }));
+  },
+};
+
 async function mainProcess(target: string, driven: boolean): Promise<string[]> {
   const children = (await filesOf('src', /\/child\.ts$/)).map(path => [
     `child/${basename(dirname(path))}`,
@@ -91,6 +105,7 @@ async function mainProcess(target: string, driven: boolean): Promise<string[]> {
       ...(driven ? [['driven', 'driver/driven.ts']] : []),
       ...children,
     ]),
+    plugins: [quickHttp],
     splitting: true,
     chunkNames: 'parts/[name]-[hash]',
     outdir: target,
