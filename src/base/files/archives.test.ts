@@ -200,6 +200,14 @@ test.each(['zip', 'tar', 'tgz'])('a %s that was cut off fails and changes nothin
   expect(read('target')).toEqual({ old: '1' });
 });
 
+test('a zip in which a file was damaged on the disk fails and leaves nothing', async () => {
+  const zip = zipOf('theme.json', 'content');
+  zip.fill(0, zip.indexOf('content'), zip.indexOf('content') + 4);
+  writeFileSync(at('p.zip'), zip);
+  await expect(decompress(at('p.zip'), at('target'))).rejects.toThrow('damaged');
+  expect(readdirSync(folder)).toEqual(['p.zip']);
+});
+
 test.each(['zip', 'tar', 'tgz', 'gzip'])('a %s that does not fit on the disk is not unpacked', async kind => {
   write({ a: '0'.repeat(100_000), 'target/old': '1' });
   await compress(at('a'), at(`p.${kind}`), kind);

@@ -1,6 +1,7 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { crc32 } from 'node:zlib';
 import { InflateRaw, type ZlibOptions } from 'minizlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
 import { hasTooLongName } from './plain-names';
@@ -103,11 +104,11 @@ async function unpackFile(
   const rights = (entry.externalFileAttributes >>> 16) & 0o777 || 0o666;
   // Always writable: Windows can't replace a read-only file, and some files of a package are changed after unpacking.
   const file = openSync(target, 'w', rights | 0o200);
-  let size = 0;
+  let checksum = 0;
   const write = (piece: Buffer) => {
     takeRoom(piece.length);
+    checksum = crc32(piece, checksum);
     for (let from = 0; from < piece.length; ) from += writeSync(file, piece, from);
-    size += piece.length;
   };
   try {
     const inflater = entry.compressionMethod === DEFLATED ? new InflateRaw(INFLATE) : undefined;
@@ -121,7 +122,7 @@ async function unpackFile(
   } finally {
     closeSync(file);
   }
-  if (size !== entry.uncompressedSize) throw new Error(`"${entry.fileName}" is damaged`);
+  if (checksum !== entry.crc32) throw new Error(`"${entry.fileName}" is damaged`);
 }
 
 /** Reads a part of a file in pieces. They share one buffer, so a piece is valid only until the next one is read. */
