@@ -7,11 +7,12 @@ const NAMELESS = 'download';
 
 /** What the server calls the file, else the last part of its address. */
 export function nameFromAnswer(disposition: string, url: string): string {
-  const [, encoded] = /filename\*=(?:UTF-8'')?([^;]+)/i.exec(disposition) ?? [];
-  const [, quoted, plain] = /filename=(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
+  // The quotes after "UTF-8" may have the name's language between them.
+  const [, encoded] = /\bfilename\*\s*=\s*(?:UTF-8'[^']*')?([^;]+)/i.exec(disposition) ?? [];
+  const [, quoted, plain] = /\bfilename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
   const last = new URL(url).pathname.split('/').at(-1);
   const given = inUnicode(quoted ?? plain?.trim());
-  const names = [decoded(encoded), decoded(given), given, decoded(last), last];
+  const names = [decoded(encoded?.trim()), decoded(given), given, decoded(last), last];
   return names.find(isPlainName) ?? NAMELESS;
 }
 
