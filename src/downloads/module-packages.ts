@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { flushFolder } from '../base/files/whole-folders';
+import { retry } from '../base/tools/attempts';
 import { rename, rm } from '../shell/tools/held-files';
 import { fetchFile } from './fetch-file';
 
@@ -17,18 +18,14 @@ export interface ModulePackage {
   hash: string;
 }
 
-const DOWNLOAD_ATTEMPTS = 4;
-const FILE_ATTEMPTS = 3;
+const DOWNLOAD_TRIES = { attempts: 4 };
+const FILE_TRIES = { attempts: 3 };
 /** Beside the version folders; whatever an interrupted run has left in it is dropped. */
 const STAGING = '.unpacking';
 
 /** Installs the packages one after the other. Fails with the first one that can't be downloaded or unpacked. */
 export async function installModules(packages: readonly ModulePackage[], signal: AbortSignal): Promise<void> {
-  const isWanted = () => !signal.aborted;
-  for (const one of packages) {
-    signal.throwIfAborted();
-    await attempt(DOWNLOAD_ATTEMPTS, () => installModule(one, signal), isWanted);
-  }
+  for (const one of packages) await retry(() => installModule(one, signal), DOWNLOAD_TRIES);
   console.log('子进程执行完毕', 0);
 }
 
@@ -36,13 +33,14 @@ async function installModule(
   { tarURL, dest, filename, hash }: ModulePackage,
   signal: AbortSignal,
 ): Promise<void> {
+  signal.throwIfAborted();
   const archive = join(dest, `${filename}.tar`);
   const module = join(dest, filename);
   const staging = join(module, STAGING);
   await fetchFile(tarURL, archive, signal);
   try {
-    await attempt(FILE_ATTEMPTS, () => _uncompress(archive, staging));
-    await attempt(FILE_ATTEMPTS, () => _rename(join(staging, filename), join(module, hash))).catch(() => {
+    await retry(() => _uncompress(archive, staging), FILE_TRIES);
+    await retry(() => _rename(join(staging, filename), join(module, hash)), FILE_TRIES).catch(() => {
       // Only logged: the archive has no folder of the module's name, and downloading it again wouldn't change that.
       console.log('重命名失败');
     });
@@ -81,14 +79,4 @@ async function _rename(from: string, to: string): Promise<void> {
 
 function isLink(entry: object): boolean {
   return 'type' in entry && (entry.type === 'SymbolicLink' || entry.type === 'Link');
-}
-
-async function attempt<T>(times: number, work: () => Promise<T>, isWanted = () => true): Promise<T> {
-  for (let left = times - 1; ; left--) {
-    try {
-      return await work();
-    } catch (error) {
-      if (left === 0 || !isWanted()) throw error;
-    }
-  }
 }

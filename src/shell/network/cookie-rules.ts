@@ -1,4 +1,4 @@
-import { Cookie as CookieLine, domainMatch, getPublicSuffix, pathMatch } from 'tough-cookie';
+import { Cookie as CookieLine, defaultPath, domainMatch, getPublicSuffix, pathMatch } from 'tough-cookie';
 import type { EngineRecord } from '../engine/session';
 import type { Cookie } from '../types';
 
@@ -22,7 +22,7 @@ export function cookieToStore(
     value: cookie.value,
     url,
     ...(cookie.domain && { domain: `.${cookie.domain}` }),
-    path: cookie.path ?? defaultPath(url),
+    path: cookie.path ?? defaultPath(new URL(url).pathname),
     httpOnly: cookie.httpOnly,
     ...expiry(cookie, sentAt),
     ...usableAcrossSites(url),
@@ -62,12 +62,6 @@ function expiry(cookie: CookieLine, sentAt = ''): { expires?: number } {
   if (time === undefined || time === Number.POSITIVE_INFINITY) return {};
   const ahead = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
   return { expires: Math.max(PAST, (time + (ahead || 0)) / 1000) };
-}
-
-function defaultPath(url: string): string {
-  const { pathname } = new URL(url);
-  const end = pathname.lastIndexOf('/');
-  return end > 0 ? pathname.slice(0, end) : '/';
 }
 
 const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
