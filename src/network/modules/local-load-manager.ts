@@ -4,7 +4,6 @@
  */
 import { createReadStream } from 'node:fs';
 import { dirname, join } from 'node:path';
-import mime from 'mime';
 import { serviceSites } from '../../base/http/service-sites';
 import { inBackground } from '../../base/log/background';
 import { LorqLog } from '../../base/log/logger';
@@ -135,6 +134,7 @@ export class LocalLoadManager {
     const address = parseModuleAddress(url, this.appConfig?.prefix_path ?? '');
     const file = (address && this.localFile(address)) || (await this.fetchFromOrigin(url, address));
     if (!file) return null;
+    const { default: mime } = await import('mime');
     const type = mime.getType(file);
     return {
       headers: {

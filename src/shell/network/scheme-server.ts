@@ -5,7 +5,6 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import mime from 'mime';
 import type { SchemeStream } from '../types';
 import { readRange } from './byte-range';
 import type { SchemeAnswer } from './schemes';
@@ -76,6 +75,8 @@ async function sendFile(
 ): Promise<void> {
   const facts = await stat(path).catch(() => null);
   if (!facts?.isFile()) return void response.writeHead(404).end();
+  // Its long list of types would hold up the client's start.
+  const { default: mime } = await import('mime');
   const common = {
     'content-type': mime.getType(path) ?? 'application/octet-stream',
     // A cached copy would be no faster: the engine's cache lies on the same disk.
