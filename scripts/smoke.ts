@@ -6,7 +6,8 @@
  * `-- --desktop` opens the windows on a display. There the client minimises those that it would otherwise hide, as it
  * does on Windows and macOS. The pictures are in out/smoke-desktop/. `-- --until "<step>"` ends after that step.
  * `-- --from "<step>"` begins with that step, which works only if the step doesn't need the ones before it. Most steps
- * need the student to be signed in.
+ * need the student to be signed in. `-- --part home|class|clients` runs one part of the test, with pictures in
+ * out/smoke-<part>/. With `-- --built` the client isn't built again.
  */
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -16,7 +17,6 @@ import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
 import { ownHome } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
-import { holdHomePage } from '../service/peers/home';
 import { isOnInternet } from '../service/public-hosts';
 import { ensureBrowser } from './browser';
 import { build } from './build';
@@ -25,11 +25,15 @@ import { runOnPrivateInternet } from './private-internet';
 import { printReports } from './reports';
 import { testedNode } from './shipped-node';
 import type { Context } from './smoke/context';
-import { steps } from './smoke/student';
+import { steps as allSteps, parts } from './smoke/student';
 import { startStandIn } from './stand-in';
 
 const onDisplay = process.argv.includes('--desktop');
-const out = fileURLToPath(new URL(`../out/${onDisplay ? 'smoke-desktop' : 'smoke'}`, import.meta.url));
+const part = argument('--part');
+const steps = part === undefined ? allSteps : parts[part];
+if (!steps) throw new Error(`No part is called "${part}", only ${Object.keys(parts).join(', ')}.`);
+const folder = ['smoke', onDisplay && 'desktop', part].filter(Boolean).join('-');
+const out = fileURLToPath(new URL(`../out/${folder}`, import.meta.url));
 const WIDTH = 58;
 /** No step takes longer, unless the client hangs. Milliseconds. */
 const LONGEST_STEP = 180_000 * PATIENCE;
@@ -45,7 +49,7 @@ if (!onDisplay && !isOnInternet) {
     'The private internet needs Linux, and root with the right to create namespaces. Without it the stand-in is one host, over http.',
   );
 }
-await build({ driven: true });
+if (!process.argv.includes('--built')) await build({ driven: true });
 await rm(out, { recursive: true, force: true });
 
 // Blanks, signs and Chinese letters, as in the folders of students, which bear their names.
@@ -56,12 +60,12 @@ const env = {
   ...(onDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
-// The home page is held back for the first step, which looks at the launch window.
-holdHomePage(first === 0);
-let client = new DrivenClient({ env });
+/** The student's client. The first step that uses it starts it. */
+let client: DrivenClient | undefined;
 let stage = 0;
 const context: Context = {
   get client() {
+    client ??= new DrivenClient({ env });
     return client;
   },
   restart() {
@@ -70,7 +74,8 @@ const context: Context = {
   service,
   env,
   home,
-  photograph: (name, of = client) => of.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
+  photograph: (name, of = context.client) =>
+    of.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
 };
 
 try {
@@ -86,22 +91,27 @@ try {
 } catch (error) {
   console.log(' did not happen');
   console.error(error);
-  await writeFile(join(out, 'failure.log'), client.output);
+  await writeFile(join(out, 'failure.log'), client?.output ?? '');
   console.error(`What the client wrote: ${relative('', out)}/failure.log`);
-  await client.photograph(out, 'failure').catch(() => {});
+  await client?.photograph(out, 'failure').catch(() => {});
   process.exitCode = 1;
 }
 if (process.argv.includes('--reports')) printReports(service.requests);
-await client.quit();
+await client?.quit();
 await service.close();
 await rm(home, { recursive: true, force: true, maxRetries: 5 });
 process.exit();
 
-function placeOf(option: string, usual: number): number {
+function argument(option: string): string | undefined {
   const at = process.argv.indexOf(option);
-  if (at < 0) return usual;
-  const place = steps.findIndex(([name]) => name === process.argv[at + 1]);
-  if (place < 0) throw new Error(`No step is called "${process.argv[at + 1]}".`);
+  return at < 0 ? undefined : process.argv[at + 1];
+}
+
+function placeOf(option: string, usual: number): number {
+  const name = argument(option);
+  if (name === undefined) return usual;
+  const place = steps!.findIndex(step => step[0] === name);
+  if (place < 0) throw new Error(`No step is called "${name}".`);
   return place;
 }
 

@@ -30,7 +30,8 @@ import { windowSteps } from './windows';
 
 const TEL = '13800138006';
 
-export const steps: Step[] = [
+/** The student uses a new client, and starts it again. Afterwards he is signed in, on the home page. */
+const beginning: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
   ['the home page replaces the launch window', openHomePage],
   ['the client has announced the stages of its start in order', checkAnnouncements],
@@ -40,6 +41,9 @@ export const steps: Step[] = [
   ['the home window opens while the home page is still loading', showUnfinishedHomeWindow],
   ['the student is still signed in', findSignedIn],
   ...networkSteps,
+];
+
+const atHome: Step[] = [
   ['the student looks at practice and downloads', lookAround],
   ...practiceSteps,
   ['a second start passes its link to the running client', startAgain],
@@ -47,6 +51,9 @@ export const steps: Step[] = [
   ...homeSteps,
   ...offlineSteps,
   ...olderLessonSteps,
+];
+
+const inClass: Step[] = [
   ...classroomSteps,
   ...olderWidgetSteps,
   ...lessonSteps,
@@ -55,19 +62,33 @@ export const steps: Step[] = [
   ...windowSteps,
   ...bridgeSteps,
   ...analyticsSteps,
+];
+
+/** Checks what the client has stored and reported during the steps before. */
+const end: Step[] = [
   ['the student signs out', signOut],
   ['another student signs in, and gets a changed switch', signInWithChangedSwitch],
   ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
   ['no other user of the computer can read what was stored', checkPrivacy],
   ...monitoringSteps,
-  ...installedSteps,
-  ...badHostSteps,
-  ...updateSteps,
-  ...devtoolsSteps,
 ];
 
+/** These start clients of their own. */
+const otherClients: Step[] = [...installedSteps, ...badHostSteps, ...updateSteps, ...devtoolsSteps];
+
+export const steps: Step[] = [...beginning, ...atHome, ...inClass, ...end, ...otherClients];
+
+/** The same steps in parts that need nothing of each other, so that they can run side by side. */
+export const parts: Readonly<Record<string, Step[]>> = {
+  home: [...beginning, ...atHome, ...end],
+  class: [...beginning, ...inClass, ...end],
+  clients: otherClients,
+};
+
+/** The home page is held back, so that the launch window stays. */
 async function openOlderLaunchWindow(context: Context) {
+  holdHomePage(true);
   const remark = await photographLaunchWindow(context, '/qellaunch/', 'launch');
   holdHomePage(false);
   return remark;
