@@ -15,12 +15,16 @@ export interface MemoryDisplay {
 const USUAL_DESKTOP = '/etc/xdg/openbox/rc.xml';
 const TASK_BAR_HEIGHT = 40;
 
-export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
+export function ensureDisplayPrograms(): void {
   ensurePrograms({
     '/usr/bin/Xvfb': 'xvfb',
     '/usr/bin/openbox': 'openbox',
     '/usr/bin/xdotool': 'xdotool',
   });
+}
+
+export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
+  ensureDisplayPrograms();
   // Xvfb finds a free display number by itself, and writes it to the fourth stream.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],

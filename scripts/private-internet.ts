@@ -19,10 +19,16 @@ mount --bind "$VELMORA_HOSTS_FILE" /etc/hosts
 mount --bind /dev/null /etc/resolv.conf
 exec "$@"`;
 
+const mayMakeNetworks = process.platform === 'linux' && process.getuid?.() === 0;
+
+export function ensureInternetPrograms(): void {
+  if (mayMakeNetworks && !existsSync('/bin/ip')) installWithApt('iproute2');
+}
+
 /** Returns the script's exit code, or nothing if this isn't Linux, or the system doesn't allow it. */
 export function runOnPrivateInternet(): number | undefined {
-  if (process.platform !== 'linux' || process.getuid?.() !== 0) return undefined;
-  if (!existsSync('/bin/ip')) installWithApt('iproute2');
+  if (!mayMakeNetworks) return undefined;
+  ensureInternetPrograms();
   const folder = mkdtempSync(join(tmpdir(), 'velmora-internet-'));
   const env = { ...process.env, VELMORA_HOSTS_FILE: join(folder, 'hosts') };
   const run = (stdio: 'ignore' | 'inherit', ...command: string[]) =>

@@ -1,28 +1,51 @@
 /**
- * `npm test`: checks the code, runs the unit tests and the integration tests, and then the smoke test. The smoke test
- * runs again up to the end of the first class, with windows that behave as on Windows and macOS. The first failure ends
- * the command, so the last lines say why. Arguments go to the test runner; the smoke test is then left out.
+ * `npm test`: checks the code, runs the unit tests and the integration tests, and then the parts of the smoke test side by
+ * side. One of them is its first steps once more, up to the end of the first class, with windows that behave as on Windows
+ * and macOS. The first failure ends the command, so the last lines say why. Arguments go to the test runner; the smoke test
+ * is then left out.
  */
 import { spawnSync } from 'node:child_process';
+import { availableParallelism } from 'node:os';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 import { check } from './check';
+import { ensureDisplayPrograms } from './display';
+import { ensureInternetPrograms } from './private-internet';
+import { type Command, runSideBySide } from './side-by-side';
+
+/** In CI a failed smoke test runs once more, since the machine may be busy. The output names the failed step. */
+const smoke = (name: string, ...options: string[]): Command => ({
+  name,
+  args: ['--import', 'tsx', 'scripts/smoke.ts', '--built', ...options],
+  retries: process.env.CI ? 1 : 0,
+});
+
+/** The longest first. */
+const PARTS: Command[] = [
+  smoke('smoke test in class', '--part', 'class'),
+  smoke('smoke test on a display', '--desktop', '--until', 'the student leaves the live class'),
+  smoke('smoke test at home', '--part', 'home'),
+  smoke('smoke test of other clients', '--part', 'clients'),
+];
+/** Clients mostly wait, but a computer with few cores would be late for some of them. */
+const AT_ONCE = availableParallelism() < 8 ? 2 : PARTS.length;
 
 if (!(await check())) process.exit(1);
 await ensureBrowser();
 await build({ driven: true });
 const chosen = process.argv.slice(2);
-const isGood =
-  run('node_modules/vitest/vitest.mjs', 'run', ...chosen) &&
-  (chosen.length > 0 || (smoke() && smoke('--desktop', '--until', 'the student leaves the live class')));
-process.exitCode = isGood ? 0 : 1;
+if (chosen.length > 0) process.exit(vitest(...chosen) ? 0 : 1);
 
-function run(...args: string[]): boolean {
-  return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
-}
+// Now, because tests that run at the same time would disturb each other by installing them.
+ensureDisplayPrograms();
+ensureInternetPrograms();
+let isGood = vitest();
+// The parts of the smoke test slow each other down.
+process.env.VELMORA_PATIENCE ??= '3';
+isGood &&= await runSideBySide(PARTS, AT_ONCE);
+process.exit(isGood ? 0 : 1);
 
-/** In CI a failed smoke test runs once more, since the machine may be busy. The output names the failed step. */
-function smoke(...options: string[]): boolean {
-  const go = () => run('--import', 'tsx', 'scripts/smoke.ts', ...options);
-  return go() || (Boolean(process.env.CI) && go());
+function vitest(...args: string[]): boolean {
+  const all = ['node_modules/vitest/vitest.mjs', 'run', ...args];
+  return spawnSync(process.execPath, all, { stdio: 'inherit' }).status === 0;
 }

@@ -1,0 +1,93 @@
+/**
+ * Runs commands at the same time, and prints their outputs one after the other: that of the first while it runs, the
+ * others when it is their turn. The first failure ends them all, and its output comes last.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+
+export interface Command {
+  name: string;
+  /** For Node. */
+  args: string[];
+  /** How often it may fail and run again. */
+  retries?: number;
+}
+
+/** Each command has a file for its output here. */
+const FOLDER = 'out/test';
+/** How often new output is printed. Milliseconds. */
+const INTERVAL = 300;
+
+/** Runs up to `atOnce` commands at the same time. Resolves to whether all have succeeded. */
+export async function runSideBySide(commands: readonly Command[], atOnce: number): Promise<boolean> {
+  rmSync(FOLDER, { recursive: true, force: true });
+  mkdirSync(FOLDER, { recursive: true });
+  const runs = commands.map(command => new Run(command));
+  const endAll = () => {
+    for (const run of runs) run.end();
+  };
+  process.once('exit', endAll);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
+
+  let failed: Run | undefined;
+  const waiting = [...runs];
+  const startNext = async (): Promise<void> => {
+    const run = waiting.shift();
+    if (!run || failed) return;
+    if (!(await run.succeeds())) failed ??= run;
+    return startNext();
+  };
+  for (let count = 0; count < atOnce; count++) void startNext();
+
+  for (const run of runs) {
+    for (; !run.hasEnded && !failed; await delay(INTERVAL)) run.print();
+    if (failed) break;
+    run.print();
+  }
+  endAll();
+  failed?.print();
+  return !failed;
+}
+
+class Run {
+  hasEnded = false;
+  private readonly log: string;
+  private child: ChildProcess | undefined;
+  private printed = 0;
+
+  constructor(private readonly command: Command) {
+    this.log = join(FOLDER, `${command.name}.log`);
+    writeFileSync(this.log, `\n${command.name}\n`);
+  }
+
+  async succeeds(): Promise<boolean> {
+    const { args, retries = 0 } = this.command;
+    let isGood = await this.run(args);
+    for (let count = 0; count < retries && !isGood && !this.hasEnded; count++) isGood = await this.run(args);
+    this.hasEnded = true;
+    return isGood;
+  }
+
+  private run(args: string[]): Promise<boolean> {
+    const log = openSync(this.log, 'a');
+    // In a process group of its own, so that `end` also reaches the programs that it has started.
+    const child = spawn(process.execPath, args, { stdio: ['ignore', log, log], detached: true });
+    closeSync(log);
+    this.child = child;
+    return new Promise(resolve => child.once('exit', code => resolve(code === 0)));
+  }
+
+  /** Prints what is new in its output. */
+  print(): void {
+    const output = readFileSync(this.log);
+    process.stdout.write(output.subarray(this.printed));
+    this.printed = output.length;
+  }
+
+  end(): void {
+    if (this.child && !this.hasEnded) process.kill(-this.child.pid!);
+    this.hasEnded = true;
+  }
+}
