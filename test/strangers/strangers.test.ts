@@ -666,14 +666,15 @@ test('pages can store and delete cookies by the newer functions, too', async () 
 
 test("a stranger's frame can't load the home page again and again", async () => {
   openWindow('home');
-  const isLed: boolean[] = [];
-  for (let time = 0; time < 2; time += 1) {
+  const lead = async () => {
     await page.loadURL(PLACES["stranger's frame"]);
     await page.executeJavaScript(`tellFrame("setTimeout(() => { top.location = '${HOME}/page'; })")`);
-    await new Promise(resolve => setTimeout(resolve, 1000));
-    isLed.push(page.url.startsWith(`${HOME}/page`));
-  }
-  expect(isLed).toEqual([true, false]);
+  };
+  await lead();
+  await expect.poll(() => page.url).toContain(`${HOME}/page`);
+  await lead();
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(page.url).not.toContain(`${HOME}/page`);
 });
 
 test("a stranger's frame can't keep the home page from being left", async () => {
