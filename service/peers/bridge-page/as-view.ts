@@ -43,7 +43,7 @@ const tasks = {
     await player.prepareAndPlay(player.distributePlayer(), await recordPicture());
     return over;
   },
-  /** This client has no engine for live streams. Pages must still be able to create the engine's object and call it. */
+  /** However often a page constructs the live client, there is one. */
   async goLive(_: undefined) {
     const { QelLiveClient } = client.QELPLAYER;
     const [first, second] = [new QelLiveClient(), new QelLiveClient()];

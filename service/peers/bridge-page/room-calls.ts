@@ -380,7 +380,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     // what only views have
     askView(client, 'room', 'devices', undefined, [true, true, true]),
     askView(client, 'room', 'play', undefined, ['onPrepared', 'onFirstVideo', 'onCompleted']),
-    askView(client, 'room', 'goLive', undefined, { isOne: true, answer: -1 }),
+    askView(client, 'room', 'goLive', undefined, { isOne: true, answer: 0 }),
     askView(client, 'room', 'model', undefined, [{ modifyTime: some.number, path: some.text }]),
 
     // dialogs and toasts

@@ -51,7 +51,7 @@ export class PlayerEngine {
   private readonly video = document.createElement('video');
   private readonly frames = new FramePlanes(this.video);
   private feed: PieceFeed | undefined;
-  private places: string[] = [];
+  protected places: string[] = [];
   private status: number = PlayerStatus.IDLE;
   /** The length when the page was told of it. The browser corrects its own value later by some milliseconds. */
   private duration = 0;
@@ -61,7 +61,7 @@ export class PlayerEngine {
    * pages need it to return to their position.
    */
   private hasDrawn = false;
-  private hasShown = false;
+  protected hasShown = false;
   /** The second at which the browser gave up last. */
   private brokenAt = Number.NEGATIVE_INFINITY;
   private isSeeking = false;
@@ -107,26 +107,31 @@ export class PlayerEngine {
   async pullAndPlay(_id: unknown, parameters: PlayParameters): Promise<number> {
     const { cdn_url, cdn_url_list = [], start_pos, current_pos_interval } = parameters;
     this.places = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
-    this.isPrepared = false;
-    this.hasDrawn = false;
-    this.hasShown = false;
     this.brokenAt = Number.NEGATIVE_INFINITY;
     clearInterval(this.positionTimer);
     this.positionTimer = setInterval(
       () => this.tell('onCurrentPosition', this.getCurrentPosition()),
       current_pos_interval,
     );
-    this.followFrames();
+    this.awaitPicture();
     this.status = PlayerStatus.PLAYING;
     await this.open(start_pos);
     return 0;
+  }
+
+  /** From now on, the next picture counts as the first one. */
+  protected awaitPicture(): void {
+    this.isPrepared = false;
+    this.hasDrawn = false;
+    this.hasShown = false;
+    this.followFrames();
   }
 
   playAgain(parameters: PlayParameters): Promise<number> {
     return this.pullAndPlay(1, parameters);
   }
 
-  private async open(position: number): Promise<void> {
+  protected async open(position: number): Promise<void> {
     this.feed?.close();
     this.feed = undefined;
     const [place] = this.places;
@@ -153,7 +158,7 @@ export class PlayerEngine {
     this.start();
   }
 
-  private start(): void {
+  protected start(): void {
     if (this.status !== PlayerStatus.PLAYING) return;
     this.video.play().catch(error => {
       // Paused or stopped while it started: that was wanted.
@@ -181,7 +186,7 @@ export class PlayerEngine {
     this.tell('onCompleted');
   }
 
-  private broken(): void {
+  protected broken(): void {
     const { error, currentTime } = this.video;
     // The browser reports a failure of the sound, for example when headphones are unplugged, like a recording that
     // can't be read. Only the latter fails again at the same place.
@@ -203,7 +208,7 @@ export class PlayerEngine {
     else this.fail(code, reason);
   }
 
-  private fail(code: number, reason: string): void {
+  protected fail(code: number, reason: string): void {
     clearInterval(this.positionTimer);
     this.status = PlayerStatus.IDLE;
     this.feed?.close();

@@ -6,6 +6,7 @@ import { OSKAL_KEY } from '../../../vocabulary/switches';
 import type { EV2Client } from '../room/ev2-client';
 import { typedPort } from '../typed-port';
 import { pictureOf } from './frame-picture';
+import { LiveClient } from './live-client';
 import { PlayerEngine, type PlayParameters } from './player-engine';
 
 type Values = Record<string, unknown>;
@@ -42,8 +43,6 @@ function readRecording(args: unknown[]): Recording {
   return { lessonId, uid, appId, urls, ai_postion_vector, definition, ntp_server } as Recording;
 }
 
-/** The answer to a page that asks for a live stream. The engine for live streams doesn't come with the client. */
-const NO_LIVE_ENGINE = -1;
 const NOT_SAVED = '-9982';
 
 /**
@@ -221,11 +220,12 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
   let liveClient: QelLiveClient | undefined;
 
   /** A singleton: however often a page constructs it, it gets the same object. */
-  class QelLiveClient {
+  class QelLiveClient extends LiveClient {
     readonly getAppInfo = getAppInfo;
     readonly getGrayConfig = switches;
 
     constructor() {
+      super();
       liveClient ??= this;
       // biome-ignore lint/correctness/noConstructorReturn: pages know no other way to it
       return liveClient;
@@ -233,7 +233,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
 
     getApiServer = async () => findHosts(await getAppInfo(), '');
 
-    initClient = async (_appId: unknown, _token: unknown, config?: Values): Promise<number> => {
+    override async initClient(appId: unknown, token?: string, config?: Values): Promise<number> {
       const appInfo = await getAppInfo();
       const hosts = await findHosts(appInfo, '');
       const configuration = {
@@ -248,8 +248,8 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
         'QelLiveClient apiServer ',
         ...[hosts, config, configuration].map(one => JSON.stringify(one)),
       );
-      return NO_LIVE_ENGINE;
-    };
+      return super.initClient(appId, token, configuration);
+    }
     initSdk = this.initClient;
   }
 

@@ -1,0 +1,157 @@
+/** The live streams that a page watches: each has a player of its own, under the calls and events of `PlayerEngine`. */
+import { LiveStream, type MediaServer } from './live-stream';
+import { type FrameRenderer, PlayerEngine, type PlayParameters } from './player-engine';
+
+type Handler = (...values: unknown[]) => void;
+
+/** Milliseconds after which a live stream is played again whose sound has failed. */
+const SOUND_AGAIN = 200;
+
+class LivePlayer extends PlayerEngine {
+  private stream: LiveStream | undefined;
+  /** The code of the last trouble that the page was told of. */
+  private trouble: number | undefined;
+
+  constructor(
+    private readonly server: MediaServer,
+    options?: ConstructorParameters<typeof PlayerEngine>[0],
+  ) {
+    super(options);
+  }
+
+  protected override async open(position: number): Promise<void> {
+    this.leave();
+    this.trouble = undefined;
+    const [place] = this.places;
+    if (!place || new URL(place).pathname.endsWith('.m3u8')) return super.open(position);
+    this.stream = new LiveStream(place, this.server, {
+      begun: received => this.show(received),
+      interrupted: ({ code, reason }) => {
+        // A request that fails like the one before isn't told.
+        const isNews = this.hasShown || code !== this.trouble;
+        this.trouble = code;
+        this.awaitPicture();
+        if (!isNews) return;
+        console.warn('live stream interrupted', code, reason);
+        this.tell('onInterrupted', code, reason);
+      },
+      refused: ({ code, reason }) => {
+        console.warn('live stream refused', code, reason);
+        this.leave();
+        this.fail(code, reason);
+      },
+    });
+  }
+
+  private show(received: MediaProvider): void {
+    this.element.srcObject = received;
+    this.start();
+  }
+
+  /** What the browser can't play of a live stream is its sound, for example while headphones are unplugged. */
+  protected override broken(): void {
+    const { srcObject } = this.element;
+    if (!srcObject) {
+      super.broken();
+      return;
+    }
+    setTimeout(() => {
+      if (this.element.srcObject === srcObject) this.show(srcObject);
+    }, SOUND_AGAIN);
+  }
+
+  private leave(): void {
+    this.stream?.close();
+    this.stream = undefined;
+    // Else the browser would return to the playlist that it has played before.
+    this.element.removeAttribute('src');
+    this.element.srcObject = null;
+  }
+
+  override stop(): void {
+    this.leave();
+    super.stop();
+  }
+}
+
+export class LiveClient {
+  private readonly players = new Map<unknown, LivePlayer>();
+  private readonly handlers: [event: string, handler: Handler][] = [];
+  private readonly server: MediaServer = { base: location.href, token: '', failedAt: 0 };
+  private lastId = 0;
+
+  /**
+   * `token` is the student's permission to watch, if the server wants one. `api_server` is its address, or only the name
+   * of its host.
+   */
+  async initClient(
+    _appId: unknown,
+    token = '',
+    { api_server }: Record<string, unknown> = {},
+  ): Promise<number> {
+    const place = `${api_server ?? ''}`;
+    this.server.base = new URL(!place || place.includes('//') ? place : `//${place}`, location.href).href;
+    this.server.token = token;
+    return 0;
+  }
+
+  /** Creates a player for one more stream. */
+  distributePlayer(options?: { renderpool?: readonly FrameRenderer[] }): number {
+    this.lastId += 1;
+    this.addPlayer(this.lastId, options);
+    return this.lastId;
+  }
+
+  private addPlayer(id: unknown, options?: { renderpool?: readonly FrameRenderer[] }): LivePlayer {
+    const player = new LivePlayer(this.server, options);
+    this.players.set(id, player);
+    for (const [event, handler] of this.handlers) player.on(event, (...values) => handler(...values, id));
+    return player;
+  }
+
+  /** Pages may leave the id out if there is one stream. They may also choose it, and set the volume before they play. */
+  private playerOf(id: unknown = [...this.players.keys()].at(-1)): LivePlayer {
+    return this.players.get(id) ?? this.addPlayer(id);
+  }
+
+  /** The handler gets the player's id after the event's own values. */
+  on(event: string, handler: Handler): void {
+    this.handlers.push([event, handler]);
+    for (const [id, player] of this.players) player.on(event, (...values) => handler(...values, id));
+  }
+
+  async pullAndPlay(id: unknown, parameters: Partial<PlayParameters>): Promise<number> {
+    const { cdn_url } = parameters;
+    return this.playerOf(id).pullAndPlay(id, {
+      start_pos: 0,
+      current_pos_interval: 1000,
+      ...parameters,
+      cdn_url: cdn_url && new URL(cdn_url, this.server.base).href,
+    });
+  }
+
+  pause = (id?: unknown): void => this.playerOf(id).pause();
+  resume = (id?: unknown): void => this.playerOf(id).resume();
+  stop = (id?: unknown): void => this.playerOf(id).stop();
+  mute = (id: unknown, on: boolean): void => this.playerOf(id).mute(id, on);
+  setVol = (id: unknown, volume: number): void => this.playerOf(id).setVol(id, volume);
+  getStatus = (id?: unknown): number => this.playerOf(id).getStatus();
+  getVideoWidth = (id?: unknown): number => this.playerOf(id).getVideoWidth();
+  getVideoHeight = (id?: unknown): number => this.playerOf(id).getVideoHeight();
+  getPlayerStatistics = (id?: unknown) => this.playerOf(id).getPlayerStatistics();
+  getLocalStreamStatistics = this.getPlayerStatistics;
+  getDuration = (id?: unknown): number => this.playerOf(id).getDuration();
+  changeWindowSize = (place: object): void => this.playerOf().changeWindowSize(place);
+  /** The element, for a page that shows it itself. */
+  getElement = (id?: unknown): HTMLVideoElement => this.playerOf(id).element;
+
+  /** Ends one player. Without an id, ends them all and forgets the handlers. */
+  destroy(id?: unknown): void {
+    for (const [one, player] of this.players) {
+      if (id !== undefined && one !== id) continue;
+      player.destroy();
+      this.players.delete(one);
+    }
+    if (id === undefined) this.handlers.length = 0;
+  }
+}

@@ -1,0 +1,92 @@
+/** A live stream for as long as the page wants it: it is asked for again when it breaks off, or if it hasn't begun yet. */
+import { LiveSession, type Loss } from './live-session';
+
+/** The media server of a class, as all players of a page know it. */
+export interface MediaServer {
+  /** What the addresses of streams are relative to. */
+  base: string;
+  /** The page may renew it while it watches. */
+  token: string;
+  /** When a stream was lost or refused last. */
+  failedAt: number;
+}
+
+export interface LiveStreamEvents {
+  /** There is something to play. */
+  begun(received: MediaStream): void;
+  /** There is nothing to play at present. */
+  interrupted(loss: Loss): void;
+  /** The server will never send this stream. */
+  refused(loss: Loss): void;
+}
+
+/** Seconds between two requests, on average. Each wait is longer than the one before, by the factor. */
+const SHORTEST_WAIT = 1;
+const LONGEST_WAIT = 8;
+const GROWTH = 1.3;
+/** Seconds for which a server may put off a request. */
+const MOST_PATIENCE = 60;
+/** Seconds after which a stream counts as mended. */
+const MENDED = 10;
+/** Refusals that may end by themselves: not there yet, too slow, too early, too often. */
+const PASSING = new Set([404, 408, 409, 425, 429]);
+
+export class LiveStream {
+  private session: LiveSession | undefined;
+  private wait = SHORTEST_WAIT;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly address: string,
+    private readonly server: MediaServer,
+    private readonly events: LiveStreamEvents,
+  ) {
+    addEventListener('online', this.ask);
+    // Some pages ask again as soon as they are told of a failure. That must not keep the server busy.
+    if (Date.now() - server.failedAt < SHORTEST_WAIT * 1000) this.askLater();
+    else this.ask();
+  }
+
+  /** Also called when the computer is in a network again. It may be another one, so the old connection is of no use. */
+  private readonly ask = (): void => {
+    clearTimeout(this.timer);
+    this.session?.close();
+    try {
+      const session = new LiveSession(this.address, this.server.token, {
+        begun: this.events.begun,
+        lost: loss => this.lost(loss, session.seconds),
+      });
+      this.session = session;
+    } catch (error) {
+      // The browser allows 500 connections, and counts closed ones until it has cleared them away.
+      this.lost({ code: -1, reason: (error as Error).message, wait: 0 }, 0);
+    }
+  };
+
+  /** A whole class loses its teacher at the same moment, and must not come back at the same one. */
+  private askLater(putOff = 0): void {
+    const pause = this.wait * (0.5 + Math.random()) + Math.min(putOff, MOST_PATIENCE);
+    this.timer = setTimeout(this.ask, pause * 1000);
+    this.wait = Math.min(GROWTH * this.wait, LONGEST_WAIT);
+  }
+
+  private lost(loss: Loss, seconds: number): void {
+    const { code } = loss;
+    this.session = undefined;
+    this.server.failedAt = Date.now();
+    if (code >= 400 && code < 500 && !PASSING.has(code)) {
+      this.close();
+      this.events.refused(loss);
+      return;
+    }
+    if (seconds > MENDED) this.wait = SHORTEST_WAIT;
+    this.askLater(loss.wait);
+    this.events.interrupted(loss);
+  }
+
+  close(): void {
+    removeEventListener('online', this.ask);
+    clearTimeout(this.timer);
+    this.session?.close();
+  }
+}

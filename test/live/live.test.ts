@@ -1,0 +1,86 @@
+/** A live teacher in a real browser: seen, lost, back again, and left. */
+import { setTimeout as delay } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { Page } from '../../src/shell/types';
+import { type RealShell, startRealShell } from '../support/real-shell';
+
+let real: RealShell;
+let page: Page;
+
+beforeAll(async () => {
+  real = await startRealShell(undefined, [['autoplay-policy', 'no-user-gesture-required']]);
+  const entry = fileURLToPath(new URL('./entry.ts', import.meta.url));
+  const { outputFiles } = await build({ entryPoints: [entry], bundle: true, write: false });
+  ({ page } = real.shell.windows.create({ width: 400, height: 300 }));
+  await page.loadURL(real.page(`<script>${outputFiles[0]!.text}</script>`));
+});
+afterEach(async () => expect(await run('errors')).toEqual([]));
+afterAll(() => real[Symbol.asyncDispose]());
+
+const run = (code: string) => page.executeJavaScript(code);
+const heard = () => expect.poll(() => run('heard'));
+const sessions = () => run('server.sessions.size');
+
+test('the teacher comes back by himself after the media server was away', async () => {
+  const id = await run('play()');
+  await heard().toEqual([`onFirstVideo ${id}`]);
+  await run('server.status = 0; server.end(); server.offers = 0');
+  await heard().toEqual([`onFirstVideo ${id}`, 'onInterrupted -1']);
+  await delay(4000);
+  // A class that asks too often could keep the server down.
+  expect(await run('server.offers')).toBeLessThan(5);
+  await run(`server.status = 201; frames.length = 0; dispatchEvent(new Event('online'))`);
+  await heard().toEqual([`onFirstVideo ${id}`, 'onInterrupted -1', `onFirstVideo ${id}`]);
+  await expect.poll(() => run('new Set(frames).size')).toBeGreaterThan(5);
+  await run(`live.destroy(${id})`);
+  expect(await sessions()).toBe(0);
+});
+
+test('a class that has not begun is shown when it begins; a student who may not watch is told so once', async () => {
+  await run('server.status = 404');
+  const id = await run('play()');
+  await heard().toEqual(['onInterrupted 404']);
+  await run('server.status = 201');
+  await heard().toEqual(['onInterrupted 404', `onFirstVideo ${id}`]);
+  await run('server.status = 403; server.end()');
+  await heard().toEqual(['onInterrupted 404', `onFirstVideo ${id}`, 'onInterrupted -1', 'onError 403']);
+  await run('server.offers = 0');
+  await delay(2000);
+  expect(await run('server.offers')).toBe(0);
+
+  // Some pages ask again at once.
+  await run(
+    `live.on('onError', (code, reason, id) => live.pullAndPlay(id, { cdn_url: '/class/whep' })); play()`,
+  );
+  await delay(3000);
+  expect(await run('server.offers')).toBeLessThan(8);
+  await run('live.destroy(); server.status = 201');
+});
+
+test.each([
+  ['after the browser has refused a connection', 'status = 201, refuseOnce()'],
+  ['whose camera is off', 'tracks.video = null'],
+  ['whose media server makes the offer itself', 'makesOffers = true'],
+])('a teacher is heard %s', async (_, setting) => {
+  // Some pages ask for the status before there is a player.
+  const id = await run(`server.${setting}, live.getStatus(), play()`);
+  await expect.poll(() => run(`live.getElement(${id}).currentTime`)).toBeGreaterThan(0.5);
+  await run('live.stop()');
+  expect(await sessions()).toBe(0);
+  await run('live.destroy()');
+});
+
+test.each([0, 5, 50, 500])('a page that leaves after %d ms leaves nothing on the server', async pause => {
+  await run(`(async () => {
+    const id = await play();
+    live.pullAndPlay(id, { cdn_url: '/class/whep' });
+    await new Promise(resolve => setTimeout(resolve, ${pause}));
+    live.stop(id);
+    live.destroy(id);
+    live.destroy(id);
+  })()`);
+  await delay(500);
+  expect(await sessions()).toBe(0);
+});
