@@ -1,4 +1,5 @@
 /** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
+import type { OnAir } from './class/lessons';
 import { type LessonSignal, perimeterLesson } from './courseware/lesson';
 import { type Lesson, liveRoomOf, weekOf } from './week';
 
@@ -26,6 +27,13 @@ export interface Recording {
   /** When each page of the lesson comes, after its cover. */
   pages: { at: number; page: number }[];
 }
+/** Where the class finds its teacher's live picture and voice, and what there was of them at which time. */
+export interface LiveTeacher {
+  address: string;
+  token: string;
+  onAir: OnAir;
+  at: number;
+}
 export interface RoomFacts extends Omit<Lesson, 'enter'> {
   liveRoomId: string;
   /** What the teacher says between two pieces of courseware. */
@@ -38,6 +46,7 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   lcsConfig: unknown[];
   /** What the class has said so far. */
   said: Said[];
+  live: LiveTeacher;
 }
 
 /** How long a recording goes on after its last signal. Seconds. */
@@ -62,7 +71,7 @@ const TALK: Record<string, string[]> = {
 };
 
 /** The facts that stay the same while the class runs. */
-export type LessonFacts = Omit<RoomFacts, 'lcsConfig' | 'said'>;
+export type LessonFacts = Omit<RoomFacts, 'lcsConfig' | 'said' | 'live'>;
 
 export function lessonFactsOf(
   lessonId: string,

@@ -65,6 +65,9 @@ export class ClassServer {
   lcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
     const room = this.room(liveRoomId);
     if (Number(lessonId)) room.lessonId = Number(lessonId);
+    // The class that was entered last comes last: the teacher's desk opens with it.
+    this.rooms.delete(room.liveRoomId);
+    this.rooms.set(room.liveRoomId, room);
     return [{ liveRoomId: room.liveRoomId, lcsChannelId: streamOf(room), longConnSign: this.signFor(room) }];
   }
 

@@ -21,7 +21,15 @@ export const SIGNAL = {
   nextRoom: 30007,
   /** The same as `overlay` in an AI class: an `AiUIInjectMessage`. */
   aiOverlay: 30008,
+  /** Tells what there is of the live teacher from now on: an `OnAir`. */
+  onAir: 30009,
 } as const;
+
+/** Whether the teacher can be seen and heard live. Without either, the class has a drawn teacher. */
+export interface OnAir {
+  picture: boolean;
+  sound: boolean;
+}
 
 const say = (at: number, text: string, name = '林老师'): ScriptedSignal => ({
   at,

@@ -13,6 +13,7 @@ import { liveRoomOf } from '../week';
 import { answers } from './answers';
 import { classServer } from './class';
 import { signedIn } from './home';
+import { liveTeacherOf } from './live';
 
 const MAX_LETTERS = 60;
 
@@ -69,7 +70,7 @@ function enter(facts: LessonFacts): ServiceAnswer {
     .map(({ data, msg_id: id }) => ({ ...data, id }));
   const classmates = facts.classmates.map(one => ({ ...one, stars: one.stars + starsOf(room, one.uid) }));
   const lcsConfig = classServer.lcsConfig(facts.liveRoomId, facts.lessonId);
-  return given({ ...facts, classmates, said, lcsConfig });
+  return given({ ...facts, classmates, said, lcsConfig, live: liveTeacherOf(room) });
 }
 
 const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>

@@ -2,13 +2,14 @@
 import { JSBridage } from '../../sdk/page-bridge';
 import type { LocalCommonData } from '../../src/base/class-data/local-common-data';
 import type { EV2Client } from '../../src/bridge/page/api';
+import type { ViewMedia } from '../../src/bridge/page/media/view-media';
 import type {
   AiSignalPlayer,
   BvSignalManager,
   BvSignalPlayer,
 } from '../../src/bridge/page/room/signal-proxies';
 
-export interface RoomClient extends EV2Client {
+export interface RoomClient extends EV2Client, Pick<ViewMedia, 'QELPLAYER'> {
   signalManager: BvSignalManager;
   signalPlayer: BvSignalPlayer;
   aiSignalPlayer: AiSignalPlayer;

@@ -8,6 +8,7 @@ import type { RoomClient } from './hosts';
 import { changeRoom } from './leaving';
 import { useLecture } from './lecture';
 import type { useLiveOverlays } from './live-overlays';
+import type { useLiveTeacher } from './live-teacher';
 import type { Tell } from './notice';
 
 /** A class that is held just now: what the others do arrives as signals, what this student does goes to the service. */
@@ -15,6 +16,7 @@ export function useLiveClass(
   facts: RoomFacts,
   client: RoomClient | undefined,
   overlays: Pick<ReturnType<typeof useLiveOverlays>, 'open' | 'tellResult' | 'beforeDestroy'>,
+  teacher: Pick<ReturnType<typeof useLiveTeacher>, 'hear'>,
   tell: Tell,
 ) {
   const me = facts.classmates[0]!.uid;
@@ -44,14 +46,15 @@ export function useLiveClass(
     },
     [SIGNAL.overlay]: overlays.open,
     [SIGNAL.result]: overlays.tellResult,
+    [SIGNAL.onAir]: teacher.hear,
     [SIGNAL.nextRoom]: ({ enter: url }: { enter: string }) =>
       client &&
       changeRoom(client, () => client.invokeMethod.PCStageSwitch(PC_STAGE_ENUM.AFTER_CLASS, { url })),
   };
   useLecture(facts, client, overlays.beforeDestroy, tell, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {
-      signalManager.signRegister(Number(number), ({ data, msg_id: id }: ClassSignal) =>
-        hear({ ...data, id } as never),
+      signalManager.signRegister(Number(number), ({ data, msg_id: id, time_produce: at }: ClassSignal) =>
+        hear({ ...data, id, at } as never),
       );
     }
   });

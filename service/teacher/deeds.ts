@@ -1,7 +1,7 @@
 /** What a teacher can do at the press of a button. */
 import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
-import { nextRoom, SIGNAL } from '../class/lessons';
+import { nextRoom, type OnAir, SIGNAL } from '../class/lessons';
 import { aiOverlaySignals, overlaySignals } from '../class/overlay-signals';
 import {
   ask,
@@ -59,6 +59,11 @@ export const teaching: Record<string, Deed[]> = {
 export const say = (text: string): TeacherAction => ({
   channel: 'NORMAL',
   send: { sig_no: SIGNAL.chat, data: { name: '老师', text } },
+});
+
+export const tellOnAir = (data: OnAir): TeacherAction => ({
+  channel: 'NORMAL',
+  send: { sig_no: SIGNAL.onAir, data: { ...data } },
 });
 
 export const accidents: Deed[] = [

@@ -1,0 +1,116 @@
+/**
+ * The teacher's live picture and voice. His desk's page has the camera and answers each student itself: this peer only
+ * passes their offers on, and the rest goes from browser to browser. Students ask by WHEP, the standard for players of
+ * live streams, as they would ask a media server.
+ */
+import { randomUUID } from 'node:crypto';
+import { PassThrough } from 'node:stream';
+import type { ClassRoom } from '../class/class-room';
+import { type OnAir, SIGNAL } from '../class/lessons';
+import type { LiveTeacher } from '../room-facts';
+import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
+import { classServer } from './class';
+
+/** What the service tells the desk. */
+export interface DeskEvents {
+  /** A student wants to watch. */
+  offer: { student: string; sdp: string };
+  /** He doesn't any more. */
+  leave: { student: string };
+  /** Another page is on air in this class now. */
+  replaced: object;
+}
+
+const NOTHING: OnAir = { picture: false, sound: false };
+/** Milliseconds that the desk has for an answer. */
+const ANSWER_LIMIT = 8000;
+
+/** The page of a teacher who is on air. */
+class Desk {
+  readonly line = new PassThrough();
+  private readonly waiting = new Map<string, (sdp: string) => void>();
+
+  tell<K extends keyof DeskEvents>(name: K, data: DeskEvents[K]): void {
+    this.line.write(`event: ${name}\ndata: ${JSON.stringify(data)}\n\n`);
+  }
+
+  /** Resolves to nothing if the page doesn't answer. */
+  ask(student: string, sdp: string): Promise<string | undefined> {
+    return new Promise(resolve => {
+      this.waiting.set(student, resolve);
+      setTimeout(resolve, ANSWER_LIMIT);
+      this.tell('offer', { student, sdp });
+    });
+  }
+
+  hear({ student, sdp }: DeskEvents['offer']): void {
+    this.waiting.get(student)?.(sdp);
+    this.waiting.delete(student);
+  }
+}
+
+/** By the id of the class. */
+const desks = new Map<string, Desk>();
+/** Shows the stream's address that a student belongs to a class. */
+const token = randomUUID();
+
+export function liveTeacherOf({ liveRoomId, messages }: ClassRoom): LiveTeacher {
+  const last = messages.findLast(({ sig_no }) => sig_no === SIGNAL.onAir);
+  const onAir = (last?.data as OnAir | undefined) ?? NOTHING;
+  return { address: `/live/${liveRoomId}`, token, onAir, at: last?.time_produce ?? 0 };
+}
+
+function open(room: string): ServiceAnswer {
+  const former = desks.get(room);
+  const desk = new Desk();
+  former?.tell('replaced', {});
+  close(room, former);
+  desks.set(room, desk);
+  desk.line.once('close', () => close(room, desk));
+  // The page takes its line for open as soon as something comes. If it breaks, the page opens another a second later.
+  desk.line.write('retry: 1000\n\n');
+  return { headers: { 'content-type': 'text/event-stream' }, body: desk.line };
+}
+
+function close(room: string, desk: Desk | undefined): void {
+  if (!desk || desks.get(room) !== desk) return;
+  desks.delete(room);
+  classServer.room(room).send({ sig_no: SIGNAL.onAir, data: { ...NOTHING } }, 'NORMAL');
+}
+
+async function watch(room: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
+  if (headers.authorization !== `Bearer ${token}`) return { status: 401 };
+  const student = randomUUID();
+  const desk = desks.get(room);
+  const answer = await desk?.ask(student, body.toString());
+  if (!answer) {
+    desk?.tell('leave', { student });
+    return { status: 404, body: 'nobody is on air' };
+  }
+  const location = `/live/${room}/${student}`;
+  return { status: 201, headers: { 'content-type': 'application/sdp', location }, body: answer };
+}
+
+export const peer: Peer = {
+  name: 'live',
+  routes: [
+    { method: 'POST', path: /^\/live\/(\d+)$/, answer: (request, match) => watch(match![1]!, request) },
+    { method: 'GET', path: /^\/live\/(\d+)\/desk$/, answer: (_request, match) => open(match![1]!) },
+    {
+      method: 'POST',
+      path: /^\/live\/(\d+)\/desk$/,
+      answer(request, match) {
+        desks.get(match![1]!)?.hear(request.json());
+        return { status: 204 };
+      },
+    },
+    {
+      method: 'DELETE',
+      path: /^\/live\/(\d+)\/([\w-]+)$/,
+      answer(_request, match) {
+        desks.get(match![1]!)?.tell('leave', { student: match![2]! });
+        return { status: 204 };
+      },
+    },
+  ],
+};

@@ -1,0 +1,48 @@
+import { computed, reactive, ref, watch } from 'vue';
+import type { OnAir } from '../class/lessons';
+import type { LiveTeacher } from '../room-facts';
+import type { RoomClient } from './hosts';
+
+/** The teacher at his camera. The client plays his picture and voice as long as he is on air. */
+export function useLiveTeacher({ address, token, ...before }: LiveTeacher, client: RoomClient | undefined) {
+  const onAir = ref<OnAir>(before.onAir);
+  let { at } = before;
+  /** Whether he arrives here. */
+  const isHere = ref(false);
+  const live = client && new client.QELPLAYER.QelLiveClient();
+  const id = live?.distributePlayer() ?? 0;
+  live?.on('onFirstVideo', () => {
+    isHere.value = true;
+  });
+  // After an interruption the client goes on trying by itself.
+  for (const event of ['onInterrupted', 'onError']) {
+    live?.on(event, () => {
+      isHere.value = false;
+    });
+  }
+  const ready = live?.initClient('student', token, { api_server: location.origin });
+  watch(
+    () => onAir.value.picture || onAir.value.sound,
+    async isOn => {
+      await ready;
+      if (isOn) return void live?.pullAndPlay(id, { cdn_url: address });
+      live?.stop(id);
+      isHere.value = false;
+    },
+    { immediate: true },
+  );
+
+  return reactive({
+    picture: live?.getElement(id),
+    isHere,
+    isSeen: computed(() => isHere.value && onAir.value.picture),
+    isMuted: computed(() => isHere.value && !onAir.value.sound),
+    mute: (on: boolean) => live?.mute(id, on),
+    /** Takes the news of a signal. After the student has entered, earlier ones may come again. */
+    hear({ at: time, ...news }: OnAir & { at: number }) {
+      if (time < at) return;
+      at = time;
+      onAir.value = news;
+    },
+  });
+}

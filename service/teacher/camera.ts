@@ -1,0 +1,114 @@
+/** The teacher's camera and microphone. Each student in class gets a connection of his own, directly from this page. */
+import { reactive, ref, shallowRef, watch } from 'vue';
+import type { OnAir } from '../class/lessons';
+import type { DeskEvents } from '../peers/live';
+
+/** The shape of the place in the classroom. */
+const CAMERA = { width: 640, height: 480 };
+/** Milliseconds that a student has to connect. */
+const CONNECT_LIMIT = 30_000;
+
+const FAULTS: Record<string, string> = {
+  NotAllowedError: '浏览器不允许使用摄像头和麦克风。请点地址栏左边的图标，允许以后再打开。',
+  NotFoundError: '这台电脑没有摄像头，也没有麦克风。',
+  NotReadableError: '摄像头正被别的程序使用。关掉那个程序以后，再打开一次。',
+};
+
+/** A computer may have only one of the two. */
+async function openDevices(): Promise<MediaStream> {
+  const { mediaDevices } = navigator;
+  try {
+    return await mediaDevices.getUserMedia({ video: CAMERA, audio: true });
+  } catch (error) {
+    if ((error as Error).name === 'NotAllowedError') throw error;
+    const camera = () => mediaDevices.getUserMedia({ video: CAMERA });
+    return mediaDevices.getUserMedia({ audio: true }).catch(camera);
+  }
+}
+
+/** `room`: the class that he teaches. `tell` is called whenever there is something else to see or hear of him. */
+export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) => void) {
+  const stream = shallowRef<MediaStream>();
+  const onAir = reactive<OnAir>({ picture: false, sound: false });
+  const fault = ref('');
+  const students = new Map<string, RTCPeerConnection>();
+  const watching = ref(0);
+  let line: EventSource | undefined;
+
+  async function open(): Promise<void> {
+    // Not even two programs on the same computer find a way to each other then.
+    fault.value = navigator.onLine ? '' : '这台电脑没有连上网络，画面传不出去。连上以后，再打开一次。';
+    if (fault.value) return;
+    try {
+      const opened = await openDevices();
+      onAir.picture = opened.getVideoTracks().length > 0;
+      onAir.sound = opened.getAudioTracks().length > 0;
+      for (const track of opened.getTracks()) {
+        track.onended = () => close('摄像头或麦克风断开了。接好以后，再打开一次。');
+      }
+      stream.value = opened;
+    } catch (error) {
+      const { name, message } = error as Error;
+      fault.value = FAULTS[name] ?? `摄像头没有打开：${message}`;
+    }
+  }
+
+  function close(reason = ''): void {
+    fault.value = reason;
+    for (const track of stream.value?.getTracks() ?? []) track.stop();
+    stream.value = undefined;
+    Object.assign(onAir, { picture: false, sound: false });
+  }
+
+  /** Pauses the picture or the sound, or goes on with it. */
+  function turn(part: keyof OnAir): void {
+    onAir[part] = !onAir[part];
+    const tracks = part === 'picture' ? stream.value?.getVideoTracks() : stream.value?.getAudioTracks();
+    for (const track of tracks ?? []) track.enabled = onAir[part];
+    tell({ ...onAir });
+  }
+
+  function count(): void {
+    const peers = [...students.values()];
+    watching.value = peers.filter(({ connectionState }) => connectionState === 'connected').length;
+  }
+
+  function forget(student: string): void {
+    students.get(student)?.close();
+    students.delete(student);
+    count();
+  }
+
+  /** Connects with a student. Nothing is sent after the answer, so it has to name all addresses of this computer. */
+  async function answer({ student, sdp }: DeskEvents['offer'], address: string): Promise<void> {
+    const peer = new RTCPeerConnection();
+    students.set(student, peer);
+    peer.onconnectionstatechange = () => (peer.connectionState === 'failed' ? forget(student) : count());
+    for (const track of stream.value?.getTracks() ?? []) peer.addTrack(track, stream.value!);
+    await peer.setRemoteDescription({ type: 'offer', sdp });
+    await peer.setLocalDescription();
+    while (peer.iceGatheringState !== 'complete') {
+      await new Promise(resolve => peer.addEventListener('icegatheringstatechange', resolve, { once: true }));
+    }
+    const body = JSON.stringify({ student, sdp: peer.localDescription!.sdp });
+    await fetch(address, { method: 'POST', body });
+    // If he has gone meanwhile, the connection doesn't fail: it never begins.
+    setTimeout(() => peer.connectionState === 'new' && forget(student), CONNECT_LIMIT);
+  }
+
+  watch([() => stream.value, room], () => {
+    line?.close();
+    line = undefined;
+    for (const student of students.keys()) forget(student);
+    if (!stream.value || !room()) return;
+    const address = `/live/${room()}/desk`;
+    line = new EventSource(address);
+    const on = <K extends keyof DeskEvents>(name: K, hear: (data: DeskEvents[K]) => unknown) =>
+      line?.addEventListener(name, ({ data }) => hear(JSON.parse(data)));
+    line.onopen = () => tell({ ...onAir });
+    on('offer', offer => answer(offer, address));
+    on('leave', ({ student }) => forget(student));
+    on('replaced', () => close('另一个页面打开了摄像头，这里就关上了。'));
+  });
+  return { stream, onAir, fault, watching, open, close: () => close(), turn };
+}
