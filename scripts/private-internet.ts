@@ -12,6 +12,8 @@ ip link set lo up
 ip addr add 203.0.113.1/24 dev lo
 # The browser takes a computer without a network card for offline.
 ip link add card type veth peer name cable
+# What two browsers send each other directly goes through this address.
+ip addr add 198.51.100.1/24 dev card
 ip link set card up
 ip link set cable up
 cp /etc/hosts "$VELMORA_HOSTS_FILE"

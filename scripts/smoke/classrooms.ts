@@ -15,11 +15,13 @@ import {
   requested,
   type Step,
 } from './context';
+import { watchTeacher } from './live-teacher';
 import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
   ["courseware on the disk opens in the room's page", openLocalCourseware],
+  ['the teacher is seen and heard live, goes, and comes back', watchTeacher],
   ["the teacher's messages arrive, even after a disconnection", loseLine],
   ["the teacher's messages arrive, even in another network", changeNetwork],
   ['the lesson moves to another room, and the client follows', followToNextRoom],

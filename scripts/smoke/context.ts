@@ -12,8 +12,8 @@ export interface Context {
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;
-  /** Photographs the windows of a client, by default of `client`. */
-  photograph(stage: string, of?: DrivenClient): Promise<string[]>;
+  /** Photographs the windows of a client, by default of `client`, or a page in another browser. */
+  photograph(stage: string, of?: Pick<DrivenClient, 'photograph'>): Promise<string[]>;
 }
 
 /** True in the home page once it fills its window. */

@@ -1,6 +1,8 @@
 /** The installed browser by itself, without the client around its pages. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Connection } from '../../src/shell/engine/connection';
 import { findBrowser } from '../../src/shell/engine/find-browser';
@@ -13,6 +15,8 @@ export interface PlainPage {
   click(selector: string): Promise<void>;
   /** The texts of the page's own dialogs; each is accepted, and gets the number 27 where it asks for something. */
   dialogs: string[];
+  /** Saves a picture of the page as "<stage>.png". */
+  photograph(folder: string, stage: string): Promise<string[]>;
   close(): Promise<void>;
 }
 
@@ -20,10 +24,11 @@ export interface PlainBrowser extends AsyncDisposable {
   open(address: string, userAgent?: string): Promise<PlainPage>;
 }
 
-export async function startPlainBrowser(): Promise<PlainBrowser> {
+export async function startPlainBrowser(...more: string[]): Promise<PlainBrowser> {
   const folder = newFolder();
   const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const switches = [
+    ...more,
     '--headless=new',
     '--no-first-run',
     '--remote-debugging-pipe',
@@ -82,6 +87,12 @@ async function openPage(session: EngineSession, address: string): Promise<Omit<P
   return {
     run,
     dialogs,
+    async photograph(folder, stage) {
+      const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+      const file = join(folder, `${stage}.png`);
+      await writeFile(file, data, 'base64');
+      return [file];
+    },
     async click(selector) {
       const [x, y] = await run(`(() => {
         const element = document.querySelector(${JSON.stringify(selector)});

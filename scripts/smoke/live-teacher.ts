@@ -1,0 +1,61 @@
+/** A teacher opens his camera while the student is in class. His desk is a page in a browser of its own. */
+import { startPlainBrowser } from '../../test/support/plain-browser';
+import type { Context } from './context';
+import { openClass } from './signals';
+
+/** A made-up camera, which shows a clock, and a made-up microphone, which beeps every second. Nobody is asked for them. */
+const SWITCHES = [
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+  '--ignore-certificate-errors',
+  '--window-size=1400,900',
+];
+
+const IS_SEEN = `document.querySelector('.live.seen') !== null`;
+const PICTURE = `(() => {
+  const canvas = new OffscreenCanvas(16, 12).getContext('2d');
+  canvas.drawImage(document.querySelector('.live video'), 0, 0, 16, 12);
+  return canvas.getImageData(0, 0, 16, 12).data.join();
+})()`;
+const LISTEN = `(() => {
+  const context = new AudioContext();
+  globalThis.meter = new AnalyserNode(context, { fftSize: 32768 });
+  context.createMediaStreamSource(document.querySelector('.live video').srcObject).connect(meter);
+})()`;
+const IS_HEARD = `(() => {
+  const wave = new Float32Array(meter.fftSize);
+  meter.getFloatTimeDomainData(wave);
+  return wave.some(value => Math.abs(value) > 0.01);
+})()`;
+
+/** He goes, too, by closing his page, and comes back. */
+export async function watchTeacher(context: Context) {
+  const { client, photograph, service } = context;
+  const { id } = await openClass(context);
+  await using browser = await startPlainBrowser(...SWITCHES);
+
+  async function openCamera() {
+    const desk = await browser.open(`${service.origin}/teacher/`);
+    await desk.run(`new Promise(done => {
+      const look = () => document.querySelector('.open') ? done() : setTimeout(look, 50);
+      look();
+    })`);
+    const pressed = performance.now();
+    await desk.click('.open');
+    await client.until(id, IS_SEEN);
+    const time = Math.round(performance.now() - pressed);
+    const before = await client.run(id, PICTURE);
+    await client.until(id, `${PICTURE} !== '${before}'`);
+    await client.run(id, LISTEN);
+    await client.until(id, IS_HEARD);
+    return { desk, time };
+  }
+
+  const first = await openCamera();
+  await photograph('live-teacher');
+  await photograph('teachers-desk', first.desk);
+  await first.desk.close();
+  await client.until(id, `!(${IS_SEEN})`);
+  const second = await openCamera();
+  return `seen after ${first.time} ms, and again after ${second.time} ms`;
+}
