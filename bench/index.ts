@@ -59,6 +59,20 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       frame('simpler animations for weak computers', animatedOnWeak, LIMITS.framesOnWeak),
     ];
   },
+  async live() {
+    const { LIMITS, measureLive } = await import('./live');
+    const { ours, bare } = await measureLive();
+    const row = (name: string, of: keyof typeof ours) => ({
+      name: `${name} (bare browser ${bare[of].toFixed(0)})`,
+      value: ours[of],
+      unit: 'ms',
+      limit: LIMITS[of] * bare[of],
+    });
+    return [
+      row("a live teacher's first picture", 'first'),
+      row("from the teacher's camera to the student's eye", 'late'),
+    ];
+  },
   async film() {
     const { LIMITS, measureFilm } = await import('./film');
     const { first, seek, load, memory } = await measureFilm();

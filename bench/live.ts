@@ -1,0 +1,139 @@
+/** Compares a live teacher in class with the same teacher in a bare browser. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { startStandIn } from '../scripts/stand-in';
+import { liveTeacherOf } from '../service/peers/live';
+import { startPlainBrowser } from '../test/support/plain-browser';
+import { openClient } from './client';
+import { openLesson, teacher } from './lesson';
+import { median } from './measuring';
+
+/** How many times as long as in the bare browser. The first picture comes when the teacher's browser has made one. */
+export const LIMITS = { first: 1.3, late: 1.1 };
+
+/** Each time the browsers find out anew how evenly the frames arrive, and so how long to hold them back. */
+const ROUNDS = 7;
+/** In each round. Most of the time until a picture is the teacher's, and varies. */
+const OPENINGS = 3;
+/** Milliseconds. */
+const SETTLING = 3000;
+const WATCHED = 5000;
+
+const NOW = 'Math.round(performance.timeOrigin + performance.now())';
+
+/** The teacher's camera shows the last 16 bits of the time in milliseconds, as black and white blocks. */
+const CAMERA = `(async () => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 480 });
+  const context = canvas.getContext('2d');
+  setInterval(() => {
+    const time = ${NOW};
+    for (let bit = 0; bit < 16; bit++) {
+      context.fillStyle = time >> bit & 1 ? '#fff' : '#000';
+      context.fillRect(bit % 4 * 160, (bit >> 2) * 120, 160, 120);
+    }
+  }, 1000 / 30);
+  const [voice] = (await navigator.mediaDevices.getUserMedia({ audio: true })).getTracks();
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream([...canvas.captureStream().getTracks(), voice]);
+  while (!document.querySelector('.open')) await new Promise(resolve => setTimeout(resolve, 50));
+})()`;
+
+/** A student's page also has a "video", and the functions "play" and "stop". */
+const STUDENT = `
+globalThis.firstPicture = async () => {
+  stop();
+  const asked = performance.now();
+  play();
+  await new Promise(resolve => video.requestVideoFrameCallback(resolve));
+  return performance.now() - asked;
+};
+globalThis.watch = () => new Promise(resolve => {
+  const end = performance.now() + ${WATCHED};
+  const delays = [];
+  const context = new OffscreenCanvas(4, 4).getContext('2d', { willReadFrequently: true });
+  const look = () => {
+    context.drawImage(video, 0, 0, 4, 4);
+    const { data } = context.getImageData(0, 0, 4, 4);
+    let time = 0;
+    for (let bit = 0; bit < 16; bit++) time |= (data[4 * bit] > 127) << bit;
+    delays.push(${NOW} - time & 0xffff);
+    if (performance.now() < end) video.requestVideoFrameCallback(look);
+    else resolve(delays);
+  };
+  video.requestVideoFrameCallback(look);
+});`;
+
+const inClass = (address: string) => `{
+  const live = new EV2Client.QELPLAYER.QelLiveClient();
+  globalThis.video = document.querySelector('.live video');
+  globalThis.play = () => live.pullAndPlay(1, { cdn_url: '${address}' });
+  globalThis.stop = () => live.stop(1);
+}${STUDENT}`;
+
+const inBareBrowser = (address: string, token: string) => `{
+  let peer, session;
+  globalThis.video = Object.assign(document.createElement('video'), { autoplay: true });
+  document.body.append(video);
+  globalThis.play = async () => {
+    peer = new RTCPeerConnection();
+    peer.ontrack = ({ streams }) => { video.srcObject = streams[0]; };
+    for (const kind of ['audio', 'video']) peer.addTransceiver(kind, { direction: 'recvonly' });
+    await peer.setLocalDescription();
+    const headers = { authorization: 'Bearer ${token}' };
+    const answer = await fetch('${address}', { method: 'POST', headers, body: peer.localDescription.sdp });
+    session = answer.headers.get('location');
+    await peer.setRemoteDescription({ type: 'answer', sdp: await answer.text() });
+  };
+  globalThis.stop = () => {
+    peer?.close();
+    if (session) fetch(session, { method: 'DELETE' });
+    video.srcObject = null;
+  };
+}${STUDENT}`;
+
+/** Milliseconds until the first picture, and from the teacher's camera to the student's eye. */
+export async function measureLive() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-live-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = openClient(folder);
+  try {
+    await openLesson(client);
+    const { id } = await client.page('/student/mix-room-live/room');
+    const devices = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+    await using school = await startPlainBrowser(...devices);
+    const desk = await school.open(`${service.origin}/teacher/`);
+    await desk.run(CAMERA);
+    await desk.click('.open');
+    await client.until(id, `document.querySelector('.live.seen') !== null`);
+
+    const { address, token } = liveTeacherOf(await teacher(client));
+    await using home = await startPlainBrowser('--autoplay-policy=no-user-gesture-required');
+    const page = await home.open(`${service.origin}/packages/empty`);
+    await page.run(inBareBrowser(address, token));
+    await client.run(id, inClass(address));
+    const students = [(code: string) => client.run(id, code), (code: string) => page.run(code)].map(run => ({
+      run,
+      firsts: [] as number[],
+      delays: [] as number[],
+    }));
+    for (let round = 0; round < ROUNDS; round++) {
+      for (let opening = 0; opening < OPENINGS; opening++)
+        for (const { run, firsts } of students) firsts.push((await run('firstPicture()')) as number);
+      await delay(SETTLING);
+      // Both watch at the same time, because a busy moment of the computer delays the camera, too.
+      await Promise.all(
+        students.map(async ({ run, delays }) => delays.push(...((await run('watch()')) as number[]))),
+      );
+    }
+    const [ours, bare] = students.map(({ firsts, delays }) => ({
+      first: median(firsts),
+      late: median(delays),
+    }));
+    return { ours: ours!, bare: bare! };
+  } finally {
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
