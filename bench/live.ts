@@ -10,12 +10,12 @@ import { openClient } from './client';
 import { openLesson, teacher } from './lesson';
 import { median } from './measuring';
 
-/** How many times as long as in the bare browser. The first picture comes when the teacher's browser has made one. */
+/** How many times as long as in the bare browser. */
 export const LIMITS = { first: 1.3, late: 1.1 };
 
-/** Each time the browsers find out anew how evenly the frames arrive, and so how long to hold them back. */
+/** Each round has new connections, and so new jitter buffers, whose delay varies. */
 const ROUNDS = 7;
-/** In each round. Most of the time until a picture is the teacher's, and varies. */
+/** In each round. The time until the first picture varies, because most of it is spent by the teacher's browser. */
 const OPENINGS = 3;
 /** Milliseconds. */
 const SETTLING = 3000;
@@ -39,7 +39,7 @@ const CAMERA = `(async () => {
   while (!document.querySelector('.open')) await new Promise(resolve => setTimeout(resolve, 50));
 })()`;
 
-/** A student's page also has a "video", and the functions "play" and "stop". */
+/** For both students' pages, which have to define `video`, `play` and `stop`. */
 const STUDENT = `
 globalThis.firstPicture = async () => {
   stop();

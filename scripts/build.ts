@@ -80,8 +80,8 @@ async function bundle(options: esbuild.BuildOptions): Promise<string[]> {
 }
 
 /**
- * Takes `node:http` from Node by a call. An `import` would also load Node's `fetch` and `WebSocket`, which that module passes
- * on since Node 22, and hold up every start by that.
+ * Replaces imports of `node:http` with a call. Since Node 22 that module also exports `WebSocket`. An import would load it,
+ * with all of Node's `fetch`, and so delay every start.
  */
 const quickHttp: esbuild.Plugin = {
   name: 'quick-http',

@@ -27,7 +27,7 @@ const PARTS: Command[] = [
   smoke('smoke test at home', '--part', 'home'),
   smoke('smoke test of other clients', '--part', 'clients'),
 ];
-/** Clients mostly wait, but a computer with few cores would be late for some of them. */
+/** Clients mostly wait. But with few cores, four of them at once would exceed the time limits of some steps. */
 const AT_ONCE = availableParallelism() < 8 ? 2 : PARTS.length;
 
 if (!(await check())) process.exit(1);

@@ -27,7 +27,7 @@ export interface Recording {
   /** When each page of the lesson comes, after its cover. */
   pages: { at: number; page: number }[];
 }
-/** Where the class finds its teacher's live picture and voice, and what there was of them at which time. */
+/** Where the class finds its teacher's live stream, and the last `OnAir` signal with its time. */
 export interface LiveTeacher {
   address: string;
   token: string;

@@ -3,7 +3,7 @@ import { startPlainBrowser } from '../../test/support/plain-browser';
 import type { Context } from './context';
 import { openClass } from './signals';
 
-/** A made-up camera, which shows a clock, and a made-up microphone, which beeps every second. Nobody is asked for them. */
+/** The browser's fake camera shows a clock, and its fake microphone beeps every second. It doesn't ask for permission. */
 const SWITCHES = [
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
@@ -28,7 +28,7 @@ const IS_HEARD = `(() => {
   return wave.some(value => Math.abs(value) > 0.01);
 })()`;
 
-/** He goes, too, by closing his page, and comes back. */
+/** The teacher also closes his page, and comes back. */
 export async function watchTeacher(context: Context) {
   const { client, photograph, service } = context;
   const { id } = await openClass(context);

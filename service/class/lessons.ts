@@ -21,7 +21,7 @@ export const SIGNAL = {
   nextRoom: 30007,
   /** The same as `overlay` in an AI class: an `AiUIInjectMessage`. */
   aiOverlay: 30008,
-  /** Tells what there is of the live teacher from now on: an `OnAir`. */
+  /** The teacher's picture or sound has been turned on or off: an `OnAir`. */
   onAir: 30009,
 } as const;
 

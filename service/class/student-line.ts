@@ -119,7 +119,7 @@ export class StudentLine {
   }
 }
 
-/** It can be parsed, but no longer be written as JSON. */
+/** It nests so deep that `JSON.parse` reads it, but `JSON.stringify` fails with the result. */
 const ABYSS = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
 
 function withLitter(frame: { msg_list?: unknown[] }): string {

@@ -1,7 +1,7 @@
 /**
  * The teacher's live picture and voice. His desk's page has the camera and answers each student itself: this peer only
- * passes their offers on, and the rest goes from browser to browser. Students ask by WHEP, the standard for players of
- * live streams, as they would ask a media server.
+ * passes their offers on, and the rest goes from browser to browser. Students ask by WHEP, as they would ask a media
+ * server.
  */
 import { randomUUID } from 'node:crypto';
 import { PassThrough } from 'node:stream';
@@ -15,7 +15,7 @@ import { classServer } from './class';
 export interface DeskEvents {
   /** A student wants to watch. */
   offer: { student: string; sdp: string };
-  /** He doesn't any more. */
+  /** A student has stopped watching. */
   leave: { student: string };
   /** Another page is on air in this class now. */
   replaced: object;
@@ -51,7 +51,7 @@ class Desk {
 
 /** By the id of the class. */
 const desks = new Map<string, Desk>();
-/** Shows the stream's address that a student belongs to a class. */
+/** Students get this bearer token when they enter a class, and need it to watch. */
 const token = randomUUID();
 
 export function liveTeacherOf({ liveRoomId, messages }: ClassRoom): LiveTeacher {
@@ -67,7 +67,7 @@ function open(room: string): ServiceAnswer {
   close(room, former);
   desks.set(room, desk);
   desk.line.once('close', () => close(room, desk));
-  // The page takes its line for open as soon as something comes. If it breaks, the page opens another a second later.
+  // The page's `EventSource` counts as open when the first bytes arrive. If it breaks off, it reconnects a second later.
   desk.line.write('retry: 1000\n\n');
   return { headers: { 'content-type': 'text/event-stream' }, body: desk.line };
 }

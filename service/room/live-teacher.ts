@@ -7,14 +7,14 @@ import type { RoomClient } from './hosts';
 export function useLiveTeacher({ address, token, ...before }: LiveTeacher, client: RoomClient | undefined) {
   const onAir = ref<OnAir>(before.onAir);
   let { at } = before;
-  /** Whether he arrives here. */
+  /** Whether his stream is playing. */
   const isHere = ref(false);
   const live = client && new client.QELPLAYER.QelLiveClient();
   const id = live?.distributePlayer() ?? 0;
   live?.on('onFirstVideo', () => {
     isHere.value = true;
   });
-  // After an interruption the client goes on trying by itself.
+  // After an interruption the client reconnects by itself.
   for (const event of ['onInterrupted', 'onError']) {
     live?.on(event, () => {
       isHere.value = false;
@@ -38,7 +38,7 @@ export function useLiveTeacher({ address, token, ...before }: LiveTeacher, clien
     isSeen: computed(() => isHere.value && onAir.value.picture),
     isMuted: computed(() => isHere.value && !onAir.value.sound),
     mute: (on: boolean) => live?.mute(id, on),
-    /** Takes the news of a signal. After the student has entered, earlier ones may come again. */
+    /** Takes an `OnAir` signal. Signals from before the student entered may arrive again, and are ignored. */
     hear({ at: time, ...news }: OnAir & { at: number }) {
       if (time < at) return;
       at = time;

@@ -54,8 +54,8 @@ export class LocalHttpServer {
   }
 
   /**
-   * The port for requests that pages and the client have sent elsewhere. While this server doesn't run, they must fail: at its
-   * own port another user's program could answer, and would get the student's session.
+   * The port for requests to other hosts that are redirected to this server. While it doesn't run, they must fail: another
+   * user's program could listen at the server's own port, and would get the student's session.
    */
   getSafePort(): number {
     return this.server?.listening ? this.getDefaultPort() : NOWHERE;

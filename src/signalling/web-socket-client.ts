@@ -56,7 +56,7 @@ export class WebSocketClient {
       try {
         this.onScsData({ data });
       } catch (error) {
-        // Passed on, it would leave the socket open, but nothing would arrive any more.
+        // Uncaught, it would leave the socket open, but nothing would arrive any more.
         WebSocketClientLog.error('消息处理异常: ', error);
       }
     });

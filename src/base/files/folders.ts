@@ -32,7 +32,7 @@ export interface Inspection {
 }
 
 /**
- * For code to come: of all this, only `_listDir` is called yet. Folders, with a log line for each
+ * For code to come: of all this, only `_listDir` is called so far. Folders, with a log line for each
  * step. Failures are returned, not thrown, unless a method says otherwise.
  */
 export class FolderHelper {

@@ -175,7 +175,10 @@ function add(path: string, content: Buffer | string): void {
   writeWholeSync(path, content, `${path}.${process.pid}.new`);
 }
 
-/** A file that has lost its content still has its size. One that a virus scanner has locked was written a moment ago. */
+/**
+ * Whether the file has this content. Its size isn't enough, since a damaged disk may have lost only the content. A file that
+ * a virus scanner has locked counts as right, because it was written a moment ago.
+ */
 function isThere(path: string, content: Buffer): boolean {
   if (statSync(path, { throwIfNoEntry: false })?.size !== content.length) return false;
   try {

@@ -28,8 +28,8 @@ const MAX_REPEATS = 5;
 /**
  * Settled when `fetch` uses HTTP/1.1. Since Node 26 it would use HTTP/2, where `isStaleConnection` doesn't recognise a
  * connection that the service has closed: whatever is sent at that moment would be lost. The library that changes this is
- * large, and would hold up every start, so older versions of Node do without it. They need it only where Node was told to
- * use a proxy: pages use none, and the client's own server is out of a proxy's reach.
+ * large, and would hold up every start, so older versions of Node do without it. They load it only if `NODE_USE_ENV_PROXY`
+ * is set, because it also has `fetch` ignore that proxy: pages ignore it, too, and it can't reach the client's own server.
  */
 const usesHttp1 =
   Number.parseInt(process.versions.node, 10) < 26 && !process.env.NODE_USE_ENV_PROXY

@@ -47,7 +47,7 @@ interface OpenRequest {
   redirectedBy?: string;
 }
 
-/** Who has sent a request, and the session that told of that page then. */
+/** The page that has sent a request, and the session that reported the page at that time. */
 interface Sender {
   session: EngineSession;
   asker: Asker;
@@ -150,15 +150,15 @@ export class Interception {
   }
 
   /**
-   * Follows what a stranger's page and its workers send while their frame is removed, or gets a page of the process around it.
-   * Only the browser's own session tells of that. It tells of all requests, of most for a second time, and each waits for a
-   * moment. So it is asked to only when there is a stranger's page.
+   * Follows the requests that a stranger's page and its workers send while their frame is removed, or gets a page that shares
+   * the process of the page around it. Only the browser's own session reports them. It reports all other requests, too, most
+   * of them for the second time, and delays each. So it does this only from the first stranger's page on.
    */
   private followBrowser(browser: EngineSession): void {
     const report = (urlPattern: string) =>
       browser.send('Fetch.enable', { patterns: [{ urlPattern }] }).catch(() => {});
     browser.on('Fetch.requestPaused', event => this.pausedAgain(browser, event));
-    // Without this call it would never tell of pages that are open by then.
+    // Without this call it would never report the requests of pages that are open before `watchAll`.
     report(NO_REQUEST);
     this.watchAll = () => {
       report('*');
