@@ -59,7 +59,9 @@ export const nodeForHere = (): string =>
 export function testedNode(): string {
   try {
     return nodeForHere();
-  } catch {
+  } catch (error) {
+    // Only npm's own failure has a status. A wrong digest must not be hidden by a test with another Node.
+    if (!('status' in (error as Error))) throw error;
     console.warn(
       `Node ${VERSION} can't be downloaded. The installed client is tested with Node ${process.versions.node}.`,
     );
