@@ -6,6 +6,7 @@
  */
 import { spawnSync } from 'node:child_process';
 import { availableParallelism } from 'node:os';
+import { PATIENCE } from '../driver/patience';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 import { check } from './check';
@@ -41,7 +42,7 @@ ensureDisplayPrograms();
 ensureInternetPrograms();
 let isGood = vitest();
 // The parts of the smoke test slow each other down.
-process.env.VELMORA_PATIENCE ??= '3';
+process.env.VELMORA_PATIENCE = String(Math.max(3, PATIENCE));
 isGood &&= await runSideBySide(PARTS, AT_ONCE);
 process.exit(isGood ? 0 : 1);
 
