@@ -26,7 +26,7 @@ async function openDevices(): Promise<MediaStream> {
   }
 }
 
-/** `room`: the class that he teaches. `tell` is called whenever there is something else to see or hear of him. */
+/** `room` returns the class that he teaches. `tell` is called when his picture or sound is turned on or off. */
 export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) => void) {
   const stream = shallowRef<MediaStream>();
   const onAir = reactive<OnAir>({ picture: false, sound: false });
@@ -92,7 +92,7 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
     }
     const body = JSON.stringify({ student, sdp: peer.localDescription!.sdp });
     await fetch(address, { method: 'POST', body });
-    // If he has gone meanwhile, the connection doesn't fail: it never begins.
+    // The connection of a student who has left meanwhile doesn't fail: it stays "new".
     setTimeout(() => peer.connectionState === 'new' && forget(student), CONNECT_LIMIT);
   }
 

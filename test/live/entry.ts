@@ -1,7 +1,7 @@
 /** The page of the tests: a live client, and a media server that answers it. */
 import { LiveClient } from '../../src/bridge/page/media/live-client';
 
-/** The browser refuses them if their names or secrets are missing. */
+/** STUN and TURN servers. The browser refuses a TURN server without a name and password. */
 const HELPERS =
   '<stun:127.0.0.1:9>; rel="ice-server", <turn:127.0.0.1:9>; rel="ice-server"; username="u"; credential="c"';
 

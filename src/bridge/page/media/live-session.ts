@@ -20,8 +20,8 @@ export interface SessionEvents {
 
 const SDP = { 'content-type': 'application/sdp' };
 /**
- * Milliseconds. When a server starts again, it has a whole class to answer. Students who gave up and asked again before
- * their turn would keep it busy for ever.
+ * Milliseconds. After a restart, the server has to answer a whole class. Clients that gave up sooner and sent another
+ * request would only make its queue longer.
  */
 const ANSWER_LIMIT = 30_000;
 const SECOND = 1000;
@@ -32,13 +32,13 @@ const SILENCE = 4;
 const FIRST_SILENCE = 30;
 
 export class LiveSession {
-  /** For how many seconds packets have come. */
+  /** Seconds in which packets have arrived. */
   seconds = 0;
   private silence = 0;
   private packets = 0;
   private readonly peer = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
   private readonly watch = setInterval(() => this.countPackets(), SECOND);
-  /** Of the session on the server, once there is one. */
+  /** The address of the session on the server. Empty until the server has opened it. */
   private address = '';
   private isClosed = false;
 
@@ -79,15 +79,15 @@ export class LiveSession {
       this.end(text.slice(0, LONGEST_REASON), answer.status, Number(headers.get('retry-after')) || 0);
       return;
     }
-    // Only now does the search for a way to the server begin, because its answer may name helpers.
-    peer.setConfiguration({ ...peer.getConfiguration(), iceServers: helpersOf(headers.get('link') ?? '') });
+    // `setLocalDescription` starts ICE. It comes after the answer, which may name STUN and TURN servers.
+    peer.setConfiguration({ ...peer.getConfiguration(), iceServers: serversIn(headers.get('link') ?? '') });
     if (!isOffer) await peer.setLocalDescription(offer);
     await peer.setRemoteDescription({ type: isOffer ? 'offer' : 'answer', sdp: text });
     if (isOffer) {
       await peer.setLocalDescription();
       await this.ask(this.address, { method: 'PATCH', headers: SDP, body: peer.localDescription!.sdp });
     }
-    // Sound and pictures share one transport. What the server doesn't send has none.
+    // Sound and picture share one transport. A receiver for which the server sends nothing has none.
     const transport = peer.getReceivers().find(one => one.transport)?.transport;
     transport?.addEventListener('statechange', () => {
       if (transport.state === 'closed') this.end('the media server has ended the connection');
@@ -152,7 +152,7 @@ export class LiveSession {
 }
 
 /** The STUN and TURN servers in a "Link" header, such as `<turn:x.net>; rel="ice-server"; username="u"; credential="c"`. */
-function helpersOf(links: string): RTCIceServer[] {
+function serversIn(links: string): RTCIceServer[] {
   const servers = links.split(/,\s*(?=<)/).filter(link => /;\s*rel="?ice-server\b/.test(link));
   return servers.map(link => {
     const read = (name: string) => new RegExp(`;\\s*${name}="([^"]*)"`).exec(link)?.[1];

@@ -3,7 +3,7 @@ import { LiveSession, type Loss } from './live-session';
 
 /** The media server of a class, as all players of a page know it. */
 export interface MediaServer {
-  /** What the addresses of streams are relative to. */
+  /** The address that those of streams are relative to. */
   base: string;
   /** The page may renew it while it watches. */
   token: string;
@@ -20,15 +20,15 @@ export interface LiveStreamEvents {
   refused(loss: Loss): void;
 }
 
-/** Seconds between two requests, on average. Each wait is longer than the one before, by the factor. */
+/** Seconds between two requests, on average. Each wait is `GROWTH` times as long as the one before. */
 const SHORTEST_WAIT = 1;
 const LONGEST_WAIT = 8;
 const GROWTH = 1.3;
-/** Seconds for which a server may put off a request. */
+/** Seconds. A longer "Retry-After" is shortened to this. */
 const MOST_PATIENCE = 60;
-/** Seconds after which a stream counts as mended. */
+/** Seconds of playing after which the waits begin with the shortest one again. */
 const MENDED = 10;
-/** Refusals that may end by themselves: not there yet, too slow, too early, too often. */
+/** HTTP statuses after which another request may succeed: not there yet, too slow, too early, too often. */
 const PASSING = new Set([404, 408, 409, 425, 429]);
 
 export class LiveStream {
@@ -63,7 +63,7 @@ export class LiveStream {
     }
   };
 
-  /** A whole class loses its teacher at the same moment, and must not come back at the same one. */
+  /** Waits for a random time: a class that loses its teacher would otherwise overload the server by returning at once. */
   private askLater(putOff = 0): void {
     const pause = this.wait * (0.5 + Math.random()) + Math.min(putOff, MOST_PATIENCE);
     this.timer = setTimeout(this.ask, pause * 1000);
