@@ -34,11 +34,15 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
   const students = new Map<string, RTCPeerConnection>();
   const watching = ref(0);
   let line: EventSource | undefined;
+  let isOpening = false;
 
   async function open(): Promise<void> {
+    // After a double click the camera of the first one could never be closed.
+    if (isOpening) return;
     // Not even two programs on the same computer find a way to each other then.
     fault.value = navigator.onLine ? '' : '这台电脑没有连上网络，画面传不出去。连上以后，再打开一次。';
     if (fault.value) return;
+    isOpening = true;
     try {
       const opened = await openDevices();
       onAir.picture = opened.getVideoTracks().length > 0;
@@ -50,6 +54,8 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
     } catch (error) {
       const { name, message } = error as Error;
       fault.value = FAULTS[name] ?? `摄像头没有打开：${message}`;
+    } finally {
+      isOpening = false;
     }
   }
 
