@@ -29,9 +29,9 @@ export class DocumentFile {
   ) {}
 
   /**
-   * Reads the file's record. Without a file it is empty. A damaged file is kept under another name, and that of the last
-   * start takes its place: of all that the client has stored, the student's list of lessons would be missed most. Fails
-   * when another program has locked the file.
+   * Reads the file's record. If the file is damaged or missing, that of the last start takes its place: of all that the client
+   * has stored, the student's list of lessons would be missed most. At the first start the record is empty. A damaged file is
+   * kept under another name. Fails when another program has locked the file.
    */
   read(): Record<string, unknown> {
     try {
@@ -41,8 +41,7 @@ export class DocumentFile {
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EBUSY') throw error;
-      if (code === 'ENOENT') return {};
-      this.setAside(error);
+      if (code !== 'ENOENT') this.setAside(error);
       return this.recordOfLastStart();
     }
   }

@@ -130,12 +130,15 @@ test.each(['{"uid": 1', '', '[1]', 'null'])(
   },
 );
 
-test('the store of the last start is used in place of a damaged one', () => {
+test.each<[state: string, lose: () => void]>([
+  ['damaged', () => writeFileSync(path, '\0\0\0')],
+  ['missing', () => rmSync(path)],
+])('the store of the last start is used in place of a %s one', (_state, lose) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   path = join(folder, 'config.json');
   writeFileSync(path, '{"lessons": 2}');
   new LocalData(path).set('lessons', 3);
-  writeFileSync(path, '\0\0\0');
+  lose();
   // The first of them may end before it has stored anything, and a full disk takes nothing.
   for (const _start of [1, 2]) expect(new LocalData(path).toJSON()).toEqual({ lessons: 2 });
 });
