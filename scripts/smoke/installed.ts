@@ -32,7 +32,8 @@ async function fetchNextVersion(context: Context) {
   await writeFile(join(folder, 'package.json'), JSON.stringify({ type: 'commonjs' }));
   publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER)));
 
-  const client = computer.start(env);
+  // With this variable the client makes its requests as it does with Node 26.
+  const client = computer.start({ ...env, NODE_USE_ENV_PROXY: '1' });
   const { id } = await client.page(HOME_PAGE);
   await client.type(id, '[name=tel]', '13800138009');
   await client.type(id, '[name=code]', '2468');

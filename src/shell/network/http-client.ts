@@ -34,7 +34,8 @@ const MAX_REPEATS = 5;
 const usesHttp1 =
   Number.parseInt(process.versions.node, 10) < 26 && !process.env.NODE_USE_ENV_PROXY
     ? undefined
-    : import('undici').then(({ Agent, setGlobalDispatcher }) =>
+    : // A bundled CommonJS package has its default export only.
+      import('undici').then(({ default: { Agent, setGlobalDispatcher } }) =>
         setGlobalDispatcher(new Agent({ allowH2: false })),
       );
 
