@@ -1,4 +1,8 @@
 /** A live teacher in a real browser: seen, lost, back again, and left. */
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -36,6 +40,26 @@ test('the teacher comes back by himself after the media server was away', async 
   await expect.poll(() => run('new Set(frames).size')).toBeGreaterThan(5);
   await run(`live.destroy(${id})`);
   expect(await sessions()).toBe(0);
+});
+
+test('a teacher who comes as a playlist is shown when it is there', async () => {
+  let isThere = false;
+  const film = new URL('../../service/offline/film/', import.meta.url);
+  const host = createServer(({ url, headers }, response) => {
+    response.setHeader('access-control-allow-origin', headers.origin!);
+    response.setHeader('access-control-allow-credentials', 'true');
+    if (isThere) response.end(readFileSync(new URL(`.${url!.replace(/\.ts$/, '.mpegts')}`, film)));
+    else response.writeHead(404).end();
+  }).listen(0, '127.0.0.1');
+  await once(host, 'listening');
+  const { port } = host.address() as AddressInfo;
+  await run(`heard.length = 0; live.pullAndPlay(1, { cdn_url: 'http://127.0.0.1:${port}/index.m3u8' })`);
+  await heard().toEqual(['onInterrupted 4']);
+  isThere = true;
+  await heard().toEqual(['onInterrupted 4', 'onFirstVideo 1']);
+  await run('live.destroy(1)');
+  host.close();
+  host.closeAllConnections();
 });
 
 test('a class that has not begun is shown when it begins; a student who may not watch is told so once', async () => {

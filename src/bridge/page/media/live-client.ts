@@ -1,4 +1,6 @@
 /** The live streams that a page watches: each has a player of its own, under the calls and events of `PlayerEngine`. */
+import { watchPlaylist } from './live-playlist';
+import { LiveSession, type SessionEvents } from './live-session';
 import { LiveStream, type MediaServer } from './live-stream';
 import { type FrameRenderer, PlayerEngine, type PlayParameters } from './player-engine';
 
@@ -22,15 +24,23 @@ class LivePlayer extends PlayerEngine {
   protected override async open(position: number): Promise<void> {
     this.leave();
     this.trouble = undefined;
-    const [place] = this.places;
-    if (!place || new URL(place).pathname.endsWith('.m3u8')) return super.open(position);
-    this.stream = new LiveStream(place, this.server, {
+    if (this.places.length === 0) return super.open(position);
+    const begin = (events: SessionEvents) => {
+      const [place] = this.places;
+      if (!/^[^?#]*\.m3u8(?:[?#]|$)/.test(place!)) return new LiveSession(place!, this.server.token, events);
+      this.element.srcObject = null;
+      void super.open(position);
+      return watchPlaylist(this.element, place!, events);
+    };
+    this.stream = new LiveStream(begin, this.server, {
       begun: received => this.show(received),
       interrupted: ({ code, reason }) => {
         // A request that fails like the one before isn't told.
         const isNews = this.hasShown || code !== this.trouble;
         this.trouble = code;
         this.awaitPicture();
+        // The same stream may be at several places.
+        this.places.push(this.places.shift()!);
         if (!isNews) return;
         console.warn('live stream interrupted', code, reason);
         this.tell('onInterrupted', code, reason);
@@ -48,13 +58,11 @@ class LivePlayer extends PlayerEngine {
     this.start();
   }
 
-  /** What the browser can't play of a live stream is its sound, for example while headphones are unplugged. */
+  /** What the browser can't play of a received stream is its sound, for example while headphones are unplugged. */
   protected override broken(): void {
     const { srcObject } = this.element;
-    if (!srcObject) {
-      super.broken();
-      return;
-    }
+    // `watchPlaylist` hears of the failure of a playlist.
+    if (!srcObject) return;
     setTimeout(() => {
       if (this.element.srcObject === srcObject) this.show(srcObject);
     }, SOUND_AGAIN);

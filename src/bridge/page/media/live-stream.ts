@@ -1,5 +1,5 @@
 /** A live stream for as long as the page wants it: it is asked for again when it breaks off, or if it hasn't begun yet. */
-import { LiveSession, type Loss } from './live-session';
+import type { Loss, SessionEvents } from './live-session';
 
 /** The media server of a class, as all players of a page know it. */
 export interface MediaServer {
@@ -9,6 +9,13 @@ export interface MediaServer {
   token: string;
   /** When a stream was lost or refused last. */
   failedAt: number;
+}
+
+/** One attempt to receive the stream. */
+export interface Session {
+  /** For how many seconds it has brought something. */
+  readonly seconds: number;
+  close(): void;
 }
 
 export interface LiveStreamEvents {
@@ -32,12 +39,12 @@ const MENDED = 10;
 const PASSING = new Set([404, 408, 409, 425, 429]);
 
 export class LiveStream {
-  private session: LiveSession | undefined;
+  private session: Session | undefined;
   private wait = SHORTEST_WAIT;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
-    private readonly address: string,
+    private readonly open: (events: SessionEvents) => Session,
     private readonly server: MediaServer,
     private readonly events: LiveStreamEvents,
   ) {
@@ -52,7 +59,7 @@ export class LiveStream {
     clearTimeout(this.timer);
     this.session?.close();
     try {
-      const session = new LiveSession(this.address, this.server.token, {
+      const session = this.open({
         begun: this.events.begun,
         lost: loss => this.lost(loss, session.seconds),
       });
