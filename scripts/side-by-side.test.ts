@@ -39,7 +39,7 @@ onLinux('the first failure ends the other commands, and is printed last', async 
     { name: 'bad', args: printing('the reason', 1500, 1), retries: 1 },
     { name: 'next', args: printing('never', 0) },
   ]);
-  expect(stdout).toMatch(/\n\nbad\nthe reason\nthe reason\n$/);
+  expect(stdout).toMatch(/\n\nbad\nthe reason\nthe reason\n\nFailed: bad\. .*\n$/);
   expect(status).toBe(1);
   const pid = Number(/\d+/.exec(readFileSync(join(folder, 'out/test/endless.log'), 'utf8')));
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));

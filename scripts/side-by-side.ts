@@ -47,8 +47,11 @@ export async function runSideBySide(commands: readonly Command[], atOnce: number
     run.print();
   }
   endAll();
-  failed?.print();
-  return !failed;
+  if (!failed) return true;
+  failed.print();
+  // A command that was killed has not said so itself.
+  console.log(`\nFailed: ${failed.command.name}. All outputs are in ${FOLDER}/.`);
+  return false;
 }
 
 class Run {
@@ -57,7 +60,7 @@ class Run {
   private child: ChildProcess | undefined;
   private printed = 0;
 
-  constructor(private readonly command: Command) {
+  constructor(readonly command: Command) {
     this.log = join(FOLDER, `${command.name}.log`);
     writeFileSync(this.log, `\n${command.name}\n`);
   }
