@@ -23,6 +23,9 @@ export interface DrivenOptions {
 }
 
 export class DrivenClient {
+  /** All clients that this process has started, the latest last. */
+  static readonly all: DrivenClient[] = [];
+
   readonly process: ChildProcess;
   /** The exit code, once it has ended. */
   readonly ended: Promise<number | null>;
@@ -48,6 +51,7 @@ export class DrivenClient {
     this.process.stderr?.on('data', data => (this.output += data));
     this.process.on('message', message => this.hear(message as Report));
     this.ended = new Promise(resolve => this.process.once('exit', code => resolve(code)));
+    DrivenClient.all.push(this);
     this.ended.then(() => {
       for (const { reject } of this.waiting.values()) reject(new Error('the client has ended'));
     });

@@ -9,6 +9,7 @@
  * need the student to be signed in. `-- --part home|class|clients` runs one part of the test, with pictures in
  * out/smoke-<part>/. With `-- --built` the client isn't built again.
  */
+import { rmSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
@@ -37,7 +38,10 @@ const out = fileURLToPath(new URL(`../out/${folder}`, import.meta.url));
 const WIDTH = 58;
 /** No step takes longer, unless the client hangs. Milliseconds. */
 const LONGEST_STEP = 180_000 * PATIENCE;
+/** Time for all clients to end after the last step. Milliseconds. */
+const LONGEST_END = 60_000 * PATIENCE;
 const [first, last] = [placeOf('--from', 0), placeOf('--until', steps.length - 1)];
+if (first > last) throw new Error('The step after "--until" comes before the step after "--from".');
 
 await ensureBrowser();
 if (!onDisplay && !isOnInternet) {
@@ -54,6 +58,8 @@ await rm(out, { recursive: true, force: true });
 
 // Blanks, signs and Chinese letters, as in the folders of students, which bear their names.
 const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
+process.once('exit', removeHome);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
 const service = await startStandIn(join(out, 'runtime.json'));
 const env = {
   ...ownHome(home, join(out, 'runtime.json')),
@@ -91,20 +97,41 @@ try {
 } catch (error) {
   console.log(' did not happen');
   console.error(error);
-  await writeFile(join(out, 'failure.log'), client?.output ?? '');
-  console.error(`What the client wrote: ${relative('', out)}/failure.log`);
-  await client?.photograph(out, 'failure').catch(() => {});
+  await writeFile(join(out, 'failure.log'), DrivenClient.all.map(({ output }) => output).join('\n'));
+  console.error(`What the clients wrote: ${relative('', out)}/failure.log. Pictures are beside it.`);
   process.exitCode = 1;
 }
+// A client that hangs would keep this process open without end.
+setTimeout(() => {
+  console.error('A client did not end, and is killed.');
+  process.exit(1);
+}, LONGEST_END);
+if (process.exitCode) {
+  await Promise.allSettled(DrivenClient.all.map((one, at) => one.photograph(out, `failure-${at + 1}`)));
+}
 if (process.argv.includes('--reports')) printReports(service.requests);
-await client?.quit();
+await Promise.all(DrivenClient.all.map(one => one.quit()));
 await service.close();
-await rm(home, { recursive: true, force: true, maxRetries: 5 });
 process.exit();
+
+/**
+ * Also called after Ctrl+C, and when `npm test` ends this part because another one has failed. With installed clients in it,
+ * the folder has 250 MB.
+ */
+function removeHome(): void {
+  for (const one of DrivenClient.all) one.process.kill('SIGKILL');
+  // Their browsers go on writing for a moment.
+  for (let attempt = 0; attempt < 20; attempt++) {
+    try {
+      rmSync(home, { recursive: true, force: true, maxRetries: 1, retryDelay: 200 });
+      return;
+    } catch {}
+  }
+}
 
 function argument(option: string): string | undefined {
   const at = process.argv.indexOf(option);
-  return at < 0 ? undefined : process.argv[at + 1];
+  return at < 0 ? undefined : (process.argv[at + 1] ?? '');
 }
 
 function placeOf(option: string, usual: number): number {

@@ -79,7 +79,10 @@ const otherClients: Step[] = [...installedSteps, ...badHostSteps, ...updateSteps
 
 export const steps: Step[] = [...beginning, ...atHome, ...inClass, ...end, ...otherClients];
 
-/** The same steps in parts that need nothing of each other, so that they can run side by side. */
+/**
+ * The same steps in parts that need nothing of each other, so that they can run side by side. `npm test` runs those that
+ * `scripts/test.ts` lists.
+ */
 export const parts: Readonly<Record<string, Step[]>> = {
   home: [...beginning, ...atHome, ...end],
   class: [...beginning, ...inClass, ...end],
