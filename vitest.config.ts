@@ -47,6 +47,7 @@ export default defineConfig({
           testTimeout: 120_000 * PATIENCE,
           hookTimeout: 120_000 * PATIENCE,
           expect: { poll: { timeout: 15_000 * PATIENCE } },
+          setupFiles: ['test/support/patience.ts'],
           maxWorkers: 3,
         },
       },
