@@ -61,7 +61,10 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/partner') return html(OBEDIENT, { 'set-cookie': `partner=${SECRET}; Path=/` });
     if (pathname === '/sign-in')
       return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
-    if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
+    if (pathname === '/to') {
+      const lead = () => response.writeHead(307, { location: searchParams.get('url')! }).end();
+      return void setTimeout(lead, Number(searchParams.get('after')));
+    }
     if (pathname === '/worker.js') {
       const script = `addEventListener('activate', event => event.waitUntil(registration.navigationPreload.enable()));
         addEventListener('fetch', event =>

@@ -433,6 +433,29 @@ test.each([
   expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
 });
 
+test("a stranger's request is still his when its answer leads to the service and his frame shows another page", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const late = `${STRANGER}/to?after=1000&url=${HOME}/act`;
+  const act = `void fetch('${late}', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true });
+    setTimeout(() => { location.href = '${COURSE}/page'; })`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(act)})`);
+  await expect.poll(() => school.seen).toEqual(['']);
+});
+
+test("an empty frame of a stranger's no longer gets the student's session while the window closes", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const act = `setInterval(() => fetch('${HOME}/act', { credentials: 'include' }), 10)`;
+  const stay = `document.body.appendChild(document.createElement('iframe')).contentWindow
+    .eval("new Worker(URL.createObjectURL(new Blob([\`${act}\`])))"); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(stay)})`);
+  await expect.poll(() => school.seen.length).toBeGreaterThan(0);
+  openWindow('home');
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
+});
+
 test("a stranger's frame can't navigate the home page without a click", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);

@@ -166,13 +166,17 @@ export class Interception {
     };
   }
 
-  /** Decides about a stranger's request if the page's own session no longer tells of it. */
+  /**
+   * Decides about a stranger's request once more. The page's own session may have ended before the first decision came, and
+   * takes a server's redirect for a request of the page that the frame shows by now.
+   */
   private pausedAgain(browser: EngineSession, event: EngineRecord): void {
     // A server's redirect counts as sent by the page that has asked that server.
     const sender = this.strangers.get(event.redirectedRequestId) ?? this.strangerBehind(event);
     if (sender) keepLatest(this.strangers, event.requestId, sender);
-    const isReported = event.networkId !== undefined && !sender?.session.isClosed;
-    if (sender && !isReported) void this.paused(sender.session, { ...event, asker: sender.asker }, browser);
+    // Only the first decision leads there: no page knows the address.
+    const isForBody = event.request.url.startsWith(this.parts.bodyOf(''));
+    if (sender && !isForBody) void this.paused(sender.session, { ...event, asker: sender.asker }, browser);
     else browser.send('Fetch.continueRequest', { requestId: event.requestId }).catch(() => {});
   }
 
@@ -305,11 +309,14 @@ export class Interception {
     const details = this.describe(event, session, asker);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.watchAll();
     const movedWith = this.identityAfterMove(event, details.url);
-    if (event.networkId) this.remember(event.networkId, details, session);
+    if (event.networkId && !event.asker) this.remember(event.networkId, details, session);
     const open = this.open.get(event.networkId);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
-    const { cancel, redirectURL, requestHeaders, onlyAfar } = await this.parts.hooks.depart(details, headers);
+    const departure = await this.parts.hooks.depart(details, headers);
+    const { cancel, redirectURL, requestHeaders } = departure;
+    // Only the page's own session tells where the connection goes.
+    const onlyAfar = departure.onlyAfar && !event.asker;
     if (cancel) return BLOCK;
     if (redirectURL) {
       const identity = await this.identityIn(details, headers);

@@ -360,7 +360,7 @@ export class WindowManager
   findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null {
     const own = this.seating.pageIn(frameId);
     const page = own ?? this.pageOfSession(session) ?? null;
-    if (!page && !this.frames.urlOf(frameId)) return null;
+    if (!page && !this.frames.sessionOf(frameId)) return null;
     const around = this.frames
       .around(frameId, id => this.seating.pageIn(id) !== undefined)
       .filter(address => !this.isHostPage(address));
