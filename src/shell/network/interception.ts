@@ -103,9 +103,6 @@ const PATTERNS = [
  */
 const PATTERNS_OF_SERVICE_WORKERS = [{ urlPattern: '*' }, { urlPattern: '*', requestStage: 'Response' }];
 
-/** The pattern of an address that nobody requests. */
-const NO_REQUEST = 'https://none.invalid/';
-
 const NOT_FOR_STRANGERS = ['camera', 'microphone', 'display-capture', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
   .join(', ');
@@ -155,13 +152,9 @@ export class Interception {
    * of them for the second time, and delays each. So it does this only from the first stranger's page on.
    */
   private followBrowser(browser: EngineSession): void {
-    const report = (urlPattern: string) =>
-      browser.send('Fetch.enable', { patterns: [{ urlPattern }] }).catch(() => {});
     browser.on('Fetch.requestPaused', event => this.pausedAgain(browser, event));
-    // Without this call it would never report the requests of pages that are open before `watchAll`.
-    report(NO_REQUEST);
     this.watchAll = () => {
-      report('*');
+      browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {});
       this.watchAll = () => {};
     };
   }
