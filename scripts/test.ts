@@ -37,7 +37,7 @@ await build({ driven: true });
 const chosen = process.argv.slice(2);
 if (chosen.length > 0) process.exit(vitest(...chosen) ? 0 : 1);
 
-// Now, because tests that run at the same time would disturb each other by installing them.
+// Installed before the tests: parallel tests would get in each other's way.
 ensureDisplayPrograms();
 ensureInternetPrograms();
 let isGood = vitest();

@@ -37,9 +37,9 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
   let isOpening = false;
 
   async function open(): Promise<void> {
-    // After a double click the camera of the first one could never be closed.
+    // A double click would open the camera twice, and the button to close it would only close one.
     if (isOpening) return;
-    // Not even two programs on the same computer find a way to each other then.
+    // Without a network, not even two browsers on the same computer can connect.
     fault.value = navigator.onLine ? '' : '这台电脑没有连上网络，画面传不出去。连上以后，再打开一次。';
     if (fault.value) return;
     isOpening = true;

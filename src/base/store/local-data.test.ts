@@ -139,7 +139,7 @@ test.each<[state: string, lose: () => void]>([
   writeFileSync(path, '{"lessons": 2}');
   new LocalData(path).set('lessons', 3);
   lose();
-  // The first of them may end before it has stored anything, and a full disk takes nothing.
+  // The second start needs it, too, even if the first has stored nothing.
   for (const _start of [1, 2]) expect(new LocalData(path).toJSON()).toEqual({ lessons: 2 });
 });
 

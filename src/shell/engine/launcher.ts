@@ -27,7 +27,7 @@ const ALLOW = 1;
 const FACILITIES = ['clipboard'];
 const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
 const ON_HOST_PAGES = { [`http://${HOST_NAME},*`]: { setting: ALLOW } };
-/** In the form in which the browser itself stores them. In another one, its file would be replaced before each start. */
+/** Written exactly as the browser stores them. Otherwise the client would rewrite the browser's file before each start. */
 const PREFERENCES = {
   // The browser would show a torn part of its toolbar over the page when a download begins.
   download_bubble: { partial_view_enabled: false },

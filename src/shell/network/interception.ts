@@ -167,7 +167,7 @@ export class Interception {
     // A server's redirect counts as sent by the page that has asked that server.
     const sender = this.strangers.get(event.redirectedRequestId) ?? this.strangerBehind(event);
     if (sender) keepLatest(this.strangers, event.requestId, sender);
-    // Only the first decision leads there: no page knows the address.
+    // The first decision sends requests for own addresses to the client's server. No page can send them there itself.
     const isForBody = event.request.url.startsWith(this.parts.bodyOf(''));
     if (sender && !isForBody) void this.paused(sender.session, { ...event, asker: sender.asker }, browser);
     else browser.send('Fetch.continueRequest', { requestId: event.requestId }).catch(() => {});

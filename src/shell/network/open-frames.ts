@@ -13,7 +13,7 @@ interface Lead {
 interface ShownPage {
   /** "" while nothing has been loaded. */
   url: string;
-  /** The session that tells of the page; when it ends, the frame has gone or has another one. */
+  /** The session that reports the page. When it ends, the frame is gone, or another session reports it. */
   session: EngineSession;
 }
 
@@ -73,7 +73,7 @@ export class OpenFrames {
     return this.frames.get(id)?.former.filter(({ leftAt }) => leftAt > Date.now() - LAST_WORDS) ?? [];
   }
 
-  /** The session that tells of the frame, or did so until the frame was removed. */
+  /** The session that reports the frame, or did so until the frame was removed. */
   sessionOf(id: string): EngineSession | undefined {
     return this.frames.get(id)?.session;
   }

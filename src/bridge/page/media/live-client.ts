@@ -1,4 +1,4 @@
-/** The live streams that a page watches: each has a player of its own, under the calls and events of `PlayerEngine`. */
+/** The live streams that a page watches. Each has its own player, with the methods and events of `PlayerEngine`. */
 import { watchPlaylist } from './live-playlist';
 import { LiveSession, type SessionEvents } from './live-session';
 import { LiveStream, type MediaServer } from './live-stream';
@@ -6,13 +6,13 @@ import { type FrameRenderer, PlayerEngine, type PlayParameters } from './player-
 
 type Handler = (...values: unknown[]) => void;
 
-/** Milliseconds after which a live stream is played again whose sound has failed. */
+/** Milliseconds until a live stream whose sound has failed is played again. */
 const SOUND_AGAIN = 200;
 
 class LivePlayer extends PlayerEngine {
   private stream: LiveStream | undefined;
-  /** The code of the last trouble that the page was told of. */
-  private trouble: number | undefined;
+  /** The code of the last interruption. */
+  private lastCode: number | undefined;
 
   constructor(
     private readonly server: MediaServer,
@@ -23,7 +23,7 @@ class LivePlayer extends PlayerEngine {
 
   protected override async open(position: number): Promise<void> {
     this.leave();
-    this.trouble = undefined;
+    this.lastCode = undefined;
     if (this.places.length === 0) return super.open(position);
     const begin = (events: SessionEvents) => {
       const [place] = this.places;
@@ -35,11 +35,11 @@ class LivePlayer extends PlayerEngine {
     this.stream = new LiveStream(begin, this.server, {
       begun: received => this.show(received),
       interrupted: ({ code, reason }) => {
-        // A request that fails like the one before isn't told.
-        const isNews = this.hasShown || code !== this.trouble;
-        this.trouble = code;
+        // The page isn't told again when a retry fails with the same code.
+        const isNews = this.hasShown || code !== this.lastCode;
+        this.lastCode = code;
         this.awaitPicture();
-        // The same stream may be at several places.
+        // Tries the next address, if the page has named several.
         this.places.push(this.places.shift()!);
         if (!isNews) return;
         console.warn('live stream interrupted', code, reason);
@@ -58,10 +58,10 @@ class LivePlayer extends PlayerEngine {
     this.start();
   }
 
-  /** What the browser can't play of a received stream is its sound, for example while headphones are unplugged. */
+  /** In a stream of `LiveSession` only the sound can fail, for example while headphones are unplugged. */
   protected override broken(): void {
     const { srcObject } = this.element;
-    // `watchPlaylist` hears of the failure of a playlist.
+    // `watchPlaylist` handles the failure of a playlist.
     if (!srcObject) return;
     setTimeout(() => {
       if (this.element.srcObject === srcObject) this.show(srcObject);
@@ -71,7 +71,7 @@ class LivePlayer extends PlayerEngine {
   private leave(): void {
     this.stream?.close();
     this.stream = undefined;
-    // Else the browser would return to the playlist that it has played before.
+    // Otherwise the browser would play the previous playlist again.
     this.element.removeAttribute('src');
     this.element.srcObject = null;
   }

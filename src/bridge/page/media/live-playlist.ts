@@ -1,8 +1,8 @@
 import type { SessionEvents } from './live-session';
 import type { Session } from './live-stream';
 
-/** Milliseconds between two looks at the position. */
-const PAUSE = 10_000;
+/** Milliseconds between two checks, and for the playlist's host to answer. */
+const INTERVAL = 10_000;
 
 /**
  * Watches an element that plays a live playlist. The browser gives the stream up after some seconds without the
@@ -22,7 +22,7 @@ export function watchPlaylist(element: HTMLVideoElement, address: string, { lost
     close();
     lost({ code, reason, wait: 0 });
   };
-  const look = async () => {
+  const check = async () => {
     const isStuck = !element.paused && element.currentTime === position;
     position = element.currentTime;
     const text = isStuck ? await read(address) : '';
@@ -30,7 +30,7 @@ export function watchPlaylist(element: HTMLVideoElement, address: string, { lost
     if (isStuck && (!text || (known && text !== known))) end(-1, 'the playlist is stuck');
     known = text;
   };
-  const timer = setInterval(look, PAUSE);
+  const timer = setInterval(check, INTERVAL);
   element.addEventListener('error', () => end(element.error!.code, element.error!.message), { signal });
   return {
     get seconds() {
@@ -40,10 +40,10 @@ export function watchPlaylist(element: HTMLVideoElement, address: string, { lost
   };
 }
 
-/** Resolves to nothing if the host doesn't answer, or has no such playlist. */
+/** Resolves to an empty text if the host doesn't answer, or has no such playlist. */
 async function read(address: string): Promise<string> {
   try {
-    const answer = await fetch(address, { credentials: 'include', signal: AbortSignal.timeout(PAUSE) });
+    const answer = await fetch(address, { credentials: 'include', signal: AbortSignal.timeout(INTERVAL) });
     return answer.ok ? await answer.text() : '';
   } catch {
     return '';

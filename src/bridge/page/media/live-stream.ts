@@ -1,4 +1,4 @@
-/** A live stream for as long as the page wants it: it is asked for again when it breaks off, or if it hasn't begun yet. */
+/** Receives a live stream until the page stops it: connects again after a break, or if the stream hasn't begun yet. */
 import type { Loss, SessionEvents } from './live-session';
 
 /** The media server of a class, as all players of a page know it. */
@@ -13,17 +13,17 @@ export interface MediaServer {
 
 /** One attempt to receive the stream. */
 export interface Session {
-  /** For how many seconds it has brought something. */
+  /** Seconds for which the stream has played. */
   readonly seconds: number;
   close(): void;
 }
 
 export interface LiveStreamEvents {
-  /** There is something to play. */
+  /** Sound or pictures have arrived. */
   begun(received: MediaStream): void;
-  /** There is nothing to play at present. */
+  /** The stream has broken off, or hasn't begun yet. It is requested again. */
   interrupted(loss: Loss): void;
-  /** The server will never send this stream. */
+  /** The server refuses the stream for good. It isn't requested again. */
   refused(loss: Loss): void;
 }
 
