@@ -21,7 +21,9 @@ const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url))
 const ROUNDS = 9;
 /** The places to seek, in seconds: far from each other, so that none is loaded yet. */
 const SECONDS = [50, 3, 70, 20];
-const WATCHED = 10_000;
+const WATCHED = 5000;
+/** A minute after its start, the client downloads the packages of coming lessons. That may affect two rounds. */
+const LOAD_ROUNDS = 5;
 /** How often the film is repeated to make an hour of lesson, which plays as fast as the browser can. */
 const REPEATS = 45;
 const RATE = 16;
@@ -40,18 +42,19 @@ export async function measureFilm() {
     await client.page('page.html');
     const cinema = new Cinema(client, page, lesson);
     // Each time is compared with its counterpart of the same round, because a busy moment of the computer affects both.
-    const ratios = { first: [] as number[], seek: [] as number[] };
+    const ratios = { first: [] as number[], seek: [] as number[], load: [] as number[] };
     for (let round = 0; round < ROUNDS; round++) {
       const ours = await cinema.times('ours');
       const bare = await cinema.times('bare');
       ratios.first.push(ours.first / bare.first);
       ratios.seek.push(...ours.seeks.map((time, index) => time / bare.seeks[index]!));
     }
-    const load = { ours: await cinema.load('ours'), bare: await cinema.load('bare') };
+    for (let round = 0; round < LOAD_ROUNDS; round++)
+      ratios.load.push((await cinema.load('ours')) / (await cinema.load('bare')));
     return {
       first: median(ratios.first),
       seek: median(ratios.seek),
-      load: load.ours / load.bare,
+      load: median(ratios.load),
       memory: await cinema.growth(),
     };
   } finally {
