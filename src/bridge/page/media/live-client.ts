@@ -1,7 +1,7 @@
 /** The live streams that a page watches. Each has its own player, with the methods and events of `PlayerEngine`. */
 import { watchPlaylist } from './live-playlist';
-import { LiveSession, type SessionEvents } from './live-session';
-import { LiveStream, type MediaServer } from './live-stream';
+import { LiveSession } from './live-session';
+import { LiveStream, type MediaServer, type SessionEvents } from './live-stream';
 import { type FrameRenderer, PlayerEngine, type PlayParameters } from './player-engine';
 
 type Handler = (...values: unknown[]) => void;

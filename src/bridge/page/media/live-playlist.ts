@@ -1,5 +1,4 @@
-import type { SessionEvents } from './live-session';
-import type { Session } from './live-stream';
+import type { Session, SessionEvents } from './live-stream';
 
 /** Milliseconds between two checks, and for the playlist's host to answer. */
 const INTERVAL = 10_000;

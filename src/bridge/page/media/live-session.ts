@@ -2,21 +2,7 @@
  * One session with a media server, from the offer until the connection ends. Speaks WHEP (WebRTC-HTTP Egress Protocol):
  * a POST with the offer opens the session, and a DELETE ends it.
  */
-
-export interface Loss {
-  /** The server's HTTP status; -1 if it didn't answer, or if the connection was lost. */
-  code: number;
-  reason: string;
-  /** Seconds for which the server doesn't want to be asked again. */
-  wait: number;
-}
-
-export interface SessionEvents {
-  /** Sound or pictures have arrived. More of them may come into the same stream later. */
-  begun(received: MediaStream): void;
-  /** Comes once at most, and never after `close`. */
-  lost(loss: Loss): void;
-}
+import type { Session, SessionEvents } from './live-stream';
 
 const SDP = { 'content-type': 'application/sdp' };
 /**
@@ -31,7 +17,7 @@ const LONGEST_REASON = 200;
 const SILENCE = 4;
 const FIRST_SILENCE = 30;
 
-export class LiveSession {
+export class LiveSession implements Session {
   /** Seconds in which packets have arrived. */
   seconds = 0;
   private silence = 0;

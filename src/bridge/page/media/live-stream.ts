@@ -1,5 +1,4 @@
 /** Receives a live stream until the page stops it: connects again after a break, or if the stream hasn't begun yet. */
-import type { Loss, SessionEvents } from './live-session';
 
 /** The media server of a class, as all players of a page know it. */
 export interface MediaServer {
@@ -9,6 +8,21 @@ export interface MediaServer {
   token: string;
   /** When a stream was lost or refused last. */
   failedAt: number;
+}
+
+export interface Loss {
+  /** The server's HTTP status, or the browser's error code for a playlist; -1 if nothing came, or the connection was lost. */
+  code: number;
+  reason: string;
+  /** Seconds for which the server doesn't want to be asked again. */
+  wait: number;
+}
+
+export interface SessionEvents {
+  /** Sound or pictures have arrived. More of them may come into the same stream later. */
+  begun(received: MediaStream): void;
+  /** Comes once at most, and never after `close`. */
+  lost(loss: Loss): void;
 }
 
 /** One attempt to receive the stream. */
