@@ -1,16 +1,16 @@
-/** Hands each folder what it needs of those above it. */
+/** Passes each folder the functions of higher layers that it calls (`upcalls.ts`). */
 import { inBackground } from '../src/base/log/background';
-import { connectBase } from '../src/base/neighbours';
+import { connectBase } from '../src/base/upcalls';
 import { v2ActionManager } from '../src/bridge/main/room/room-channels';
 import { ipcInit, isolatedInit } from '../src/bridge/main/start';
 import { appManager, connectClassroom, EV2AppInit, roomManager } from '../src/classroom';
 import { comingLessons } from '../src/courseware/coming-lessons';
 import { ActionWindow } from '../src/devtools/action-test/action-window';
 import { DebugWindow } from '../src/devtools/debug/debug-window';
-import { connectDownloads } from '../src/downloads/neighbours';
+import { connectDownloads } from '../src/downloads/upcalls';
 import { windowAdapter } from '../src/home/home-windows';
 import { startDownloadedLessons } from '../src/home/lesson-downloads';
-import { connectHomeWindow } from '../src/home/neighbours';
+import { connectHomeWindow } from '../src/home/upcalls';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService } from '../src/network';
 import { isLessonsEntry } from '../src/network/rights/lesson-names';

@@ -26,8 +26,8 @@ export { appManager } from './entry/app-manager';
 export { classroomV2 } from './entry/classroom-flow';
 export { EV2AppInit } from './rooms/classroom-controller';
 export type { MainWindow } from './rooms/main-window';
-export { connectClassroom } from './rooms/neighbours';
 export { roomManager } from './rooms/offline-room';
+export { connectClassroom } from './rooms/upcalls';
 
 /** The room's options without the signature that opens the class's connection: courseware has no use for it. */
 function roomOptions(): Record<string, unknown> {

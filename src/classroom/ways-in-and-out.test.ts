@@ -12,7 +12,7 @@ import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from 
 import { modal } from '../windows/overlays/dialog';
 import { toast } from '../windows/overlays/toast';
 import { appManager, connectClassroom, EV2AppInit } from './index';
-import type { ClassroomNeighbours } from './rooms/neighbours';
+import type { ClassroomUpcalls } from './rooms/upcalls';
 
 const blockers = vi.hoisted(() => ({ active: 0 }));
 vi.mock('../shell', async () => {
@@ -32,7 +32,7 @@ vi.mock('../settings/gray-control');
 const LIVE = 'https://velmora-class.example/room?lessonId=7&courseId=8';
 const AI = 'https://velmora-class.example/room?lessonId=9&ai=1&isTeacher=1';
 
-const checkUpdate = vi.fn<ClassroomNeighbours['checkUpdate']>();
+const checkUpdate = vi.fn<ClassroomUpcalls['checkUpdate']>();
 connectClassroom({ checkUpdate });
 appManager.bindEvent();
 

@@ -10,7 +10,7 @@ import { bandwidth } from './bandwidth';
 import { BatchDownload, type BatchDownloadConfig } from './batch-download';
 import { download } from './file-download';
 import { heavyWork } from './heavy-work';
-import { connectDownloads } from './neighbours';
+import { connectDownloads } from './upcalls';
 import { downloadFile } from './zip-download';
 
 vi.mock('./heavy-work', async () => {

@@ -3,8 +3,8 @@ import { messageOf } from '../base/tools/failures';
 import { bandwidth } from './bandwidth';
 import { Batch, type Job } from './batch';
 import { Downloader, type DownloadFailure } from './downloader';
-import { neighbours } from './neighbours';
 import type { TransferEnd, TransferStats } from './transfer-records';
+import { upcalls } from './upcalls';
 
 export interface BatchEntry {
   url: string;
@@ -135,7 +135,7 @@ async function chooseHosts(urls: readonly string[]): Promise<(url: string) => st
   const hosts = new Map<string, string>();
   for (const url of urls) {
     const { host } = new URL(url);
-    if (!hosts.has(host)) hosts.set(host, new URL(await neighbours.cdn.query(url)).host);
+    if (!hosts.has(host)) hosts.set(host, new URL(await upcalls.cdn.query(url)).host);
   }
   return url => {
     const { host } = new URL(url);

@@ -21,8 +21,8 @@ import { addPackageFile, peer, setFaults } from '../../service/peers/package-fil
 import { Service } from '../../service/server';
 import { Downloader, type FileDownloadOptions } from './downloader';
 import { heavyWork } from './heavy-work';
-import { connectDownloads, neighbours } from './neighbours';
 import { TransferError, transferError } from './transfer-records';
+import { connectDownloads, upcalls } from './upcalls';
 
 vi.mock('./heavy-work', async () => {
   const { sourceProcess } = await import('./testing');
@@ -53,7 +53,7 @@ beforeEach(() => {
   setFaults({});
   service.requests.length = 0;
 });
-const { cdn } = neighbours;
+const { cdn } = upcalls;
 afterEach(() => {
   vi.restoreAllMocks();
   connectDownloads({ cdn });

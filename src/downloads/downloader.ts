@@ -17,7 +17,6 @@ import { rm } from '../shell/tools/held-files';
 import { isInNetwork } from '../shell/tools/in-network';
 import { Events } from '../vocabulary/emitter';
 import { heavyWork } from './heavy-work';
-import { neighbours } from './neighbours';
 import type {
   TransferEnd,
   TransferFailure,
@@ -25,6 +24,7 @@ import type {
   TransferRequest,
   TransferStats,
 } from './transfer-records';
+import { upcalls } from './upcalls';
 
 export interface FileDownloadOptions {
   /** If it is missing, the file's name is taken from the response, or else from the address. */
@@ -115,7 +115,7 @@ export class Downloader extends Events<DownloadEvents> {
     } catch (error) {
       const { kind = 'network', detail = '' } = error as Partial<DownloadFailure>;
       // The host may have failed since the fallback chose it, so the next download has to choose anew.
-      neighbours.cdn.clean();
+      upcalls.cdn.clean();
       if (kind === 'timeout') this.emit('timeout');
       this.emit('error', { kind, detail, message: messageOf(error) });
       throw error;
@@ -176,7 +176,7 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private async address(): Promise<string> {
-    return this.options.asGiven ? this.url : neighbours.cdn.query(this.url);
+    return this.options.asGiven ? this.url : upcalls.cdn.query(this.url);
   }
 
   private async canGoOn(kind: TransferFailure): Promise<boolean> {

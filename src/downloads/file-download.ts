@@ -2,7 +2,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
 import { APP_DATA_PATH, CORE_DOMAIN, runtimeConfig } from '../config';
 import { Downloader, type DownloadFailure } from './downloader';
-import { neighbours } from './neighbours';
+import { upcalls } from './upcalls';
 
 export interface TransferProgress {
   percent: number;
@@ -45,7 +45,7 @@ export async function download(
   options: SingleDownloadOptions = {},
 ): Promise<TransferResult | undefined> {
   const { directory = APP_DATA_PATH, filename, override, timeout, onStarted, onProgress } = options;
-  const address = await neighbours.cdn.query(url);
+  const address = await upcalls.cdn.query(url);
   const cookie = mayHaveSession(address) && appState.getState(STATE.USER.COOKIE);
   const job = new Downloader(address, directory, {
     fileName: filename,

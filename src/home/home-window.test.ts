@@ -5,7 +5,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { launchWindow } from '../windows/launch-window';
 import { BeforeClassWindow } from './home-window';
-import { connectHomeWindow } from './neighbours';
+import { connectHomeWindow } from './upcalls';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);

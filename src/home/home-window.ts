@@ -26,7 +26,7 @@ import {
   swapHost,
 } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
-import { neighbours } from './neighbours';
+import { upcalls } from './upcalls';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
 const SHOW_ANYWAY_AFTER_MS = 5000;
@@ -82,7 +82,7 @@ export class BeforeClassWindow extends WindowController {
     this.netWorkStatus = appState.getState(STATE.APP.IS_ONLINE) === 'online';
     const window = this.createWindow();
     try {
-      neighbours.startPageActions(window);
+      upcalls.startPageActions(window);
       this.loadFormatWebURL(this.firstAddress());
       this._listener();
       this.addEventListener();
@@ -311,7 +311,7 @@ export class BeforeClassWindow extends WindowController {
 
   @tryCatchDecorator()
   BeforeClassReady(): void {
-    neighbours.classroomReady();
+    upcalls.classroomReady();
   }
 
   /** Sends the system information to the home page, which then checks for an update. */

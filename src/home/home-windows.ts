@@ -6,7 +6,7 @@ import { OSKAL_KEY } from '../vocabulary';
 import { globalBwController, launchWindow } from '../windows/launch-window';
 import type { HomePageList } from './home-address';
 import { BeforeClassWindow } from './home-window';
-import { neighbours } from './neighbours';
+import { upcalls } from './upcalls';
 
 export class BwManager {
   readonly window = { launch: launchWindow, beforeClass: new BeforeClassWindow() };
@@ -62,7 +62,7 @@ export class WindowAdapter {
   beforeClassWindow(): void {
     if (this.bwManager) BwManagerLog.info('[新窗口管理]: 课前窗口');
     this.home.bootstrap();
-    neighbours.startTools();
+    upcalls.startTools();
   }
 
   beforeClassSecondInstance(argv: readonly string[]): void {

@@ -8,8 +8,8 @@ import { doubleCloud } from '../network';
 import { grayControl } from '../settings/gray-control';
 import { network, windows } from '../shell';
 import type { Page } from '../shell/types';
-import { neighbours } from './neighbours';
 import { handleLogin, handleLogout } from './sign-in';
+import { upcalls } from './upcalls';
 
 const happened: string[] = [];
 const note = (what: string) => async () => void happened.push(what);
@@ -28,7 +28,7 @@ beforeEach(() => {
   vi.spyOn(windows, 'byId').mockReturnValue(null);
   vi.spyOn(doubleCloud, 'updateBeforeClassRules').mockImplementation(note('rules'));
   vi.spyOn(grayControl, 'whenLogin').mockImplementation(note('switches'));
-  vi.spyOn(neighbours, 'checkUpdate').mockRejectedValue(new Error('no update service'));
+  vi.spyOn(upcalls, 'checkUpdate').mockRejectedValue(new Error('no update service'));
   globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, ({ uid }) => void happened.push(`LOGIN ${uid}`));
 });
 

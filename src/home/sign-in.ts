@@ -14,8 +14,8 @@ import { network, windows } from '../shell';
 import type { Page } from '../shell/types';
 import { LocalDataKey, TIPS } from '../vocabulary';
 import { offlineStorage } from './home-page';
-import { neighbours } from './neighbours';
 import { handleSameSite, sessionHandle, setDefaultTips } from './session-cookies';
+import { upcalls } from './upcalls';
 
 /** [window id, [telephone, uid, value of the session cookie]] */
 export type SignInArgs = [
@@ -62,7 +62,7 @@ export async function handleLogin(
   if (isOver()) return;
 
   const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
-  neighbours.checkUpdate({ trigger, uid }).catch(error => {
+  upcalls.checkUpdate({ trigger, uid }).catch(error => {
     MainLog.error('windowAdapter.updateWindow error:', messageOf(error));
   });
   globalEventHub.emit(trigger, { uid });

@@ -1,8 +1,8 @@
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../events/lifecycle-hub';
 import { netRequestLog } from '../log/logger';
-import { neighbours } from '../neighbours';
 import { localData } from '../store/local-data';
+import { upcalls } from '../upcalls';
 
 /** One answer, or one failure with its reason. */
 export interface NetPoint {
@@ -34,7 +34,7 @@ export class NetTrack {
 
   _logPoint(point: NetPoint): void {
     if (point.eCount > 0) {
-      neighbours.log2APMV2({ point: NET_TRACK, ...point });
+      upcalls.log2APMV2({ point: NET_TRACK, ...point });
       netRequestLog.debug('request error : ', JSON.stringify(point));
     } else {
       this._succcache++;
@@ -43,7 +43,7 @@ export class NetTrack {
 
   _uploadCache(count: number): void {
     if (count <= 0) return;
-    neighbours.log2APMV2({ point: NET_TRACK, sCount: count });
+    upcalls.log2APMV2({ point: NET_TRACK, sCount: count });
     localData.set(LocalDataKey.NET_REQUEST_TRACK, 0);
   }
 

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { readTextSync } from '../../shell/tools/held-files';
-import { connectBase } from '../neighbours';
+import { connectBase } from '../upcalls';
 import { LocalData } from './local-data';
 
 vi.mock('../../shell/tools/held-files', { spy: true });

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { APP_USER_DATA_PATH } from '../../config';
 import type { StoreRecord } from '../../vocabulary/contracts/store';
-import { neighbours } from '../neighbours';
+import { upcalls } from '../upcalls';
 import { DocumentFile } from './document-file';
 import { StoreDocument } from './store-document';
 
@@ -97,8 +97,7 @@ export class LocalData extends StoreDocument {
     if (size <= LARGEST_FILE) return entries;
     const dropped = new Set<Entry>();
     // Sizes are compared in whole megabytes.
-    const rank = (entry: Entry) =>
-      megabytes(entry) + (neighbours.isLessonsEntry(entry.key) ? LARGEST_FILE : 0);
+    const rank = (entry: Entry) => megabytes(entry) + (upcalls.isLessonsEntry(entry.key) ? LARGEST_FILE : 0);
     for (const entry of [...entries].reverse().sort((one, other) => rank(other) - rank(one))) {
       if (size <= LARGEST_FILE) break;
       size -= entry.text.length;

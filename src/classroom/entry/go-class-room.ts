@@ -20,7 +20,6 @@ import {
 import { preload } from '../ahead/class-preload';
 import { activeRoom } from '../rooms/active-room';
 import { EV2AppInit } from '../rooms/classroom-controller';
-import { neighbours } from '../rooms/neighbours';
 import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
 import { type Refusal, refuse } from '../rooms/refusals';
@@ -34,6 +33,7 @@ import {
   type RoomUrlArguments,
   readRequest,
 } from '../rooms/room-request';
+import { upcalls } from '../rooms/upcalls';
 import { _isOpenD3D } from './native-video';
 import type { Stages } from './stage-machine';
 
@@ -173,7 +173,7 @@ export class GoClassRoomEntry {
     }
     const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
     const none = { IS_UPDATE: 0 } as const;
-    const update = await withinLimit('update', () => neighbours.checkUpdate(event), none, PATIENCE);
+    const update = await withinLimit('update', () => upcalls.checkUpdate(event), none, PATIENCE);
     return update.IS_UPDATE === 1;
   }
 

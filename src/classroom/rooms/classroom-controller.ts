@@ -10,12 +10,12 @@ import { BrowserViewNameAlias, ExitRoomCloseType, MainWindowOptions } from '../.
 import { activeRoom } from './active-room';
 import { displayAwake } from './display-awake';
 import type { MainWindow } from './main-window';
-import { neighbours } from './neighbours';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
 import { reveal, showNextRoom } from './room-reveal';
 import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
+import { upcalls } from './upcalls';
 import { lectureActionBus } from './update-channel';
 
 /** Milliseconds to wait for the next class's window. After that the old class is left anyway. */
@@ -81,7 +81,7 @@ class ClassroomController {
     this.mainManager = room;
     mixRoomDataInit(room, window);
     // An older classroom calls the older host object, and so do views that other views have opened.
-    neighbours.serveOlderPages();
+    upcalls.serveOlderPages();
     this.bindEvent(window);
     activeRoom.enter(window, () => room.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page);
     reveal(room, window, url);

@@ -21,12 +21,12 @@ import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import { isLoadReplaced } from './main-window';
-import { neighbours } from './neighbours';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { refuse } from './refusals';
 import { followPage } from './room-page';
 import { backgroundOf, showWithPage } from './room-reveal';
+import { upcalls } from './upcalls';
 
 /** Milliseconds from the engine's event until it has really left full screen. */
 const FULL_SCREEN_ENDS = 50;
@@ -65,7 +65,7 @@ export function goClassRoomV1(address: string): void {
       resizable: true,
       backgroundColor: ROOM_COLOR,
     });
-    neighbours.serveOlderPages();
+    upcalls.serveOlderPages();
     showRoom(window, url);
   } catch (error) {
     GoClassRoomLog.error('[三分屏教室]', error);

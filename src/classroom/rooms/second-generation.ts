@@ -5,7 +5,7 @@ import { theme } from '../../courseware/lesson-themes';
 import type { Window } from '../../shell/types';
 import { LocalDataKey, RoomType } from '../../vocabulary';
 import type { MainWindow } from './main-window';
-import { neighbours } from './neighbours';
+import { upcalls } from './upcalls';
 
 /** The generation of these rooms in performance reports. */
 const GENERATION = 11;
@@ -14,7 +14,7 @@ const LAST_WORDS_LIMIT = 1000;
 
 /** What the pages of every room of the second generation rely on, live or offline. */
 export function mixRoomDataInit(room: MainWindow, window: Window): void {
-  const { pageChannels } = neighbours;
+  const { pageChannels } = upcalls;
   pageChannels._bootstrap();
   pageChannels._setMainWindow(room);
   window.on('closed', () => setTimeout(() => pageChannels._destroy(room), LAST_WORDS_LIMIT));

@@ -1,8 +1,8 @@
-/** Functions of higher layers that the home calls. `app` passes them to `connectHomeWindow`. */
+/** Functions of higher layers that this folder calls. `app/wiring.ts` passes them in. */
 import type { Window } from '../shell/types';
 import type { UpdateAnswer, UpdateEvent } from '../vocabulary';
 
-export interface HomeNeighbours {
+export interface HomeUpcalls {
   /** Serves the calls of the home page; called for every window that is made, before its page can call. */
   startPageActions(window: Window): void;
   /** Called when the home window has opened: registers the shortcut of the debug window. */
@@ -13,13 +13,13 @@ export interface HomeNeighbours {
   checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
 }
 
-export const neighbours: HomeNeighbours = {
+export const upcalls: HomeUpcalls = {
   startPageActions: () => {},
   startTools: () => {},
   classroomReady: () => {},
   checkUpdate: async () => ({ IS_UPDATE: 0 }),
 };
 
-export function connectHomeWindow(others: Partial<HomeNeighbours>): void {
-  Object.assign(neighbours, others);
+export function connectHomeWindow(others: Partial<HomeUpcalls>): void {
+  Object.assign(upcalls, others);
 }

@@ -1,16 +1,16 @@
-/** What the foundation needs of the layers above it. */
-export interface BaseNeighbours {
+/** Functions of higher layers that this folder calls. `app/wiring.ts` passes them in. */
+export interface BaseUpcalls {
   /** `apmTool._log2APMV2`: takes the points of request tracking. */
   log2APMV2(point: Record<string, unknown>): void;
   /** Whether courseware may write this entry of the store. */
   isLessonsEntry(key: string): boolean;
 }
 
-export const neighbours: BaseNeighbours = {
+export const upcalls: BaseUpcalls = {
   log2APMV2: () => {},
   isLessonsEntry: () => true,
 };
 
-export function connectBase(given: Partial<BaseNeighbours>): void {
-  Object.assign(neighbours, given);
+export function connectBase(given: Partial<BaseUpcalls>): void {
+  Object.assign(upcalls, given);
 }

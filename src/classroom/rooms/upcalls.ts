@@ -1,8 +1,8 @@
-/** Functions of higher layers that the classroom calls. `app` passes them in when it joins the parts. */
+/** Functions of higher layers that the classroom calls. `app/wiring.ts` passes them in. */
 import type { UpdateAnswer, UpdateEvent } from '../../vocabulary';
 import type { MainWindow } from './main-window';
 
-export interface ClassroomNeighbours {
+export interface ClassroomUpcalls {
   /** Answers the calls of the classroom's pages. `_destroy` does nothing when another room is served by then. */
   pageChannels: {
     _bootstrap(): void;
@@ -15,12 +15,12 @@ export interface ClassroomNeighbours {
   checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
 }
 
-export const neighbours: ClassroomNeighbours = {
+export const upcalls: ClassroomUpcalls = {
   pageChannels: { _bootstrap: () => {}, _setMainWindow: () => {}, _destroy: () => {} },
   serveOlderPages: () => {},
   checkUpdate: async () => ({ IS_UPDATE: 0 }),
 };
 
-export function connectClassroom(others: Partial<ClassroomNeighbours>): void {
-  Object.assign(neighbours, others);
+export function connectClassroom(others: Partial<ClassroomUpcalls>): void {
+  Object.assign(upcalls, others);
 }

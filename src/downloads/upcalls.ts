@@ -1,0 +1,11 @@
+/** Functions of higher layers that this folder calls. `app/wiring.ts` passes them in. */
+export interface DownloadUpcalls {
+  /** `query` chooses the host to download from. `clean` is called after a failure: all hosts are then checked again. */
+  cdn: { query(url: string): Promise<string>; clean(): void };
+}
+
+export const upcalls: DownloadUpcalls = { cdn: { query: async url => url, clean: () => {} } };
+
+export function connectDownloads(given: DownloadUpcalls): void {
+  Object.assign(upcalls, given);
+}
