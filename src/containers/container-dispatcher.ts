@@ -18,19 +18,19 @@ import {
   SignLogCode,
 } from '../vocabulary';
 import type { HookReport } from '../vocabulary/contracts/second-generation';
+import type { Activity } from './activity';
 import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
 import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
 import { commandDelivery, type Delivery, signalDelivery } from './delivery';
 import { ContainerTaskError } from './lent-view';
-import type { Question } from './question';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 /** Milliseconds. The rest of a batch waits no longer for a slow page. */
 const PATIENCE = 2000;
 /**
- * Milliseconds. A question that was brought back ends if it loses its page again within this time. The time is long
+ * Milliseconds. An activity that was brought back ends if it loses its page again within this time. The time is long
  * because a hang is noticed late.
  */
 const MIN_LIFE = 40_000;
@@ -49,7 +49,7 @@ export interface DispatcherOptions {
   /** Restarts the course container before each retry, even if its page is still there. */
   restartsCourse?: boolean;
   /**
-   * Opens a question again when its page has died, with the student's answer in it. The course container is excluded:
+   * Opens an activity again when its page has died, with the student's answer in it. The course container is excluded:
    * when its page dies, the whole classroom is opened again.
    */
   bringsBack?: boolean;
@@ -123,26 +123,26 @@ export class ContainerDispatcher {
     await Promise.all(underWay);
   }
 
-  /** Binds the signal to the current question before it waits for its package, so that it can't reach a later one. */
+  /** Binds the signal to the current activity before it waits for its package, so that it can't reach a later one. */
   private async handleSignal(signal: ClassSignal): Promise<void> {
     const config = this.begin(this.register.queryConfigBySignalNo(signal));
-    const { question, signalType } = config;
-    if (!question) return dropped('ContainerDispatcher', signal, 'no container has its number');
+    const { activity, signalType } = config;
+    if (!activity) return dropped('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    const cancelToken = isChange ? question.awaitChange() : question.cancelToken;
+    const cancelToken = isChange ? activity.awaitChange() : activity.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
     const goOn = () => {
       const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
-      if (opensOrChanges && cancelToken.cancelled) question.logDropped([signal], cancelToken.cancelled);
+      if (opensOrChanges && cancelToken.cancelled) activity.logDropped([signal], cancelToken.cancelled);
       else {
         consumed = this.consumeSignal(config).catch(fail);
-        question.awaitedComes(cancelToken);
+        activity.awaitedComes(cancelToken);
       }
     };
     const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(error => {
       fail(error);
-      question.logDropped([signal], messageOf(error));
+      activity.logDropped([signal], messageOf(error));
     });
     if (!mayGoOn) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
@@ -152,15 +152,15 @@ export class ContainerDispatcher {
 
   private begin(config: SignalConsumeConfig): SignalConsumeConfig {
     const { container, signalType } = config;
-    const question = signalType === ContainerSignalType.Bootstrap ? container?.ask() : container?.question;
-    return { ...config, consumeId: this.ids.getNewId(), question };
+    const activity = signalType === ContainerSignalType.Bootstrap ? container?.ask() : container?.activity;
+    return { ...config, consumeId: this.ids.getNewId(), activity };
   }
 
   private async consumeSignal(config: SignalConsumeConfig): Promise<void> {
     ContainerSetupLog.info(`发往容器信令（容器管理）: ${describe(config)}`);
-    config.consumeResult = await this.consume(config, 'handleSignalConsume', async question => {
+    config.consumeResult = await this.consume(config, 'handleSignalConsume', async activity => {
       this.trace(config.signal, SignLogCode.ContainerInitSign);
-      await this.operate(config, question, signalDelivery(config)).finally(() =>
+      await this.operate(config, activity, signalDelivery(config)).finally(() =>
         this.trace(config.signal, SignLogCode.ContainerLoadSign),
       );
     });
@@ -188,9 +188,9 @@ export class ContainerDispatcher {
       signalType: command,
       signal: {},
     });
-    const result = await this.consume(config, 'handleCommandConsume', question => {
+    const result = await this.consume(config, 'handleCommandConsume', activity => {
       ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
-      return this.operate(config, question, commandDelivery(config));
+      return this.operate(config, activity, commandDelivery(config));
     });
     config.consumeResult = result;
     this.count(config);
@@ -202,21 +202,21 @@ export class ContainerDispatcher {
 
   /** Resolves to whether the container has carried out the signal or command, after all retries. */
   private async consume(
-    { consumeId, question, signal, signalType }: SignalConsumeConfig,
+    { consumeId, activity, signal, signalType }: SignalConsumeConfig,
     label: string,
-    send: (question: Question) => Promise<unknown>,
+    send: (activity: Activity) => Promise<unknown>,
   ): Promise<boolean> {
-    if (!question) {
+    if (!activity) {
       ContainerSetupLog.error(`${label} not match`);
       return false;
     }
     const done = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
     try {
-      await send(question);
+      await send(activity);
       ContainerSetupLog.info(`${done} result=true`);
       return true;
     } catch (error) {
-      question.logDropped([signal], messageOf(error));
+      activity.logDropped([signal], messageOf(error));
       ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
       return false;
     }
@@ -225,26 +225,26 @@ export class ContainerDispatcher {
   /** Does what the kind of signal asks for; rejects when the page fails. */
   private async operate(
     config: SignalConsumeConfig,
-    question: Question,
+    activity: Activity,
     delivery: Delivery,
   ): Promise<unknown> {
     const { container, signalType } = config;
-    const tries = (work: () => Promise<Hooks>) => this.persist(config, question, work);
+    const tries = (work: () => Promise<Hooks>) => this.persist(config, activity, work);
     switch (signalType) {
       case ContainerSignalType.Normal:
         ContainerSignalManagerLog.info('receiveSignal', JSON.stringify(delivery.signal));
-        return question.receiveSignal([delivery.signal]);
+        return activity.receiveSignal([delivery.signal]);
       case ContainerSignalType.Reset:
-        return question.reset();
+        return activity.reset();
       case ContainerSignalType.Close:
-        return question.close();
+        return activity.close();
       case ContainerSignalType.Bootstrap:
         if (this.options.bringsBack && container?.containerName !== ContainerName.courseContainer) {
-          question.onLost = () => inBackground('return of a question', this.bringBack(config, question));
+          activity.onLost = () => inBackground('return of an activity', this.bringBack(config, activity));
         }
-        return question.open(startParams(delivery.start), tries);
+        return activity.open(startParams(delivery.start), tries);
       case ContainerSignalType.Update:
-        return question.inTurn(() => tries(() => question.change(Hooks.UPDATE, delivery.update)));
+        return activity.inTurn(() => tries(() => activity.change(Hooks.UPDATE, delivery.update)));
       default:
         throw new Error(`nobody knows signals of type ${signalType}`);
     }
@@ -253,24 +253,24 @@ export class ContainerDispatcher {
   /** Repeats `work` while the page fails and retries are left. */
   private async persist(
     config: SignalConsumeConfig,
-    question: Question,
+    activity: Activity,
     work: () => Promise<Hooks>,
   ): Promise<Hooks> {
-    const { cancelToken } = question;
+    const { cancelToken } = activity;
     for (let attempt = work; ; ) {
       try {
         return await attempt();
       } catch (error) {
-        // A question that has ended is not retried. It can't end between this check and the next attempt, because there
+        // An activity that has ended is not retried. It can't end between this check and the next attempt, because there
         // is no `await` in between.
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelled) throw error;
-        attempt = this.nextTry(config, question, error) ?? work;
+        attempt = this.nextTry(config, activity, error) ?? work;
       }
     }
   }
 
   /** Returns the next attempt, or undefined to repeat the same work. Reports and throws the failure when none is left. */
-  private nextTry(config: SignalConsumeConfig, question: Question, failure: ContainerTaskError) {
+  private nextTry(config: SignalConsumeConfig, activity: Activity, failure: ContainerTaskError) {
     const { name, task, message } = failure;
     const { retryCount = 0, consumeId } = config;
     if (retryCount >= (this.options.retries ?? 0)) {
@@ -281,18 +281,18 @@ export class ContainerDispatcher {
     ContainerSetupLog.info(`_handleContainerError ${consumeId}, ${message}`);
     config.retryCount = retryCount + 1;
     const isCourse = name === ContainerName.courseContainer;
-    if (isCourse && (this.options.restartsCourse || !question.view))
-      return () => this.restartCourse(question, retryCount + 1);
-    return question.isWithoutPage ? () => question.show() : undefined;
+    if (isCourse && (this.options.restartsCourse || !activity.view))
+      return () => this.restartCourse(activity, retryCount + 1);
+    return activity.isWithoutPage ? () => activity.show() : undefined;
   }
 
-  private async restartCourse(question: Question, retryCount: number): Promise<Hooks> {
+  private async restartCourse(activity: Activity, retryCount: number): Promise<Hooks> {
     const tell = (retryResult: 0 | 1, text: string) => {
       ContainerSetupLog.error(`_handleContainerRetry: cocos retry rebuild${text}`);
       const point = IAPMToolPointName.CONTAINER_COCOS_RETRY;
       apmTool._log2APMV2({ point, retryCount, name: ContainerName.courseContainer, retryResult });
     };
-    const shown = question.show();
+    const shown = activity.show();
     await shown.then(
       () => tell(1, '成功'),
       error => tell(0, `失败 ${messageOf(error)}`),
@@ -300,11 +300,11 @@ export class ContainerDispatcher {
     return shown;
   }
 
-  private async bringBack(config: SignalConsumeConfig, question: Question): Promise<void> {
+  private async bringBack(config: SignalConsumeConfig, activity: Activity): Promise<void> {
     const isHopeless = Date.now() - (config.broughtBackAt ?? 0) < MIN_LIFE;
-    if (isHopeless) return question.end('its page dies again and again');
+    if (isHopeless) return activity.end('its page dies again and again');
     config.retryCount = 0;
-    await question.comeBack();
+    await activity.comeBack();
     config.broughtBackAt = Date.now();
     // This hook tells the room's page of the new view, so that the page gives it its place.
     await executeHook(this.hooks.afterSignalHandled, config);

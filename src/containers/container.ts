@@ -2,21 +2,21 @@ import { pending } from '../base/tools/pending';
 import type { Page } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';
 import type { HookReport } from '../vocabulary/contracts/second-generation';
+import { Activity, type StartParams } from './activity';
 import type { ContainerConfig } from './container-config';
-import { Question, type StartParams } from './question';
 
 type StateHandler = (container: Container) => void;
 type Params = { params?: Record<string, unknown> };
 
-/** One courseware package in a view of a window. Its state is that of the question which it shows. */
+/** One courseware package in a view of a window. Its state is that of the activity which it shows. */
 export class Container {
   readonly type = ContainerType.WEBVIEW;
   readonly containerName: string;
   readonly sourceType: number;
-  /** The latest question, even if it has ended. */
-  question: Question;
-  /** The latest earlier question that had a page. The page may still be running its DESTROY hook. */
-  private lastQuestion: Question | undefined;
+  /** The latest activity, even if it has ended. */
+  activity: Activity;
+  /** The latest earlier activity that had a page. The page may still be running its DESTROY hook. */
+  private lastActivity: Activity | undefined;
   private recovered = pending();
   /** Whether a page of it has needed more than its time for a hook. */
   isSlow = false;
@@ -28,11 +28,11 @@ export class Container {
   ) {
     this.containerName = config.containerName;
     this.sourceType = config.sourceType;
-    this.question = new Question(this);
+    this.activity = new Activity(this);
   }
 
   get state(): ContainerState {
-    return this.question.state;
+    return this.activity.state;
   }
 
   get active(): boolean {
@@ -40,32 +40,32 @@ export class Container {
   }
 
   get viewInstanceID(): number | undefined {
-    return this.question.view?.page?.id;
+    return this.activity.view?.page?.id;
   }
 
   get startParams(): StartParams {
-    return this.question.startParams;
+    return this.activity.startParams;
   }
 
   // --- starting
 
-  /** Begins the next question, and ends the one that was there. */
-  ask(): Question {
-    if (this.question.view) this.lastQuestion = this.question;
-    const free = this.question.giveWay();
-    this.question = new Question(this);
-    this.question.ask(free);
-    return this.question;
+  /** Begins the next activity, and ends the one that was there. */
+  ask(): Activity {
+    if (this.activity.view) this.lastActivity = this.activity;
+    const free = this.activity.giveWay();
+    this.activity = new Activity(this);
+    this.activity.ask(free);
+    return this.activity;
   }
 
   /** Loads the package and hands it its parameters. If a later start replaces this one, both settle alike. */
   async start(record: StartParams): Promise<Hooks> {
-    const question = this.ask();
+    const activity = this.ask();
     try {
-      return await question.open(record);
+      return await activity.open(record);
     } catch (error) {
-      if (question === this.question || !this.question.opened) throw error;
-      return this.question.opened;
+      if (activity === this.activity || !this.activity.opened) throw error;
+      return this.activity.opened;
     }
   }
 
@@ -79,51 +79,51 @@ export class Container {
     return Hooks.LOAD;
   }
 
-  // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `QuestionOver`
+  // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `ActivityOver`
 
   bootstrapAsync({ params = {} }: Params = {}): Promise<Hooks> {
-    return this.question.inTurn(() => this.question.trigger(Hooks.BOOTSTRAP, params));
+    return this.activity.inTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
   }
 
   updateAsync({ params = {} }: Params = {}): Promise<Hooks> {
-    return this.question.inTurn(() => this.question.change(Hooks.UPDATE, params));
+    return this.activity.inTurn(() => this.activity.change(Hooks.UPDATE, params));
   }
 
   pauseAsync(): Promise<Hooks> {
-    return this.question.inTurn(() => this.question.trigger(Hooks.PAUSE));
+    return this.activity.inTurn(() => this.activity.trigger(Hooks.PAUSE));
   }
 
   resumeAsync(): Promise<Hooks> {
-    return this.question.resume();
+    return this.activity.resume();
   }
 
   resetAsync(): Promise<Hooks> {
-    return this.question.reset();
+    return this.activity.reset();
   }
 
   destroyAsync(): Promise<Hooks> {
-    return this.question.close();
+    return this.activity.close();
   }
 
-  /** Ends the question without a DESTROY hook, because its window closes or its page has gone. */
+  /** Ends the activity without a DESTROY hook, because its window closes or its page has gone. */
   abandon(reason: string): void {
-    this.question.end(reason);
+    this.activity.end(reason);
   }
 
   /** Takes a hook report of any page, and ignores it unless it is from this container's own page. */
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
-    for (const question of [this.lastQuestion, this.question]) question?.view?.hear(sender, report);
+    for (const activity of [this.lastActivity, this.activity]) activity?.view?.hear(sender, report);
   }
 
   receiveSignal(signals: unknown[]): void {
-    this.question.receiveSignal(signals);
+    this.activity.receiveSignal(signals);
   }
 
   /** Resolves when the page has processed the recovered signals; rejects when the page goes before that. */
   async recover(signals: unknown[]): Promise<void> {
     this.recovered = pending();
     const script = `void signalRecover(${JSON.stringify(signals)})`;
-    await this.question.inTurn(async () => this.question.view?.run(script, '信令'));
+    await this.activity.inTurn(async () => this.activity.view?.run(script, '信令'));
     await this.recovered.promise;
   }
 
@@ -133,10 +133,10 @@ export class Container {
 
   // --- states
 
-  /** Reports the states of the current question only, not those of an earlier question that is still ending. */
-  entered(question: Question): void {
-    if (question !== this.question) return;
-    if (!question.view) this.recovered.reject(new Error('容器实例不存在'));
+  /** Reports the states of the current activity only, not those of an earlier activity that is still ending. */
+  entered(activity: Activity): void {
+    if (activity !== this.activity) return;
+    if (!activity.view) this.recovered.reject(new Error('容器实例不存在'));
     for (const handler of this.getStateHandlers(this.state)) handler(this);
   }
 

@@ -110,7 +110,7 @@ test('an update that arrives while the container loads is applied after its star
   expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
-test('a question that is started and closed while the last one is still being destroyed does not open', async () => {
+test('an activity that is started and closed while the last one is still being destroyed does not open', async () => {
   host.behaviour = allBut('DESTROY');
   const first = dispatcher._handleSignalDispatch(signals(1, 4, 1));
   await vi.waitFor(() => expect(host.told).toContain('DESTROY'));

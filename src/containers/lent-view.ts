@@ -41,8 +41,8 @@ export class ContainerTaskError extends Error {
   }
 }
 
-/** Rejects a wait for a question's page when the question has ended, or was given something else to do, meanwhile. */
-export class QuestionOver extends Error {}
+/** Rejects a wait for an activity's page when the activity has ended, or was given something else to do, meanwhile. */
+export class ActivityOver extends Error {}
 
 export interface LentPageListener {
   /** The page's process has ended, or the page doesn't run the script of a hook. */
@@ -101,7 +101,7 @@ export class LentView {
     const hookFinished = ({ page }: { page: Page }, report: HookReport) => this.hear(page, report);
     this.unwatch.push(serve(messages, containerMessages, { hookFinished }));
     this.view = await hostWindow.load({ ...this.place(placement), name, sourceType, url });
-    // The question ended while the window was making the view.
+    // The activity ended while the window was making the view.
     if (this.hasEnded) return this.giveBack();
     this.unwatch.push(
       this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
@@ -156,7 +156,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;
       throw new ContainerTaskError(this.config, hook, message, true);
     } catch (error) {
-      const isKnown = error instanceof ContainerTaskError || error instanceof QuestionOver;
+      const isKnown = error instanceof ContainerTaskError || error instanceof ActivityOver;
       throw isKnown ? error : new ContainerTaskError(this.config, hook, messageOf(error));
     } finally {
       if (this.asked === asked) this.asked = undefined;

@@ -1,7 +1,7 @@
 import type { ClassSignal, ContainerSignalType } from '../vocabulary';
+import type { Activity } from './activity';
 import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
-import type { Question } from './question';
 
 export type { ClassSignal };
 
@@ -14,8 +14,8 @@ export interface SignalConsumeConfig {
   signal: Partial<ClassSignal>;
   consumeId?: string;
   consumeResult?: boolean;
-  /** The question that it came for. */
-  question?: Question;
+  /** The activity that it came for. */
+  activity?: Activity;
   /** How often its page was tried again. */
   retryCount?: number;
   broughtBackAt?: number;

@@ -165,7 +165,7 @@ export class ZozodAdContainerBiz {
   }
 
   private readonly beforeSignal = async (task: SignalConsumeConfig, next: () => void): Promise<void> => {
-    const { conf, question, signal, signalType } = task;
+    const { conf, activity, signal, signalType } = task;
     if (!conf || signalType === undefined) return;
     const { containerName: name, rootPath } = conf;
     const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
@@ -184,11 +184,11 @@ export class ZozodAdContainerBiz {
       return next();
     }
     // The signal can still go on, if the package comes at a second attempt.
-    question?.logDropped([signal], 'its package has not come');
+    activity?.logDropped([signal], 'its package has not come');
     this.refused.set(tid, [...(this.refused.get(tid) ?? []), next]);
   };
 
-  /** Lets the signals go on that were held for this package, in their order: a question starts before it changes. */
+  /** Lets the signals go on that were held for this package, in their order: an activity starts before it changes. */
   private letPass(tid: string): void {
     const refused = this.refused.get(tid) ?? [];
     this.refused.delete(tid);

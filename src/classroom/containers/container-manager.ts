@@ -129,7 +129,7 @@ export class ZozodAdContainerManager {
     this.running?.hookFinished(sender, report);
   }
 
-  /** What closes a question that this signal opens; nothing when no container answers to the signal. */
+  /** What closes the activity that this signal opens; nothing when no container answers to the signal. */
   async _queryContainerInfo(signal: ClassSignal) {
     return this.running?.closingOf(signal);
   }

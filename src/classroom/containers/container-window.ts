@@ -21,7 +21,7 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
     this.window.addBrowserView({ ...options, bounding: { x, y, width, height } });
     const page = this.window.browserViewManager?.getBrowserViewPageContents({ name });
     if (!page) throw new Error(`the window has no view for ${name}`);
-    // A question that comes late, or comes back after a crash, must not cover what the teacher has shown since.
+    // An activity that comes late, or comes back after a crash, must not cover what the teacher has shown since.
     const later = this.shown.slice(this.shown.indexOf(name) + 1);
     for (const one of [name, ...later]) if (this.checkAlive(one)) this.setTopBrowserView(one);
     return { page, remove: () => inBackground(`end of ${name}`, this.destroyBrowserView(name)) };

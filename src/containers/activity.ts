@@ -1,5 +1,5 @@
 /**
- * What a container shows, from the moment in which it is asked for to its end: a question, the lesson's pages, a game.
+ * What a container shows: a question, the lesson's pages, a game. An activity lasts from the request for it to its end.
  *
  *            asked             its page is there           something new
  *    away ──────────► starting ─────────────────► open ◄───────────────► changing
@@ -10,8 +10,8 @@
  *     └─────────────────────────────────────────── ending ◄─────────────────┘
  *
  * Another start, the end of the class and the removal of the view lead from every state to "away" at once, except that
- * another start gives a page that is "ending" a moment to finish. Work that waits for a question (for its package, its
- * page or a retry) is cancelled when the question ends, so that it can't reach the next question.
+ * another start gives a page that is "ending" a moment to finish. Work that waits for an activity (for its package, its
+ * page or a retry) is cancelled when the activity ends, so that it can't reach the next activity.
  */
 import { dropped } from '../base/log/dropped';
 import { ContainerLog } from '../base/log/logger';
@@ -21,10 +21,10 @@ import { within } from '../shell/tools/time-limit';
 import { type ClassSignal, ContainerState, Hooks, permanentContainerSourceType } from '../vocabulary';
 import type { Container } from './container';
 import { CONTAINER_TIMEOUT_TIME, nextStateMap } from './container-config';
-import { ContainerTaskError, LentView, type Placement, QuestionOver } from './lent-view';
+import { ActivityOver, ContainerTaskError, LentView, type Placement } from './lent-view';
 
 /**
- * Milliseconds that a page has for its DESTROY hook when the next question waits for its place in the window. It is a
+ * Milliseconds that a page has for its DESTROY hook when the next activity waits for its place in the window. It is a
  * little more than the time in which a page that hangs is found.
  */
 const DESTROY_LIMIT = 2500;
@@ -35,18 +35,18 @@ export interface StartParams extends Placement {
   params?: Params;
 }
 
-/** Cancels work that waits for a question. `cancelled` is empty, or says why the work was cancelled. */
+/** Cancels work that waits for an activity. `cancelled` is empty, or says why the work was cancelled. */
 export interface CancelToken {
   cancelled: string;
 }
 
 type Stage =
   | { at: 'away' }
-  /** Without a view the question waits for its package, or for another try. */
+  /** Without a view the activity waits for its package, or for another try. */
   | { at: 'starting'; view?: LentView }
   | { at: 'open' | 'changing' | 'ending'; view: LentView };
 
-/** The question's stage while its page carries out a hook, and the container's state. */
+/** The activity's stage while its page carries out a hook, and the container's state. */
 const DURING = {
   LOAD: ['starting', ContainerState.LOADING],
   BOOTSTRAP: ['starting', ContainerState.BOOTSTRAPPING],
@@ -57,7 +57,7 @@ const DURING = {
   DESTROY: ['ending', ContainerState.DESTROYED],
 } as const satisfies Record<Hooks, readonly [Stage['at'], ContainerState]>;
 
-/** Repeats work that fails, as often as the question's owner allows. */
+/** Repeats work that fails, as often as the activity's owner allows. */
 type Tries = (work: () => Promise<Hooks>) => Promise<Hooks>;
 
 /** A piece of work that the page is doing or has yet to do, and the signals that came after it and wait for its end. */
@@ -66,14 +66,14 @@ interface Turn {
   done: Pending<void>;
 }
 
-export class Question {
+export class Activity {
   state: ContainerState = ContainerState.NONE;
   startParams: StartParams = {};
-  /** Cancelled and replaced when the question is closed, reset or ended. */
+  /** Cancelled and replaced when the activity is closed, reset or ended. */
   cancelToken: CancelToken = { cancelled: '' };
-  /** Settles when the question can be seen. */
+  /** Settles when the activity can be seen. */
   opened: Promise<Hooks> | undefined;
-  /** Brings the question back after its page has died or hung while it had nothing to do. */
+  /** Brings the activity back after its page has died or hung while it had nothing to do. */
   onLost: (() => void) | undefined;
 
   private stage: Stage = { at: 'away' };
@@ -114,7 +114,7 @@ export class Question {
 
   // --- from its start to its end
 
-  /** Starts the question before its package is there, which may take a minute. Signals that follow wait for it. */
+  /** Starts the activity before its package is there, which may take a minute. Signals that follow wait for it. */
   ask(free: Promise<unknown>): void {
     this.free = free;
     this.enter({ at: 'starting' });
@@ -123,7 +123,7 @@ export class Question {
     this.opened.catch(() => {});
   }
 
-  /** Ends this question in favour of the next one, and settles when its place in the window is free. */
+  /** Ends this activity in favour of the next one, and settles when its place in the window is free. */
   async giveWay(): Promise<void> {
     if (this.stage.at === 'ending') await within(this.turns.at(-1)!.done.promise, DESTROY_LIMIT);
     else if (this.stage.at === 'open') this.view?.trigger(Hooks.RESET).catch(() => {});
@@ -146,7 +146,7 @@ export class Question {
 
   /** Loads a new page and restores the state of the last one in it. */
   async show(): Promise<Hooks> {
-    this.view?.end(new QuestionOver('another page comes'));
+    this.view?.end(new ActivityOver('another page comes'));
     const catchUp = () => this.catchUp();
     // A slow computer needs as long for the next page as for the one before.
     const limit = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
@@ -193,14 +193,14 @@ export class Question {
     else if (at === 'open' || at === 'changing') {
       this.interrupt(why);
       this.enter({ at: 'ending', view: this.stage.view }, ContainerState.DESTROYED);
-      // The question ends within this turn, so that the next turn doesn't begin on a page that is about to go.
+      // The activity ends within this turn, so that the next turn doesn't begin on a page that is about to go.
       const end = () => this.end(why, ContainerState.DESTROYED);
       await this.inTurn(() => this.trigger(Hooks.DESTROY).finally(end));
     } else this.end(why, ContainerState.DESTROYED);
     return Hooks.DESTROY;
   }
 
-  /** Ends the question at once, without a DESTROY hook. */
+  /** Ends the activity at once, without a DESTROY hook. */
   end(why: string, state?: ContainerState): void {
     this.interrupt(why);
     this.leave(why, state);
@@ -210,7 +210,7 @@ export class Question {
     const { view } = this;
     this.logDropped(this.missed.splice(0), why);
     this.enter({ at: 'away' }, state, why);
-    view?.end(new QuestionOver(why));
+    view?.end(new ActivityOver(why));
   }
 
   // --- what its page is asked for
@@ -230,7 +230,7 @@ export class Question {
     }
     if (!permanentContainerSourceType.includes(this.container.sourceType)) {
       const { at } = this.stage;
-      // A question that isn't open has no first state to go back to, so it is closed.
+      // An activity that isn't open has no first state to go back to, so it is closed.
       if (at === 'starting' || at === 'ending') return this.close().then(() => Hooks.RESET);
       this.interrupt(why);
     }
@@ -245,7 +245,7 @@ export class Question {
     const { view } = this;
     if (!view) throw new ContainerTaskError(this.container.config, hook, '容器实例不存在');
     const [at, during] = DURING[hook];
-    // When the hook fails, the question goes back to the stage that it was in.
+    // When the hook fails, the activity goes back to the stage that it was in.
     let [next, state] = [this.stage, during as ContainerState];
     const stage: Stage = { at, view };
     this.enter(stage, during);
@@ -276,7 +276,7 @@ export class Question {
     this.turns.push(turn);
     try {
       await before?.done.promise;
-      if (cancelToken.cancelled) throw new QuestionOver(cancelToken.cancelled);
+      if (cancelToken.cancelled) throw new ActivityOver(cancelToken.cancelled);
       return await work();
     } catch (error) {
       if (!cancelToken.cancelled && this.stage.at === 'starting') this.leave(messageOf(error));
@@ -350,12 +350,12 @@ export class Question {
     return forAwaited;
   }
 
-  /** Cancels everything that was asked of the question until now. */
+  /** Cancels everything that was asked of the activity until now. */
   private interrupt(why: string): void {
     this.cancelToken.cancelled ||= why;
     this.cancelToken = { cancelled: '' };
     this.forgetAwaited(why);
-    this.ready.reject(new QuestionOver(why));
-    this.view?.cancelHook(new QuestionOver(why));
+    this.ready.reject(new ActivityOver(why));
+    this.view?.cancelHook(new ActivityOver(why));
   }
 }
