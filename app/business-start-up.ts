@@ -10,7 +10,7 @@ import { PROJECT_PATH, runtimeConfig } from '../src/config';
 import { switchTest } from '../src/devtools/environment/switch-test';
 import { perfAnalysisManager } from '../src/devtools/performance/perf-log';
 import { home } from '../src/home/home-entry';
-import { windowAdapter } from '../src/home/home-windows';
+import { windowAdapter } from '../src/home/window-adapter';
 import { crashReport } from '../src/monitoring/reports/crash-report';
 import { perfManager, performanceInstance, type StartUpMark } from '../src/monitoring/reports/reports';
 import { apmTool } from '../src/monitoring/senders/apm';

@@ -14,9 +14,9 @@ import {
 } from '../src/containers';
 import { Downloader } from '../src/downloads/downloader';
 import { unpackPackage } from '../src/downloads/package-store';
-import { windowAdapter } from '../src/home/home-windows';
 import { BVInitBounds } from '../src/home/views/before-class-view';
 import { beforeClassBvManager } from '../src/home/views/before-class-view-manager';
+import { windowAdapter } from '../src/home/window-adapter';
 import { network, windows } from '../src/shell';
 import type { ShellPage } from '../src/shell/pages/page';
 import type { Window } from '../src/shell/types';

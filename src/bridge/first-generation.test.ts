@@ -10,7 +10,7 @@ import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { appManager } from '../classroom';
 import { runtimeConfig } from '../config';
-import { windowAdapter } from '../home/home-windows';
+import { windowAdapter } from '../home/window-adapter';
 import { actionReport } from '../monitoring/reports/reports';
 import { ipcInit, isolatedInit } from './main/start';
 import { DacetClient } from './page/dacet-client';

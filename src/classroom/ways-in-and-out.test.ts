@@ -5,7 +5,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-
 import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { bandwidth } from '../downloads/bandwidth';
-import { windowAdapter } from '../home/home-windows';
+import { windowAdapter } from '../home/window-adapter';
 import { doubleCloud, localLoadManager } from '../network';
 import { desktop } from '../shell';
 import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';

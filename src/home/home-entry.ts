@@ -4,9 +4,9 @@ import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
 import { startExerciseBook } from './exercise';
 import { HomePage } from './home-page';
-import { windowAdapter } from './home-windows';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { CommonBVBIZ } from './views/common-views';
+import { windowAdapter } from './window-adapter';
 
 const commonBVBIZ = new CommonBVBIZ(beforeClassBvManager, () => windowAdapter.bwManager);
 

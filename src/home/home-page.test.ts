@@ -6,8 +6,8 @@ import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import { HomePage, takeStorageSnapshot } from './home-page';
-import { windowAdapter } from './home-windows';
 import { beforeClassBvManager } from './views/before-class-view-manager';
+import { windowAdapter } from './window-adapter';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 

@@ -15,10 +15,10 @@ import type { Page, Unsubscribe, Window } from '../shell/types';
 import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
 import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
-import { windowAdapter } from './home-windows';
 import { watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
+import { windowAdapter } from './window-adapter';
 
 const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;

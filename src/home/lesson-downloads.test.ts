@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { FakePage, FakeWindow } from '../../test/support/fake-shell';
 import type { MessageEvent, Page } from '../shell/types';
-import { windowAdapter } from './home-windows';
 import { downloadedLessons } from './lesson-downloads';
+import { windowAdapter } from './window-adapter';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 vi.mock('../courseware/offline/downloaded-lessons', () => ({

@@ -10,7 +10,7 @@ import { systemAdapter } from '../monitoring/system/system';
 import { grayControl } from '../settings/gray-control';
 import type { MessageEvent, Page } from '../shell/types';
 import { OFFLINE_EVENT, OSKAL_KEY } from '../vocabulary';
-import { windowAdapter } from './home-windows';
+import { windowAdapter } from './window-adapter';
 
 let manager: DownloadedLessons | undefined;
 /** The last request of each page that has asked for a download. */

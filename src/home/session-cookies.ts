@@ -6,7 +6,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { CORE_DOMAIN, runtimeConfig } from '../config';
 import type { Cookie } from '../shell/types';
 import { TIPS } from '../vocabulary';
-import { windowAdapter } from './home-windows';
+import { windowAdapter } from './window-adapter';
 
 /** The service's session; its value is opaque and stays out of every log. */
 const SESSION = 'RIROVO';

@@ -10,7 +10,7 @@ import { runtimeConfig, studentAppConfig } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import { chooseInstallerPath } from '../downloads/installer-place';
 import { BeforeClassWindow, type WindowGeneration } from '../home/home-window';
-import { bwManager, windowAdapter } from '../home/home-windows';
+import { bwManager, windowAdapter } from '../home/window-adapter';
 import { tracingInstance } from '../monitoring/senders/tracking';
 import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';

@@ -13,7 +13,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
-import { windowAdapter } from '../home/home-windows';
+import { windowAdapter } from '../home/window-adapter';
 import { apmTool } from '../monitoring/senders/apm';
 import { serve } from '../network/serve-channels';
 import { application, messages } from '../shell';

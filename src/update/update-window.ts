@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { inBackground } from '../base/log/background';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
-import { windowAdapter } from '../home/home-windows';
+import { windowAdapter } from '../home/window-adapter';
 import type { PushTarget } from '../vocabulary/contracts/channel';
 import type { UpdatePushes } from '../vocabulary/contracts/update';
 import { bridgeScript } from '../windows/bridge-scripts';

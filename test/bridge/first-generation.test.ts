@@ -30,7 +30,7 @@ const FRAMES: Peer = {
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
 let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
-let windowAdapter: typeof import('../../src/home/home-windows')['windowAdapter'];
+let windowAdapter: typeof import('../../src/home/window-adapter')['windowAdapter'];
 const loaded: string[] = [];
 
 beforeAll(async () => {
@@ -44,7 +44,7 @@ beforeAll(async () => {
     },
   });
   ({ bridgeScript } = await import('../../src/windows/bridge-scripts'));
-  ({ windowAdapter } = await import('../../src/home/home-windows'));
+  ({ windowAdapter } = await import('../../src/home/window-adapter'));
   vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
   const { studentAppConfig } = await import('../../src/config');
   const { protocolManager } = await import('../../src/network');

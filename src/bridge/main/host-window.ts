@@ -1,5 +1,5 @@
 /** Lets a page close the window that it lies in, and tells the page when the window is shown and hidden. */
-import { windowAdapter } from '../../home/home-windows';
+import { windowAdapter } from '../../home/window-adapter';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
 import type { PushTarget } from '../../vocabulary/contracts/channel';

@@ -1,6 +1,6 @@
 /** Calls of isolated pages: every method has its own channel, and all of them are about the home window. */
 
-import { windowAdapter } from '../../home/home-windows';
+import { windowAdapter } from '../../home/window-adapter';
 import { actionReport } from '../../monitoring/reports/reports';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';

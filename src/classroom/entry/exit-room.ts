@@ -3,7 +3,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecyc
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
-import { windowAdapter } from '../../home/home-windows';
+import { windowAdapter } from '../../home/window-adapter';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud } from '../../network';
 import { within } from '../../shell/tools/time-limit';

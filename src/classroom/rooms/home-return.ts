@@ -3,7 +3,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { isMac } from '../../base/tools/environment';
 import { bandwidth } from '../../downloads/bandwidth';
 import { home } from '../../home/home-entry';
-import { windowAdapter } from '../../home/home-windows';
+import { windowAdapter } from '../../home/window-adapter';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { localLoadManager } from '../../network';
 import type { Window } from '../../shell/types';

@@ -1,6 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
-import { windowAdapter } from '../../home/home-windows';
+import { windowAdapter } from '../../home/window-adapter';
 import { desktop } from '../../shell';
 import { toast } from '../../windows/overlays/toast';
 import { showHome } from './home-return';

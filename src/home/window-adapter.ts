@@ -15,7 +15,7 @@ export class BwManager {
     this.window.launch.bootstrap();
   }
 
-  /** For code to come: nothing calls it yet. */
+  /** Nothing calls it. */
   beforeClass(): void {
     this.window.beforeClass.bootstrap();
   }
