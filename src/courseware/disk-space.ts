@@ -1,4 +1,4 @@
-import { fileUtils, freeMegabytes } from '../base/files/file-utils';
+import { freeMegabytes, GetDiskList } from '../base/files/free-space';
 import { isWindows } from '../base/tools/environment';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { MINI_TEMP_DISK_SIZE } from '../vocabulary';
@@ -6,7 +6,7 @@ import { MINI_TEMP_DISK_SIZE } from '../vocabulary';
 /** Free megabytes on the drive of this letter; by default, and where drives have no letters, on that of the packages. */
 export async function getDiskSize(drive?: string): Promise<number> {
   if (!drive || !isWindows) return freeMegabytes(APP_USER_LOCAL_TEMP_PATH);
-  const drives = await fileUtils.GetDiskList();
+  const drives = await GetDiskList();
   return drives[`${drive.toUpperCase()}:\\`]?.available ?? 0;
 }
 

@@ -1,4 +1,4 @@
-/** File operations that the other files of this folder share. They log nothing, and throw when they fail. */
+/** Copies, moves, renames and removes files and folders. These functions log nothing, and throw when they fail. */
 import {
   constants,
   copyFileSync,
@@ -11,7 +11,7 @@ import {
   statSync,
   symlinkSync,
 } from 'node:fs';
-import { cp } from 'node:fs/promises';
+import { access, cp } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 
@@ -36,6 +36,13 @@ export function existenceKind(path: string): FileKind | false {
   if (found.isDirectory()) return 'dir';
   return found.isFile() ? 'file' : 'other';
 }
+
+/** Unlike `existenceKind`, doesn't stop the client while a network drive is silent. */
+export const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
 
 /** What a Mac adds to folders and archives. */
 const OF_MAC = ['.DS_Store', '__MACOSX'];

@@ -7,7 +7,7 @@ import { APP_USER_LOCAL_OFFLINE_PATH } from '../../config';
 import { User } from '../log/logger';
 import { STATE, StateManager, type StateValues } from '../store/state-hub';
 import { StoreDocument } from '../store/store-document';
-import { FilePathManager } from './file-paths';
+import { FilePathManager } from './page-folders';
 import { UserSettingManager } from './user-settings';
 
 let folder: string;

@@ -4,8 +4,8 @@
  */
 
 import { join } from 'node:path';
-import { filePathManager } from '../../base/files/file-paths';
-import { freeMegabytes } from '../../base/files/file-utils';
+import { freeMegabytes } from '../../base/files/free-space';
+import { filePathManager } from '../../base/files/page-folders';
 import { FileManagerLog } from '../../base/log/logger';
 import { pathStrFormat } from '../../base/tools/path-format';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';

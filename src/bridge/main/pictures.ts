@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, normalize } from 'node:path';
-import { exists } from '../../base/files/file-paths';
+import { exists } from '../../base/files/file-system';
 import type { Page } from '../../shell/types';
 
 const QUALITY = 100;

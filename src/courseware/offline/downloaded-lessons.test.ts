@@ -38,7 +38,7 @@ vi.mock('../../downloads/heavy-work', async () => {
   return { heavyWork: sourceProcess() };
 });
 const freeMegabytes = vi.hoisted(() => vi.fn(async () => 10_000));
-vi.mock('../../base/files/file-utils', async original => ({ ...(await original<object>()), freeMegabytes }));
+vi.mock('../../base/files/free-space', async original => ({ ...(await original<object>()), freeMegabytes }));
 // A connection that breaks off is a failure only while there is a network.
 vi.mock('../../shell/tools/in-network', () => ({ isInNetwork: () => true }));
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);

@@ -1,6 +1,6 @@
 /** Downloads of the home page: lessons one after the other, and single files beside them. */
 import { mkdir } from 'node:fs/promises';
-import { freeMegabytes } from '../../base/files/file-utils';
+import { freeMegabytes } from '../../base/files/free-space';
 import { endRemovals, removeFolder } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';

@@ -1,6 +1,5 @@
 /** Texts of HLS playlists: their names, their lines, and the form in which they are stored. */
 import { basename } from 'node:path';
-import { fileUtils } from '../../base/files/file-utils';
 import { isPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
@@ -14,11 +13,15 @@ interface Playlist {
   filename: string;
 }
 
+/** Playlists are stored as Base64 text, so that other players don't recognise them. */
+const m3u8Encode = ({ content }: Playlist): string => Buffer.from(content).toString('base64');
+const m3u8Decode = ({ content }: Playlist): string => Buffer.from(content, 'base64').toString();
+
 /** Text of a playlist, as the service delivers it or as this client has stored it. Empty when it is neither. */
 export function decodeM3u8(playlist: Playlist): string {
   if (playlist.content.trimStart().startsWith(PLAIN)) return playlist.content;
   try {
-    const text = fileUtils.m3u8Decode(playlist);
+    const text = m3u8Decode(playlist);
     return text.trimStart().startsWith(PLAIN) ? text : '';
   } catch (error) {
     OfflineLog.error('try decodeM3u8 failed:', error);
@@ -28,7 +31,7 @@ export function decodeM3u8(playlist: Playlist): string {
 
 export function encodeM3u8(playlist: Playlist): string {
   try {
-    return fileUtils.m3u8Encode(playlist);
+    return m3u8Encode(playlist);
   } catch (error) {
     OfflineLog.error(`try encoding M3u8 failed: ${messageOf(error)}`);
     return '';

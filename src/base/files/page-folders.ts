@@ -1,6 +1,7 @@
-import { access, mkdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { FILE_DIR, responseCode } from '../../vocabulary';
 import { pathStrFormat } from '../tools/path-format';
+import { exists } from './file-system';
 import { defaultFolders, hasDefaultValue, userSettingManager } from './user-settings';
 
 /** The answer that pages get. */
@@ -11,13 +12,6 @@ export interface PathReply {
 }
 
 const ANNOUNCED: readonly string[] = [FILE_DIR.desktop, FILE_DIR.documents, FILE_DIR.screenShot];
-
-/** Doesn't stop the client while a network drive is silent. */
-export const exists = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
 
 /** The folder calls of the page API: the settings, with folders made on demand. */
 export class FilePathManager {
