@@ -1,7 +1,18 @@
 /** Below the application root: the build puts each page here, in a folder of the same name. */
 export const COMMON_PLACE = 'dist-render/render/pages';
 
-/** Exceptions: pages that the client, the service and older pages look for at other places. */
+/** Pages that have a folder of another name there, because their addresses are fixed. */
+export const FIXED_NAMES: Readonly<Record<string, string>> = {
+  'action-debug': 'actionDebug',
+  'bvm-test': 'bvmTest',
+  'dacet-client-action': 'dacetClientAction',
+  'not-found': 'notFound',
+  'program-error': 'programError',
+  'switch-config': 'switchConfig',
+  unsafe: 'unSafe',
+};
+
+/** Pages that the client, the service and older pages look for at other places. */
 export const PLACES: Readonly<Record<string, string>> = {
   'class-loading': 'static/loading',
   'default-dialog': 'static/clientUI',

@@ -8,7 +8,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import * as esbuild from 'esbuild';
 import * as vite from 'vite';
-import { COMMON_PLACE, PLACES } from '../pages/places';
+import { COMMON_PLACE, FIXED_NAMES, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
 import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
 import { LICENCES, licencesOf } from './licences';
@@ -169,6 +169,9 @@ export async function pages(target: string): Promise<string[]> {
       buildPages(`pages/${folder}`, all.filter(isIn(folder)), join(target, PLACES[folder]!)),
     ),
   ]);
+  for (const [folder, name] of Object.entries(FIXED_NAMES)) {
+    await rename(join(target, COMMON_PLACE, folder), join(target, COMMON_PLACE, name));
+  }
   // A classroom page compares these versions with those of the overlays that are online.
   await writeFile(join(target, PLACES['overlays/live']!, 'config.json'), JSON.stringify(CommonUIConfig));
   return bundled.flat();
