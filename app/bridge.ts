@@ -1,8 +1,9 @@
-/** The part of the core that the business layer can use. It hides how the core works. */
+/**
+ * What the business layer (`business.ts`) can use of the client's core; `src/bridge` is something else. Nothing calls
+ * `store`, `monitorManager`, `windowManager`, `utils` and `grayManager`.
+ */
 import { commonData } from '../src/base/class-data/common-data';
 import * as guard from '../src/base/events/guard';
-import { fileHelper } from '../src/base/files/files';
-import { folderHelper } from '../src/base/files/folders';
 import { BvmLog, category, FeLog } from '../src/base/log/logger';
 import { localData } from '../src/base/store/local-data';
 import { appState, STATE } from '../src/base/store/state-hub';
@@ -10,6 +11,9 @@ import * as attempts from '../src/base/tools/attempts';
 import { dateFormat } from '../src/base/tools/dates';
 import * as environment from '../src/base/tools/environment';
 import * as tasks from '../src/base/tools/tasks';
+import { fileHelper } from '../src/base/uncalled/file-helper';
+import { folderHelper } from '../src/base/uncalled/folder-helper';
+import * as uncalledTasks from '../src/base/uncalled/tasks';
 import { runtimeConfig } from '../src/config';
 import { beforeClassBvManager } from '../src/home/views/before-class-view-manager';
 import { windowAdapter } from '../src/home/window-adapter';
@@ -53,6 +57,7 @@ export const utils = {
   ...guard,
   ...attempts,
   ...tasks,
+  ...uncalledTasks,
   dateFormat,
   fileHelper,
   folderHelper,

@@ -1,4 +1,4 @@
-/** For callers outside this repository; nothing here calls it. The service's pages know these names. */
+/** Nothing calls these functions, and no build contains them. If you take the client over, you may delete this folder. */
 import { reLoginDialog } from '../../sdk/hybrid';
 import { formatDate } from '../kit/format-date';
 import { Animation, Frame } from './animation';

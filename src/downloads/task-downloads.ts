@@ -145,8 +145,8 @@ interface AddressList {
 }
 
 /**
- * For code to come: nothing calls it yet. Does for lists of addresses what `SingleTaskDownloader`
- * does for one. A failure doesn't keep the other downloads of the list from being stopped, paused or resumed.
+ * Nothing calls it. Does for lists of addresses what `SingleTaskDownloader` does for one. A failure doesn't keep the other
+ * downloads of the list from being stopped, paused or resumed.
  */
 export class BatchTaskDownloader {
   constructor(private readonly single: SingleTaskDownloader) {}

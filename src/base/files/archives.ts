@@ -2,8 +2,6 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { rename, rm } from '../../shell/tools/held-files';
-import { FolderLog } from '../log/logger';
-import { failureText } from '../tools/failures';
 import { KeyedQueue } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
 import { existenceKind, firstListed } from './file-system';
@@ -97,24 +95,3 @@ export async function mergeFolder(from: string, to: string, except?: string): Pr
     }
   }
 }
-
-/** For code to come: nothing calls it yet. Packs folders; a failure is only logged. */
-export class ZipHelper {
-  /** Packs the folder into a file beside it that has its name and ".zip". */
-  async zip(target: string, done?: () => void): Promise<void> {
-    try {
-      FolderLog.info('添加', target);
-      await compress(target, `${target}.zip`, 'zip', { ignoreBase: true });
-      FolderLog.info('文件写入到Zip包,开始执行回调');
-      done?.();
-    } catch (error) {
-      FolderLog.info(`文件压缩执行错误， 错误详情: ${failureText(error)}`);
-    }
-  }
-
-  unzip(_target: string): never {
-    throw new Error('Method not implemented.');
-  }
-}
-
-export const zipHelper = new ZipHelper();

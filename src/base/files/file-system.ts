@@ -11,7 +11,7 @@ import {
   statSync,
   symlinkSync,
 } from 'node:fs';
-import { access, cp } from 'node:fs/promises';
+import { access, cp, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 
@@ -52,6 +52,34 @@ export const firstListed = (names: readonly string[]): string | undefined =>
   names.filter(name => !OF_MAC.includes(name)).toSorted(asListed)[0];
 
 const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
+
+export interface FolderTimes {
+  /** Milliseconds since the epoch. */
+  accessTime: number;
+  modifyTime: number;
+  path: string;
+}
+
+/** Lists the folders or files of a folder by the time of their last change, oldest first. Empty if that fails. */
+export async function listByTime(
+  parent: string,
+  type: 'dir' | 'file' = 'dir',
+  desc = false,
+): Promise<FolderTimes[]> {
+  try {
+    const entries = await readdir(parent, { withFileTypes: true });
+    const wanted = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
+    const listed = await Promise.all(wanted.map(({ name }) => describe(join(parent, name))));
+    return listed.sort((a, b) => (desc ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime));
+  } catch {
+    return [];
+  }
+}
+
+async function describe(path: string): Promise<FolderTimes> {
+  const { atimeMs, mtimeMs } = await stat(path);
+  return { accessTime: atimeMs, modifyTime: mtimeMs, path };
+}
 
 export interface CopyOptions {
   /** Without this option the copy fails when a file already exists. */

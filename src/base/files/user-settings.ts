@@ -133,15 +133,3 @@ export class UserSettingManager {
 }
 
 export const userSettingManager = new UserSettingManager();
-
-/** For code to come: so far the client calls `userSettingManager.initialize`. */
-export async function initializeUserSetting(): Promise<
-  { success: true } | { success: false; error: string }
-> {
-  try {
-    await userSettingManager.initialize();
-    return { success: true };
-  } catch (error) {
-    return { success: false, error: (error as Error).message };
-  }
-}

@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
-import { AsyncSeriesTask, asyncPool, handleRetryContainer } from './tasks';
+import { asyncPool, handleRetryContainer } from './tasks';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -36,26 +36,6 @@ test('a failed task ends the pool: nothing more is started, nothing is left unha
   const onlyLast = (item: number) => (item === 3 ? work(item) : item);
   await expect(asyncPool(2, [1, 2, 3], onlyLast)).rejects.toThrow('no 3');
   expect(await asyncPool(2, [], work)).toEqual([]);
-});
-
-test('a series runs one task after the other, also those that come while it runs', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  const series = new AsyncSeriesTask();
-  const steps: string[] = [];
-  series.add('a', async () => {
-    await turn();
-    steps.push(`a, current ${series.currTask?.name}`);
-    series.add('c', () => steps.push('c'));
-  });
-  series.add('b', () => {
-    steps.push('b');
-    throw new Error('no');
-  });
-  const first = series.run();
-  expect(await series.run()).toBe(false);
-  expect(await first).toBe(true);
-  expect(steps).toEqual(['a, current a', 'b', 'c']);
-  expect([series.isRunning, series.currTask]).toEqual([false, undefined]);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 /** Files, pictures, recordings and programs. The rows of `fileRequests` say which pages may use them. */
-import { folderHelper } from '../../../base/files/folders';
+import { listByTime } from '../../../base/files/file-system';
 import { userSettingManager } from '../../../base/files/user-settings';
 import { inBackground } from '../../../base/log/background';
 import { IpcLog } from '../../../base/log/logger';
@@ -41,10 +41,9 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     if (!result) throw new Error(err);
     return { path: APP_USER_LOCAL_TEMP_PATH };
   }),
-  GetChildrenPath: enveloped(
-    (_, { parentPath, desc = true }) => folderHelper._listDir(parentPath, 'dir', desc),
-    { arg: 'empty' },
-  ),
+  GetChildrenPath: enveloped((_, { parentPath, desc = true }) => listByTime(parentPath, 'dir', desc), {
+    arg: 'empty',
+  }),
   /** `errNo` tells how the download has ended. `errMsg` is "success" even if it has failed. */
   PCDownloadFile: enveloped(async (_, { config }) => {
     await refuseHiddenNearby(config.url);

@@ -1,12 +1,9 @@
-/**
- * For code to come: nothing calls it yet. File tools of the first generation: they print their
- * failures and never pass them on.
- */
+/** File tools of the first generation. They print their failures and never pass them on. */
 import { createWriteStream, type WriteStream } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, normalize } from 'node:path';
 import { rm } from '../../shell/tools/held-files';
-import { copyPath } from './file-system';
+import { copyPath } from '../files/file-system';
 
 const MAX_ATTEMPTS = 3;
 const MAX_WAITING = 149;

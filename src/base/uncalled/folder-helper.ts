@@ -1,26 +1,20 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { inBackground } from '../log/background';
-import { FolderLog } from '../log/logger';
-import { failureText } from '../tools/failures';
-import { decompress } from './archives';
+import { decompress } from '../files/archives';
 import {
   type CopyOptions,
   copyPath,
   copyPathSync,
   existenceKind,
+  listByTime,
   movePath,
   removePaths,
   renameInPlace,
-} from './file-system';
-
-export interface FolderTimes {
-  /** Milliseconds since the epoch. */
-  accessTime: number;
-  modifyTime: number;
-  path: string;
-}
+} from '../files/file-system';
+import { inBackground } from '../log/background';
+import { FolderLog } from '../log/logger';
+import { failureText } from '../tools/failures';
 
 export interface Inspection {
   name: string;
@@ -32,8 +26,8 @@ export interface Inspection {
 }
 
 /**
- * For code to come: of all this, only `_listDir` is called so far. Folders, with a log line for each
- * step. Failures are returned, not thrown, unless a method says otherwise.
+ * Copies, moves and removes folders, with a log line for each step. Failures are returned, not thrown, unless a method
+ * says otherwise.
  */
 export class FolderHelper {
   /** Fails when nothing is there. */
@@ -80,17 +74,7 @@ export class FolderHelper {
     return existenceKind(path) ? readdirSync(path) : undefined;
   }
 
-  /** By the time of the last change, oldest first. */
-  async _listDir(parent: string, type: 'dir' | 'file' = 'dir', desc = false): Promise<FolderTimes[]> {
-    try {
-      const entries = await readdir(parent, { withFileTypes: true });
-      const wanted = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
-      const listed = await Promise.all(wanted.map(({ name }) => describe(join(parent, name))));
-      return listed.sort((a, b) => (desc ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime));
-    } catch {
-      return [];
-    }
-  }
+  readonly _listDir = listByTime;
 
   /** Replaces what is at `to`. */
   async _move(from: string, to: string): Promise<boolean> {
@@ -197,11 +181,6 @@ const succeeds = (work: Promise<unknown>) =>
     () => true,
     () => false,
   );
-
-async function describe(path: string): Promise<FolderTimes> {
-  const { atimeMs, mtimeMs } = await stat(path);
-  return { accessTime: atimeMs, modifyTime: mtimeMs, path };
-}
 
 async function inspect(path: string): Promise<Inspection> {
   const found = await stat(path);

@@ -1,10 +1,7 @@
 import { parsed } from '../../vocabulary/parsed';
 import { isArray, isString } from '../tools/type-guards';
 
-/**
- * For code to come: nothing calls it yet. Reads the argument of a page's call. Pages pass the value
- * itself or its JSON text, and either also as a list of one.
- */
+/** Reads the argument of a page's call. Pages pass the value itself or its JSON text, and either also as a list of one. */
 export function formatArgs(argument: unknown): unknown {
   const value = isArray(argument) && argument.length === 1 ? argument[0] : argument;
   return isString(value) ? parsed(value, value) : value;

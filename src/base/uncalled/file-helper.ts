@@ -11,12 +11,12 @@ import {
 } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { existenceKind, type FileKind, removePaths, renameInPlace } from '../files/file-system';
 import { inBackground } from '../log/background';
 import { FileLog } from '../log/logger';
 import { writeWhole, writeWholeSync } from '../store/whole-files';
 import { failureText } from '../tools/failures';
 import { pathStrFormat } from '../tools/path-format';
-import { existenceKind, type FileKind, removePaths, renameInPlace } from './file-system';
 
 type Encoding = BufferEncoding | { encoding?: BufferEncoding | null } | null;
 
@@ -30,8 +30,8 @@ function hasPath(path: string | readonly string[] | undefined, complaint: string
 const toJSON = (data: unknown) => JSON.stringify(data) ?? 'null';
 
 /**
- * For code to come: nothing calls it yet. Single files, with a log line for each step. Failures are
- * returned, not thrown, unless a method says otherwise.
+ * Reads, writes and removes single files, with a log line for each step. Failures are returned, not thrown, unless a
+ * method says otherwise.
  */
 export class FileHelper {
   /** Whether the file is older than `expires` milliseconds. Fails when there is none. */
