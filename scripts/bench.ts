@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { groupNames, runGroup } from '../bench';
 import { ensureBrowser } from './browser';
-import { build } from './build';
+import { buildWithStandIn } from './stand-in';
 
 const [first, ...others] = process.argv.slice(2);
 
@@ -10,7 +10,7 @@ if (first === '--only') {
   process.exit((await runGroup(others[0]!)) ? 0 : 1);
 }
 await ensureBrowser();
-await build({ driven: true });
+await buildWithStandIn({ driven: true });
 const wanted = first ? [first, ...others] : groupNames;
 // Each group of measurements has a process of its own, so that none is influenced by the one before.
 const isGood = wanted.map(name => {

@@ -10,7 +10,6 @@ import * as esbuild from 'esbuild';
 import * as vite from 'vite';
 import { COMMON_PLACE, FIXED_NAMES, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
-import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
 import { LICENCES, licencesOf } from './licences';
 import { buildSdks } from './sdks';
 
@@ -40,7 +39,7 @@ export async function build({ driven = false } = {}): Promise<void> {
     mp4Worker(target),
     pages(target),
   ]);
-  await Promise.all([bundled, staticFiles(target), servicePages(), courseware()]);
+  await Promise.all([bundled, staticFiles(target)]);
   await writeFile(join(target, LICENCES), await licencesOf((await bundled).flat()));
   await moveIntoPlace(target);
   console.log(`Built in ${Date.now() - started} ms.`);
@@ -132,33 +131,8 @@ function mp4Worker(target: string): Promise<string[]> {
   });
 }
 
-const SERVICE_PAGES = ['home', 'lesson', 'room', 'teacher'];
-
-/** The stand-in service's own pages. */
-async function servicePages(): Promise<void> {
-  await Promise.all(
-    SERVICE_PAGES.map(async folder => {
-      const input = await filesOf(`service/${folder}`, /\.html$/);
-      await buildPages(`service/${folder}`, input, join(root, 'build/service', folder));
-    }),
-  );
-}
-
-/** Builds the packages that the stand-in's lessons and practice download. Each folder has all that it needs. */
-export async function courseware(): Promise<void> {
-  const folderOf = (name: string) => join(root, 'build/service/courseware', name);
-  await Promise.all(
-    [...coursewareNames, PRACTICE_GAME].map(name =>
-      buildPages(`service/courseware/${name}`, [`service/courseware/${name}/index.html`], folderOf(name)),
-    ),
-  );
-  for (const name of coursewareNames) {
-    await writeFile(join(folderOf(name), 'container-signal.json'), JSON.stringify(signalIndex(name)));
-  }
-}
-
 /** Builds the client's pages. Folders in `PLACES` are built separately, so that each has all that it needs. */
-export async function pages(target: string): Promise<string[]> {
+async function pages(target: string): Promise<string[]> {
   const all = await filesOf('pages', /\.html$/);
   const isIn = (folder: string) => (path: string) => path.startsWith(`pages/${folder}/`);
   const own = Object.keys(PLACES);
@@ -204,7 +178,7 @@ const drawnAnimations: vite.Plugin = {
   },
 };
 
-async function buildPages(folder: string, input: string[], outDir: string): Promise<string[]> {
+export async function buildPages(folder: string, input: string[], outDir: string): Promise<string[]> {
   const { output } = (await vite.build({
     root: join(root, folder),
     // Pages are opened from several addresses, the disk among them.

@@ -3,12 +3,12 @@ import { createHash } from 'node:crypto';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
-import { zipOf } from '../service/zip';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
 import { CONFIG, resourceFiles } from '../src/update/hot/resources';
 import { makeProgram, type System } from './installed-program';
 import { testedNode } from './shipped-node';
+import { zipOf } from './zip';
 
 /**
  * Lays the client as an installed program into `folder`. `appRoot` is the folder of the built client. `node` is the

@@ -20,14 +20,13 @@ import { ownHome } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
 import { isOnInternet } from '../service/public-hosts';
 import { ensureBrowser } from './browser';
-import { build } from './build';
 import { openDisplay } from './display';
 import { runOnPrivateInternet } from './private-internet';
 import { printReports } from './reports';
 import { testedNode } from './shipped-node';
 import type { Context } from './smoke/context';
 import { steps as allSteps, parts } from './smoke/student';
-import { startStandIn } from './stand-in';
+import { buildWithStandIn, startStandIn } from './stand-in';
 
 const onDisplay = process.argv.includes('--desktop');
 const part = argument('--part');
@@ -53,7 +52,7 @@ if (!onDisplay && !isOnInternet) {
     'The private internet needs Linux, and root with the right to create namespaces. Without it the stand-in is one host, over http.',
   );
 }
-if (!process.argv.includes('--built')) await build({ driven: true });
+if (!process.argv.includes('--built')) await buildWithStandIn({ driven: true });
 await rm(out, { recursive: true, force: true });
 
 // Blanks, signs and Chinese letters, as in the folders of students, which bear their names.

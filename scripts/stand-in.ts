@@ -1,12 +1,43 @@
-/** Starts the stand-in service and writes the configuration with which the client finds it. */
+/** Builds and starts the stand-in for the online service. */
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
 import { isOnInternet } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
 import { allPlayedBy } from '../src/config/endpoints';
-import { APP_ROOT } from './build';
+import { APP_ROOT, build, buildPages, filesOf } from './build';
 
-/** Writes the configuration to `configPath`. Start the client with this path in the variable VELMORA_RUNTIME_CONFIG. */
+const BUILT = fileURLToPath(new URL('../build/service', import.meta.url));
+const SITES = ['home', 'lesson', 'room', 'teacher'];
+
+/** Builds the client and the stand-in. */
+export async function buildWithStandIn(options?: Parameters<typeof build>[0]): Promise<void> {
+  await Promise.all([build(options), ...SITES.map(site), courseware()]);
+}
+
+async function site(folder: string): Promise<void> {
+  const input = await filesOf(`service/${folder}`, /\.html$/);
+  await buildPages(`service/${folder}`, input, join(BUILT, folder));
+}
+
+/** Builds the packages that lessons and practice download. Each folder has all that it needs. */
+async function courseware(): Promise<void> {
+  const folderOf = (name: string) => join(BUILT, 'courseware', name);
+  await Promise.all(
+    [...coursewareNames, PRACTICE_GAME].map(name =>
+      buildPages(`service/courseware/${name}`, [`service/courseware/${name}/index.html`], folderOf(name)),
+    ),
+  );
+  for (const name of coursewareNames) {
+    await writeFile(join(folderOf(name), 'container-signal.json'), JSON.stringify(signalIndex(name)));
+  }
+}
+
+/**
+ * Starts the stand-in, and writes the configuration with which the client finds it to `configPath`. Start the client with
+ * this path in the variable VELMORA_RUNTIME_CONFIG.
+ */
 export async function startStandIn(
   configPath: string,
   changes: Record<string, unknown> = {},

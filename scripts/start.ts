@@ -10,7 +10,6 @@ import { DrivenClient } from '../driver/client';
 import { hasDisplay } from '../src/shell/engine/display';
 import { ensureBrowser } from './browser';
 import { APP_ROOT, build } from './build';
-import { startStandIn } from './stand-in';
 
 const PHOTOGRAPH_EVERY_MS = 5000;
 const out = fileURLToPath(new URL('../out/start', import.meta.url));
@@ -18,12 +17,14 @@ const logFile = join(out, 'client.log');
 
 await ensureBrowser();
 const isSeen = hasDisplay();
-await build({ driven: !isSeen });
-
 const env = { ...process.env };
-const usesStandIn = env.VELMORA_SERVICE !== 'configured';
-const service = usesStandIn ? await startStandIn(join(out, 'runtime.json')) : undefined;
-if (service) {
+if (env.VELMORA_SERVICE === 'configured') {
+  await build({ driven: !isSeen });
+} else {
+  // Imported only now: whoever has a real service may delete the stand-in.
+  const { buildWithStandIn, startStandIn } = await import('./stand-in');
+  await buildWithStandIn({ driven: !isSeen });
+  const service = await startStandIn(join(out, 'runtime.json'));
   env.VELMORA_RUNTIME_CONFIG = join(out, 'runtime.json');
   console.log(`The stand-in service runs at ${service.origin}
 The teacher's page is ${service.origin}/teacher/`);

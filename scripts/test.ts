@@ -8,11 +8,11 @@ import { spawnSync } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import { PATIENCE } from '../driver/patience';
 import { ensureBrowser } from './browser';
-import { build } from './build';
 import { check } from './check';
 import { ensureDisplayPrograms } from './display';
 import { ensureInternetPrograms } from './private-internet';
 import { type Command, runSideBySide } from './side-by-side';
+import { buildWithStandIn } from './stand-in';
 
 /** In CI a failed smoke test runs once more, since the machine may be busy. The output names the failed step. */
 const smoke = (name: string, ...options: string[]): Command => ({
@@ -33,7 +33,7 @@ const AT_ONCE = availableParallelism() < 8 ? 2 : PARTS.length;
 
 if (!(await check())) process.exit(1);
 await ensureBrowser();
-await build({ driven: true });
+await buildWithStandIn({ driven: true });
 const chosen = process.argv.slice(2);
 if (chosen.length > 0) process.exit(vitest(...chosen) ? 0 : 1);
 

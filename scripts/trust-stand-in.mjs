@@ -2,15 +2,17 @@
  * Imported before other programs are started. Makes them trust the stand-in's certificate, which is good only for this
  * machine's loopback and for names that don't exist in the world, beside everything that this process was told to trust.
  */
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
 const path = name => fileURLToPath(new URL(`../${name}`, import.meta.url));
 const together = path('node_modules/.velmora-trusted.pem');
 const given = process.env.NODE_EXTRA_CA_CERTS;
+const certificate = path('service/class/certificate.pem');
 
-if (given !== together) {
-  const certificates = [path('service/class/certificate.pem'), given].filter(Boolean);
+// Whoever has a real service may have deleted the stand-in.
+if (given !== together && existsSync(certificate)) {
+  const certificates = [certificate, given].filter(Boolean);
   // Replaces the file in one step, because a client that another script has started may be reading it.
   const beside = `${together}.${process.pid}`;
   writeFileSync(beside, certificates.map(file => readFileSync(file, 'utf8')).join('\n'));

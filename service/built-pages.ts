@@ -1,4 +1,4 @@
-/** Serves the pages that `npm run build` makes of the stand-in's own folders. */
+/** Serves the pages that `scripts/stand-in.ts` makes of the stand-in's own folders. */
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';

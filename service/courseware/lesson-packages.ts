@@ -2,12 +2,12 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { zipOf } from '../../scripts/zip';
 import { courseWareData, type Preloading } from '../../src/classroom/courseware/courseware-record';
 import { type ListedPackage, sourceNameNoMap } from '../../src/vocabulary';
 import { addPackageFile } from '../peers/package-files';
 import { aiLesson } from '../room-facts';
 import { themeOf } from '../week';
-import { zipOf } from '../zip';
 import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
 import { packedQuestions } from './packed-questions';
 

@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { zipOf } from '../../scripts/zip';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
-import { zipOf } from '../zip';
 
 /** A script of these pages, written in TypeScript so that its calls are checked against the host object's types. */
 const script = (name: string): Route => ({

@@ -1,10 +1,10 @@
 /** Recordings of past lessons, which students download to see them without a network. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { zipOf } from '../../scripts/zip';
 import { filmLayout } from '../offline/film-layout';
 import type { Peer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
-import { zipOf } from '../zip';
 import { signedIn } from './home';
 import { addPackageFile, answerPackageFile } from './package-files';
 

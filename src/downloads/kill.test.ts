@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
+import { zipOf } from '../../scripts/zip';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
-import { zipOf } from '../../service/zip';
 import { saying } from '../../test/support/saying';
 import { bundle } from './testing';
 

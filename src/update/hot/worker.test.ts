@@ -11,10 +11,10 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { zipOf } from '../../../scripts/zip';
 import type { FileFaults } from '../../../service/file-faults';
 import { addPackageFile, peer, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
-import { zipOf } from '../../../service/zip';
 import { checkArchive, writeArchive } from '../../base/files/resource-archive';
 import { resourceFiles } from './resources';
 import { type HotUpdateChildMessage, HotUpdateWorker } from './worker';
