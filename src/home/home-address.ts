@@ -59,4 +59,4 @@ export const isOfflineHome = (url: string): boolean =>
   url.split(/[?#]/, 1)[0] === runtimeConfig.appOfflineMainHome;
 
 /** Whether this is one of the client's own pages that are shown while the home page is not available. */
-export const isStandIn = (url: string): boolean => isErrorPage(url) || isOfflineHome(url);
+export const isFallbackPage = (url: string): boolean => isErrorPage(url) || isOfflineHome(url);

@@ -14,7 +14,7 @@ import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
 import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
-import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
+import { getOnlineURL, isErrorPage, isFallbackPage, isOfflineHome, swapHost } from './home-address';
 import { watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
@@ -68,7 +68,7 @@ export class HomePage {
       // The home page shares its process with classes. When a class has made that process hang, the home page would
       // still hang after the class, so it is loaded again.
       else if (what === 'hangs') window.isVisible() && loadAgain();
-      else this.showLoadFailure(page, what === 'blank' && !isStandIn(page.url));
+      else this.showLoadFailure(page, what === 'blank' && !isFallbackPage(page.url));
     });
     page.on('did-navigate', () => (this.isWaiting ? this.wayBack.begin() : this.wayBack.end()));
     page.on('process-gone', () => this.replaceLostPage());
@@ -84,7 +84,7 @@ export class HomePage {
 
   /** Whether one of the client's own pages is shown, from which the client goes back to the home page by itself. */
   private get isWaiting(): boolean {
-    return isStandIn(this.page.url) && !this.isGivenUp;
+    return isFallbackPage(this.page.url) && !this.isGivenUp;
   }
 
   private showOnlinePage(): void {
@@ -115,7 +115,7 @@ export class HomePage {
     if (page !== this.page) return;
     this.isMissing = isClassroomOpen();
     if (this.isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
-    const isHome = !isStandIn(page.url);
+    const isHome = !isFallbackPage(page.url);
     this.showErrorPage(hostAnswers);
     if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hostAnswers));
   }
@@ -179,7 +179,7 @@ export class HomePage {
       this.isMissing = false;
       if (isOffline()) this.showOfflinePage();
       else this.showOnlinePage();
-    } else if (isStandIn(this.page.url)) {
+    } else if (isFallbackPage(this.page.url)) {
       this.lookForHome();
     } else if (isOffline()) {
       this.showOfflinePage();
@@ -213,7 +213,7 @@ export class HomePage {
   goOnline(): void {
     IpcLog.info('v1', '在线');
     this.forgetLoss();
-    if (isStandIn(this.page.url)) {
+    if (isFallbackPage(this.page.url)) {
       this.wayBack.ask();
       return;
     }
@@ -279,6 +279,6 @@ export function offlineStorage(): string {
  * it.
  */
 export function takeStorageSnapshot(page: Page): void {
-  if (isStandIn(page.url)) return;
+  if (isFallbackPage(page.url)) return;
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
 }

@@ -20,8 +20,8 @@ import { WindowController } from '../windows/window-controller';
 import {
   type HomePageList,
   isErrorPage,
+  isFallbackPage,
   isLaunchLink,
-  isStandIn,
   pageListURL,
   swapHost,
 } from './home-address';
@@ -242,7 +242,7 @@ export class BeforeClassWindow extends WindowController {
     this.isDoneWithPage = true;
     clearTimeout(this.picturesTimer);
     BeforeClassLog.info('[课前页]bw-did-finish-load');
-    if (!isStandIn(window.page.url)) this.forgetLink();
+    if (!isFallbackPage(window.page.url)) this.forgetLink();
     this.setWindowHandle();
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());

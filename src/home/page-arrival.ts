@@ -3,7 +3,7 @@ import { renderProtocol } from '../config';
 import { LOAD_ABORTED } from '../shell/tools/errors';
 import type { Page } from '../shell/types';
 import { askPage, DRAWING_LIMIT_MS, IS_REFUSAL, lacksParts, SHOWS_SOMETHING } from '../windows/page-content';
-import { isErrorPage, isStandIn } from './home-address';
+import { isErrorPage, isFallbackPage } from './home-address';
 
 /**
  * Time for the host to send a document. The window is shown after five seconds, and must not stay empty much longer.
@@ -67,7 +67,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   });
   page.on('did-navigate', url => {
     // From the notice of a blocked page the student can only go back to the home page.
-    isThere = !isStandIn(url) && !url.startsWith(renderProtocol.unSafe);
+    isThere = !isFallbackPage(url) && !url.startsWith(renderProtocol.unSafe);
     mayDrawUntil = performance.now() + LOADING_LIMIT_MS;
     after(LOADING_LIMIT_MS, lookAtPage);
   });
