@@ -18,7 +18,7 @@ import { AISignalPlayer } from './lecture/ai-signal-player';
 import { LectureManager } from './lecture/lecture-manager';
 import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './lecture/room-config';
 import { type LectureServices, RoomLecture } from './lecture/room-lecture';
-import { lectureActionBus } from './rooms/update-channel';
+import { lectureActionBus } from './rooms/lecture-action-bus';
 
 export { preload } from './ahead/class-preload';
 export { ContainerPeroid } from './containers/container-periods';

@@ -11,8 +11,8 @@ import {
   type LectureRoomConfig,
 } from '../../vocabulary';
 import type { HookReport } from '../../vocabulary/contracts/second-generation';
+import type { LectureActionBus } from '../rooms/lecture-action-bus';
 import type { MainWindow } from '../rooms/main-window';
-import type { LectureActionBus } from '../rooms/update-channel';
 import {
   type ClassContainersNeeds,
   type PermanentStatus,

@@ -9,6 +9,7 @@ import { realTimeClient } from '../../signalling';
 import { BrowserViewNameAlias, ExitRoomCloseType, MainWindowOptions } from '../../vocabulary';
 import { activeRoom } from './active-room';
 import { displayAwake } from './display-awake';
+import { lectureActionBus } from './lecture-action-bus';
 import type { MainWindow } from './main-window';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
@@ -16,7 +17,6 @@ import { reveal, showNextRoom } from './room-reveal';
 import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { upcalls } from './upcalls';
-import { lectureActionBus } from './update-channel';
 
 /** Milliseconds to wait for the next class's window. After that the old class is left anyway. */
 const NEXT_ROOM_LIMIT = 3000;
