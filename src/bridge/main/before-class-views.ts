@@ -3,7 +3,7 @@ import { beforeClassContainerManager } from '../../home/exercise';
 import { serve } from '../../network/serve-channels';
 import type { Messages } from '../../shell/types';
 import { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
-import { listAssets, readForPage } from './files-for-pages';
+import { listAssets, readForPage } from './package-files';
 import { proxyForm, proxyRequest } from './requests-for-pages';
 
 /** For the views over the home page. */

@@ -22,7 +22,7 @@ import type {
 import { getScreenShot, SaveImg } from '../../../windows/page-capture';
 import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
-import { listAssets, readForPage } from '../files-for-pages';
+import { listAssets, readForPage } from '../package-files';
 import { tryExec, tryExecFile, trySpawn } from '../programs-for-pages';
 import { uploadFile } from '../uploads-for-pages';
 import { readAsBase64 } from './base64-files';
