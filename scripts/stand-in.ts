@@ -9,7 +9,7 @@ import { allPlayedBy } from '../src/config/endpoints';
 import { APP_ROOT, build, buildPages, filesOf } from './build';
 
 const BUILT = fileURLToPath(new URL('../build/service', import.meta.url));
-const SITES = ['home', 'lesson', 'room', 'teacher'];
+const SITES = ['home', 'marked-lesson', 'room', 'teacher'];
 
 /** Builds the client and the stand-in. */
 export async function buildWithStandIn(options?: Parameters<typeof build>[0]): Promise<void> {

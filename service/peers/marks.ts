@@ -36,8 +36,8 @@ async function takePicture(request: ServiceRequest): Promise<ServiceAnswer> {
 export const peer: Peer = {
   name: 'marks',
   routes: [
-    { method: 'GET', path: '/student/lesson/marked', answer: () => builtFile('lesson', 'index.html') },
-    assetsOf('lesson', '/student/lesson'),
+    { method: 'GET', path: '/student/lesson/marked', answer: () => builtFile('marked-lesson', 'index.html') },
+    assetsOf('marked-lesson', '/student/lesson'),
     { method: 'POST', path: '/elearning/student/upload', answer: takePicture },
     {
       method: 'GET',
