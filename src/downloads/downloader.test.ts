@@ -262,7 +262,7 @@ test('the partial file is deleted when the client disconnects from the download 
     transfer.catch(() => {});
   });
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['x.part']));
-  (heavyWork['running']!.helper as ChildProcess).disconnect();
+  (heavyWork['running']!.worker as ChildProcess).disconnect();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
 });
 
@@ -270,7 +270,7 @@ test('a download fails when its process ends, and the next one starts a new proc
   fails({ speed: 1_000_000 });
   const job = download({ digest });
   job.on('start', () => heavyWork.end());
-  await expect(job.start()).rejects.toThrow('the helper has ended');
+  await expect(job.start()).rejects.toThrow('the worker has ended');
   fails({});
   expect(await download({ digest, fileName: 'big.zip' }).start()).toBeDefined();
 });

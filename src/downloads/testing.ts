@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { afterAll } from 'vitest';
-import { Helper } from '../base/tools/helper';
+import { TaskWorker } from '../base/tools/task-worker';
 import type { HeavyTasks } from './child';
 
 /** Bundles a program as for the client, because threads can't run its TypeScript source. */
@@ -23,8 +23,8 @@ export function bundle(source: string, outfile: string): string {
   return outfile;
 }
 
-export function sourceProcess(): Helper<HeavyTasks> {
+export function sourceProcess(): TaskWorker<HeavyTasks> {
   const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
   afterAll(() => rmSync(program));
-  return new Helper<HeavyTasks>(() => fork(program, { execArgv: [], stdio: 'inherit' }));
+  return new TaskWorker<HeavyTasks>(() => fork(program, { execArgv: [], stdio: 'inherit' }));
 }

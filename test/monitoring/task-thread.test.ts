@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { Helper } from '../../src/base/tools/helper';
+import { TaskWorker } from '../../src/base/tools/task-worker';
 import type { Tasks } from '../../src/monitoring/child';
 import { startTaskThread } from '../../src/monitoring/system/task-thread';
 
@@ -11,7 +11,7 @@ const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 test('the built task thread finds its packages, and is started again after it has ended', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'thread-'));
-  const thread = new Helper<Tasks>(() => startTaskThread(at('../../build/app/child/monitoring.js')));
+  const thread = new TaskWorker<Tasks>(() => startTaskThread(at('../../build/app/child/monitoring.js')));
   const [device, adapters] = await Promise.all([thread.run('device'), thread.run('graphicsAdapters')]);
   expect(device).toHaveProperty('manufacturer');
   expect(adapters).toBeInstanceOf(Array);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { Helper } from '../../base/tools/helper';
+import { TaskWorker } from '../../base/tools/task-worker';
 import { PROJECT_PATH } from '../../config';
 import type { Tasks } from '../child';
 
@@ -11,4 +11,4 @@ export function startTaskThread(program = join(PROJECT_PATH, 'child/monitoring.j
   return thread;
 }
 
-export const taskThread = new Helper<Tasks>(startTaskThread);
+export const taskThread = new TaskWorker<Tasks>(startTaskThread);

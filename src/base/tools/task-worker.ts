@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { Worker } from 'node:worker_threads';
 import { lineOf, RemoteTasks, type TaskHelp, type TaskTable } from './remote-tasks';
 
-/** Milliseconds without a task after which a helper is ended, because it costs memory. */
+/** Milliseconds without a task after which a worker is ended, because it costs memory. */
 const IDLE = 30_000;
 
 type Asked<Task extends TaskTable[string]> =
@@ -12,18 +12,18 @@ type Asked<Task extends TaskTable[string]> =
 type ReportOf<Help> = Help extends TaskHelp<infer Report> ? Report : never;
 
 interface Running<Tasks extends TaskTable> {
-  helper: ChildProcess | Worker;
+  worker: ChildProcess | Worker;
   tasks: RemoteTasks<Tasks>;
 }
 
 /** Runs tasks in a process or a thread that exists only while it is needed. */
-export class Helper<Tasks extends TaskTable> {
+export class TaskWorker<Tasks extends TaskTable> {
   private running: Running<Tasks> | undefined;
   private idle: NodeJS.Timeout | undefined;
 
   constructor(private readonly start: () => ChildProcess | Worker) {}
 
-  /** Fails when the helper dies; the next task starts a new one. */
+  /** Fails when the worker dies; the next task starts a new one. */
   async run<Name extends keyof Tasks & string>(
     task: Name,
     ...[request, help]: Asked<Tasks[Name]>
@@ -38,18 +38,18 @@ export class Helper<Tasks extends TaskTable> {
     }
   }
 
-  /** Ends the helper. Tasks that are still running fail. */
+  /** Ends the worker. Tasks that are still running fail. */
   end(): void {
     clearTimeout(this.idle);
-    const { helper } = this.running ?? {};
+    const { worker } = this.running ?? {};
     this.running = undefined;
-    if (!helper) return;
-    if ('terminate' in helper) void helper.terminate();
-    else helper.kill();
+    if (!worker) return;
+    if ('terminate' in worker) void worker.terminate();
+    else worker.kill();
   }
 
   /**
-   * Ends the helper after a while, if it is idle. Tasks of a helper that has died call this too, when the next helper
+   * Ends the worker after a while, if it is idle. Tasks of a worker that has died call this too, when the next worker
    * may already be busy.
    */
   private restSoon(): void {
@@ -58,15 +58,15 @@ export class Helper<Tasks extends TaskTable> {
   }
 
   private open(): Running<Tasks> {
-    const helper = this.start();
-    const tasks = new RemoteTasks<Tasks>('terminate' in helper ? helper : lineOf(helper));
-    const running = { helper, tasks };
+    const worker = this.start();
+    const tasks = new RemoteTasks<Tasks>('terminate' in worker ? worker : lineOf(worker));
+    const running = { worker, tasks };
     const hasGone = (reason: string) => {
       if (this.running === running) this.running = undefined;
-      tasks.failAll(new Error(`the helper has ended (${reason})`));
+      tasks.failAll(new Error(`the worker has ended (${reason})`));
     };
-    helper.once('error', (error: Error) => hasGone(error.message));
-    helper.once('exit', (code: number | null) => hasGone(String(code)));
+    worker.once('error', (error: Error) => hasGone(error.message));
+    worker.once('exit', (code: number | null) => hasGone(String(code)));
     return running;
   }
 }

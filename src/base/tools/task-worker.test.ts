@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Helper } from './helper';
+import { TaskWorker } from './task-worker';
 
 /** Takes every task and answers none by itself. */
 class PlayedChild extends EventEmitter {
@@ -25,12 +25,12 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a helper that follows a crashed one is not ended during a long task, only when it is idle', async () => {
-  const helper = new Helper<{ digest(path: string): string }>(start);
-  const lost = ['a', 'b', 'c'].map(path => helper.run('digest', path));
+test('a worker that follows a crashed one is not ended during a long task, only when it is idle', async () => {
+  const worker = new TaskWorker<{ digest(path: string): string }>(start);
+  const lost = ['a', 'b', 'c'].map(path => worker.run('digest', path));
   children[0]!.emit('exit', 9);
   await Promise.allSettled(lost);
-  const long = helper.run('digest', 'd');
+  const long = worker.run('digest', 'd');
   await vi.advanceTimersByTimeAsync(600_000);
   children[1]!.emit('message', { id: children[1]!.orders[0]!.id, answer: 'digest of d' });
   expect(await long).toBe('digest of d');
