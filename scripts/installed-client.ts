@@ -1,11 +1,12 @@
 /** Makes the client as families install it, and the hot update that brings it to the next version. */
-import { createHash } from 'node:crypto';
+import { createHash, type KeyObject } from 'node:crypto';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
 import { CONFIG, resourceFiles } from '../src/update/hot/resources';
+import { signed } from '../src/update/signature';
 import { makeProgram, type System } from './installed-program';
 import { testedNode } from './shipped-node';
 import { zipOf } from './zip';
@@ -34,14 +35,18 @@ export async function packageForHere(folder: string, appRoot: string): Promise<v
   await packageClient(system, folder, appRoot, testedNode());
 }
 
-/** Makes the zip file that the service offers as a hot update. */
-export async function updateBundle(appRoot: string): Promise<Buffer> {
+/** Makes the zip file that the service offers as a hot update. With a private key, it is signed. */
+export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Buffer> {
   const archive = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
   await archiveClient(archive, appRoot);
-  const md5 = createHash('md5').update(checkArchive(archive)).digest('hex');
+  const header = checkArchive(archive);
+  const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
   const { appVersionCode, appVersion } = await configOf(appRoot);
-  const manifest = JSON.stringify({ md5, appVersionCode, appVersion });
-  const files = { 'updateDir/asar': await readFile(archive), 'updateDir/update.json': manifest };
+  const manifest = { md5, sha256, appVersionCode, appVersion };
+  const files = {
+    'updateDir/asar': await readFile(archive),
+    'updateDir/update.json': JSON.stringify(key ? signed(manifest, key) : manifest),
+  };
   await rm(dirname(archive), { recursive: true });
   return zipOf(files);
 }

@@ -12,10 +12,13 @@ import { packageClient, updateBundle } from './installed-client';
 import { type System, systems } from './installed-program';
 import { LICENCES } from './licences';
 import { licenceOfNode } from './shipped-node';
+import { signingKey } from './sign';
 
 const out = fileURLToPath(new URL('../out/package', import.meta.url));
 
 await build();
+const config = JSON.parse(await readFile(join(APP_ROOT, CONFIG), 'utf8'));
+const key = await signingKey(config);
 const licences = await Promise.all(
   [join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
 );
@@ -25,6 +28,5 @@ for (const system of asked.length > 0 ? asked : systems) {
   await writeFile(join(out, system, LICENCES), licences.join('\n\n\n'));
   console.log(`The client for ${system} lies in ${join(out, system)}.`);
 }
-const { appVersionCode } = JSON.parse(await readFile(join(APP_ROOT, CONFIG), 'utf8'));
 // Clients count how often a file has failed by its name.
-await writeFile(join(out, `update-${appVersionCode}.zip`), await updateBundle(APP_ROOT));
+await writeFile(join(out, `update-${config.appVersionCode}.zip`), await updateBundle(APP_ROOT, key));

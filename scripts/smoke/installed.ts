@@ -1,10 +1,12 @@
 /** A family's computer: the client is installed, and keeps itself current. */
 import { strict as assert } from 'node:assert';
+import { generateKeyPairSync } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
+import { publicHalf } from '../../src/update/signature';
 import { updateBundle } from '../installed-client';
 import { type Context, HOME_PAGE, requested, type Step } from './context';
 import { Installation, type Version } from './installation';
@@ -14,23 +16,25 @@ const OLDER = { appVersion: '6.7.0', appVersionCode: 273 };
 const NEWER = { appVersion: '6.8.0', appVersionCode: 274 };
 const DEAD = { appVersion: '6.9.0', appVersionCode: 275 };
 
+const { privateKey } = generateKeyPairSync('ed25519');
 let computer: Installation;
 
 export const installedSteps: Step[] = [
   ['an installed client starts, and fetches its next version', fetchNextVersion],
   ['the next start runs that version, and downloads no other', startNextVersion],
-  ['a version that fails to start is replaced by the last one', comeBack],
+  ['the last version replaces a dead one, and refuses an unsigned one', comeBack],
 ];
 
 async function fetchNextVersion(context: Context) {
   const { service, env, photograph, home } = context;
   const config = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
   const folder = join(home, '妈妈的 computer');
-  computer = new Installation(folder, config);
+  const keys = { ...config.keys, updates: publicHalf(privateKey) };
+  computer = new Installation(folder, { ...config, keys });
   await computer.install(OLDER);
   // The package.json of somebody who writes programs, in a folder above the client, must not change how it starts.
   await writeFile(join(folder, 'package.json'), JSON.stringify({ type: 'commonjs' }));
-  publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER)));
+  publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER), privateKey));
 
   // With this variable the client makes its requests as it does with Node 26.
   const client = computer.start({ ...env, NODE_USE_ENV_PROXY: '1' });
@@ -68,15 +72,19 @@ async function startNextVersion({ service, env, photograph }: Context) {
 async function comeBack({ env, photograph }: Context) {
   const next = await computer.build(DEAD);
   for (const name of ['main.js', 'driven.js']) await writeFile(join(next, name), 'process.exit(1)');
-  publishHotUpdate(DEAD.appVersionCode, await updateBundle(next));
+  publishHotUpdate(DEAD.appVersionCode, await updateBundle(next, privateKey));
   const last = computer.start(env);
   await updated();
   await last.quit();
   await inPlace();
   for (const _inVain of [1, 2]) assert.equal(await computer.start(env).ended, 1);
+  publishHotUpdate(DEAD.appVersionCode + 1, await updateBundle(next));
   const client = computer.start(env);
   await says(client, NEWER);
   await photograph('installed-again', client);
+  await waitFor('the refusal of the unsigned version', 30_000, async () =>
+    (await readFile(computer.files.result, 'utf8').catch(() => '')).includes('diffError'),
+  );
   await client.quit();
 }
 

@@ -113,6 +113,8 @@ export interface AccessKeys {
   uploadFile: string;
   /** Seven characters with which the service encrypts the packages of AI models. */
   aiPackages: string;
+  /** The public key for the signatures of updates. Without it, the client also runs unsigned ones. */
+  updates: string;
 }
 
 export const DEFAULT_KEYS: AccessKeys = {
@@ -121,6 +123,7 @@ export const DEFAULT_KEYS: AccessKeys = {
   logSignature: '',
   uploadFile: '',
   aiPackages: '',
+  updates: '',
 };
 
 /** Endpoints that all point to one server, such as the stand-in service. */

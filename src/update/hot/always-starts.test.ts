@@ -117,7 +117,7 @@ const startWorker = () =>
   });
 const startHelper = () => spawn(program, [`--resourcesPath=${resources}`], { env, stdio: 'ignore' });
 const stage = () =>
-  new HotUpdateWorker({ url, folder: resources, isWindows: true, tell: async () => {} }).run();
+  new HotUpdateWorker({ url, folder: resources, isWindows: true, trust: {}, tell: async () => {} }).run();
 
 test('the helper puts in place what the worker has staged, and completes the result', async () => {
   await stage();

@@ -1,4 +1,4 @@
-/** The process of a hot update. Its arguments: the bundle's address, and the client's resources folder. */
+/** The process of a hot update. Its arguments: the bundle's address, the client's resources folder, and what it trusts. */
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -12,11 +12,12 @@ process.umask(0o022);
 // Ends with the client, which may start again and have another worker.
 process.on('disconnect', () => process.exit());
 
-const [, , url = '', folder = ''] = process.argv;
+const [, , url = '', folder = '', trust = '{}'] = process.argv;
 const worker = new HotUpdateWorker({
   url,
   folder,
   isWindows: process.platform === 'win32',
+  trust: JSON.parse(trust),
   tell: message => new Promise(resolve => process.send!(message, () => resolve())),
 });
 ownTurn()

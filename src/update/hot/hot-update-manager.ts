@@ -18,7 +18,7 @@ import { readJSON, writeWhole } from '../../base/store/whole-files';
 import { isDev, isMac, isWindows } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
-import { APP_LOG_PATH, apis, PROJECT_PATH, runtimeConfig } from '../../config';
+import { APP_LOG_PATH, apis, PROJECT_PATH, runtimeConfig, UPDATE_TRUST } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
@@ -334,5 +334,8 @@ export const hotUpdateManager = new HotUpdateManager({
   resourcesPath: application.getPath('resources'),
   isDev,
   isWindows,
-  startWorker: (...given) => application.children.track(fork(join(PROJECT_PATH, 'child/hot.js'), given)),
+  startWorker: (...given) => {
+    const args = [...given, JSON.stringify(UPDATE_TRUST)];
+    return application.children.track(fork(join(PROJECT_PATH, 'child/hot.js'), args));
+  },
 });

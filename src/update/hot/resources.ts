@@ -1,5 +1,6 @@
 /** The installed client's resources folder, as far as hot updates change it, and what they leave there. */
 import { join } from 'node:path';
+import type { SignedManifest } from '../signature';
 import type { FailureCode } from './hot-update-error';
 
 /** Path of the configuration in the archive. */
@@ -28,10 +29,9 @@ export const updateFiles = (folder: string) => ({
   manifest: join(folder, 'update.json'),
 });
 
-export interface Manifest {
-  /** Of the new archive's header, as hexadecimal text. */
+/** Its digests are those of the new archive's header. */
+export interface Manifest extends SignedManifest {
   md5: string;
-  appVersionCode?: string | number;
   appVersion?: string;
 }
 

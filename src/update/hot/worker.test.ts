@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, generateKeyPairSync } from 'node:crypto';
 import {
   existsSync,
   mkdirSync,
@@ -16,7 +16,8 @@ import type { FileFaults } from '../../../service/file-faults';
 import { addPackageFile, peer, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { checkArchive, writeArchive } from '../../base/files/resource-archive';
-import { resourceFiles } from './resources';
+import { publicHalf, signed } from '../signature';
+import { type Manifest, resourceFiles } from './resources';
 import { type HotUpdateChildMessage, HotUpdateWorker } from './worker';
 
 const service = new Service([peer]);
@@ -55,30 +56,32 @@ async function archiveOf(text: string): Promise<Buffer> {
 interface Bundle {
   archive?: Buffer;
   manifest?: object;
+  sign?(manifest: Manifest): Manifest;
   others?: Record<string, string>;
 }
 
-async function bundleOf({ archive, manifest, others }: Bundle): Promise<Buffer> {
+async function bundleOf({ archive, manifest, sign = it => it, others }: Bundle): Promise<Buffer> {
   const whole = await archiveOf('new');
-  const md5 = createHash('md5')
-    .update(whole.subarray(4, 4 + whole.readUInt32LE()))
-    .digest('hex');
+  const header = whole.subarray(4, 4 + whole.readUInt32LE());
+  const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
+  const complete = { md5: md5!, sha256, appVersionCode: 274, appVersion: '6.8.0', ...manifest };
   return zipOf({
     'updateDir/asar': archive ?? whole,
-    'updateDir/update.json': JSON.stringify({ md5, appVersionCode: 274, appVersion: '6.8.0', ...manifest }),
+    'updateDir/update.json': JSON.stringify(sign(complete)),
     ...others,
   });
 }
 
 async function update(
   bundle: Bundle,
-  { isWindows = false, faults = {} as FileFaults, isPlain = false } = {},
+  { isWindows = false, faults = {} as FileFaults, isPlain = false, trust = {} } = {},
 ) {
   const { path } = addPackageFile('update-274.zip', await bundleOf(bundle));
   setFaults({ '*': faults });
   const messages: HotUpdateChildMessage[] = [];
   const url = (isPlain ? service.origin : origin) + path;
-  await new HotUpdateWorker({ url, folder, isWindows, tell: async it => void messages.push(it) }).run();
+  const tell = async (message: HotUpdateChildMessage) => void messages.push(message);
+  await new HotUpdateWorker({ url, folder, isWindows, trust, tell }).run();
   expect(messages).toHaveLength(1);
   return { ...messages[0]!, result: JSON.parse(readFileSync(files.result, 'utf8')) };
 }
@@ -134,6 +137,22 @@ test.each<
   expect(mainOf(files.archive)).toBe('old');
   expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
   expect(existsSync(files.bundle)).toBe(false);
+});
+
+const newKey = () => generateKeyPairSync('ed25519').privateKey;
+const own = newKey();
+
+test.each<[which: string, left: string, sign: (manifest: Manifest) => Manifest]>([
+  ['a signed bundle', 'new', it => signed(it, own)],
+  ['an unsigned bundle', 'old', it => it],
+  ['a bundle signed with another key', 'old', it => signed(it, newKey())],
+  ['a bundle with the signature of another one', 'old', it => signed({ ...it, sha256: '0' }, own)],
+  ['a bundle with a changed version number', 'old', it => ({ ...signed(it, own), appVersionCode: 275 })],
+  ['a signed bundle of the same version', 'old', it => signed({ ...it, appVersionCode: 273 }, own)],
+])('after %s, a client with a public key has the %s archive', async (_which, left, sign) => {
+  const trust = { key: publicHalf(own), appVersionCode: CONFIG.appVersionCode };
+  expect((await update({ sign }, { trust })).msg).toBe(left === 'old' ? 'diffError' : undefined);
+  expect(mainOf(files.archive)).toBe(left);
 });
 
 test('the result for a bundle with a wrong digest contains the version number of the bundle', async () => {

@@ -6,6 +6,7 @@ import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { isDiskFull, transferError } from '../../downloads/transfer-records';
 import { rm } from '../../shell/tools/held-files';
+import type { Trust } from '../signature';
 import { diffMd5 } from './check-bundle';
 import { downloadBundle } from './download-bundle';
 import { type FailureCode, failingAs, HotUpdateError } from './hot-update-error';
@@ -41,6 +42,7 @@ export interface WorkerNeeds {
   /** The installed client's resources. */
   folder: string;
   isWindows: boolean;
+  trust: Trust;
   tell(message: HotUpdateChildMessage): Promise<void>;
 }
 
@@ -130,7 +132,7 @@ export class HotUpdateWorker {
   }
 
   private async diffMd5(): Promise<void> {
-    await diffMd5(join(this.draft, UPDATE), this.log, manifest => {
+    await diffMd5(join(this.draft, UPDATE), this.log, this.needs.trust, manifest => {
       this.manifest = manifest;
     });
   }

@@ -1,0 +1,37 @@
+/**
+ * `npm run sign -- <installer>`: writes `<installer>.sig`. Clients with a public key don't open an installer without it. The
+ * version is taken from `runtime.json`.
+ */
+import { createHash, createPrivateKey, type KeyObject } from 'node:crypto';
+import { readFile, writeFile } from 'node:fs/promises';
+import { CONFIG } from '../src/update/hot/resources';
+import { publicHalf, signed } from '../src/update/signature';
+
+interface Config {
+  appVersionCode: string | number;
+  keys?: { updates?: string };
+}
+
+/**
+ * The private key, whose file `VELMORA_SIGNING_KEY` names. Nothing if clients with this configuration have no public key,
+ * and so need no signatures. Fails if they would refuse what it signs.
+ */
+export async function signingKey({ keys }: Config): Promise<KeyObject | undefined> {
+  const { VELMORA_SIGNING_KEY: file } = process.env;
+  const key = file ? createPrivateKey(await readFile(file)) : undefined;
+  if ((key && publicHalf(key)) === (keys?.updates || undefined)) return key;
+  throw new Error('VELMORA_SIGNING_KEY has to name the private half of "keys.updates" in runtime.json');
+}
+
+async function signInstaller(installer: string): Promise<void> {
+  const config: Config = JSON.parse(await readFile(CONFIG, 'utf8'));
+  const key = await signingKey(config);
+  if (!key) throw new Error('runtime.json has no "keys.updates"');
+  const sha256 = createHash('sha256')
+    .update(await readFile(installer))
+    .digest('hex');
+  const manifest = signed({ sha256, appVersionCode: config.appVersionCode }, key);
+  await writeFile(`${installer}.sig`, JSON.stringify(manifest));
+}
+
+if (process.argv[1]?.endsWith('sign.ts')) await signInstaller(process.argv[2]!);
