@@ -20,6 +20,8 @@ export const updates = {
   reportFault: undefined as ServiceAnswer | undefined,
   fileFaults: {} as FileFaults,
   installer: Buffer.alloc(3_000_000, 'the newer client'),
+  /** What `npm run sign` writes for the installer. */
+  signature: undefined as object | undefined,
 };
 
 const USUAL: InstallerOffer = {
@@ -62,6 +64,11 @@ export const peer: Peer = {
       method: 'GET',
       path: INSTALLER,
       answer: request => answerFile(updates.installer, request, updates.fileFaults),
+    },
+    {
+      method: 'GET',
+      path: `${INSTALLER}.sig`,
+      answer: () => (updates.signature ? { body: updates.signature } : { status: 404 }),
     },
   ],
   control(change) {

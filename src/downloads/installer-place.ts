@@ -17,6 +17,9 @@ export function chooseInstallerPath(): string {
   return path;
 }
 
+/** The installer that a page has downloaded last. */
+export const installerByPage = { url: '' };
+
 /**
  * How an installer is downloaded, whoever asks for it. Over plain http an attacker could send a program of his own; a
  * service that uses http itself has no better way.

@@ -1,5 +1,7 @@
 /** Asks the service for a newer installer, opens installers, and reports how the upgrade goes. Opens no window. */
-import { existsSync, statSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { createReadStream, existsSync, statSync } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { netRequest } from '../base/http/net-request';
 import { AppUpgradeLog } from '../base/log/logger';
@@ -9,14 +11,16 @@ import { isMac, macSystemVersion } from '../base/tools/environment';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
-import { apis, cdnStats, runtimeConfig } from '../config';
+import { apis, cdnStats, runtimeConfig, UPDATE_TRUST } from '../config';
 import { apmTool } from '../monitoring/senders/apm';
 import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracking';
+import { cdnRetryService } from '../network';
 import { application, desktop } from '../shell';
 import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent } from '../vocabulary';
 import type { UpdateInfo, UpdateResponse } from '../vocabulary/contracts/update';
 import { hotUpdateManager } from './hot/hot-update-manager';
 import type { StoredUpdateInfo } from './manual-download';
+import { checkSignature } from './signature';
 
 const CHECK_LIMIT_MS = 3000;
 const USUAL_SYSTEM = 'win10';
@@ -101,12 +105,19 @@ export class PkgUpdateLogicCore {
   }
 
   /**
-   * Opens an installer. Returns false when that has failed, or when the student has declined it. Otherwise the client
-   * gives up its own hot update, which would be put over the version that the installer brings.
+   * Opens an installer that was downloaded from `url`. Returns false when that has failed, when its signature isn't valid,
+   * or when the student has declined it. Otherwise the client gives up its own hot update, which would be put over the
+   * version that the installer brings.
    */
-  async openPKG(path: string): Promise<boolean> {
+  async openPKG(path: string, url: string): Promise<boolean> {
     if (!existsSync(path) || !statSync(path).isFile()) {
       AppUpgradeLog.error('[版本更新]：openPKG，文件路径为空');
+      return false;
+    }
+    try {
+      await checkInstaller(path, url);
+    } catch (error) {
+      AppUpgradeLog.error('[版本更新]：安装包没有有效签名，不打开：', messageOf(error));
       return false;
     }
     AppUpgradeLog.info('[版本更新]：开始打开文件：', path);
@@ -152,6 +163,22 @@ export const checkUpdateRequest = (params: Fields): Promise<unknown> =>
   post(apis.CHECK_UPDATE, params, CHECK_LIMIT_MS);
 
 export const updateReportRequest = (params: Fields): Promise<unknown> => post(apis.UPDATE_REPORT, params);
+
+/**
+ * Fails if the client must not run this installer. The installer's manifest has the same address, with ".sig" at the end of
+ * the path.
+ */
+async function checkInstaller(path: string, url: string): Promise<void> {
+  if (!UPDATE_TRUST.key) return;
+  const address = new URL(await cdnRetryService.query(url));
+  address.pathname += '.sig';
+  const answer = await netRequest(address.href);
+  if (!answer.ok) throw new Error(`${address} 返回 ${answer.status}`);
+  const manifest = JSON.parse(await answer.text());
+  const digest = createHash('sha256');
+  await pipeline(createReadStream(path), digest);
+  checkSignature(manifest, digest.digest('hex'), UPDATE_TRUST);
+}
 
 async function post(path: string, body: Fields, timeout?: number): Promise<unknown> {
   const response = await netRequest(path, { method: 'POST', body, timeout });

@@ -1,3 +1,4 @@
+import { createHash, generateKeyPairSync } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -6,9 +7,9 @@ import { Service } from '../../service/server';
 import { FakeWindow, made, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
 import { netRequest } from '../base/http/net-request';
 import { appState, STATE } from '../base/store/state-hub';
-import { runtimeConfig, studentAppConfig } from '../config';
+import { runtimeConfig, studentAppConfig, UPDATE_TRUST } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
-import { chooseInstallerPath } from '../downloads/installer-place';
+import { chooseInstallerPath, installerByPage } from '../downloads/installer-place';
 import { BeforeClassWindow, type WindowGeneration } from '../home/home-window';
 import { bwManager, windowAdapter } from '../home/window-adapter';
 import { tracingInstance } from '../monitoring/senders/tracking';
@@ -16,6 +17,7 @@ import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';
 import { hotUpdateManager } from './hot/hot-update-manager';
 import { startInstaller } from './installer-by-page';
+import { publicHalf, signed } from './signature';
 
 const folder = vi.hoisted(() => `${process.env.TMPDIR ?? '/tmp'}/update-flow-${process.pid}`);
 const desktop = vi.hoisted(() => ({ openPath: vi.fn(async () => ''), openExternal: vi.fn(async () => {}) }));
@@ -43,10 +45,10 @@ let flow: UpdateFlow;
 beforeAll(async () => {
   await service.start();
   studentAppConfig._bootstrap();
-  vi.mocked(netRequest).mockImplementation(async (path, { body, timeout = 30_000 } = {}) => {
-    const form = new URLSearchParams(body as Record<string, string>);
+  vi.mocked(netRequest).mockImplementation(async (path, { method, body, timeout = 30_000 } = {}) => {
+    const form = body && new URLSearchParams(body as Record<string, string>);
     const signal = AbortSignal.timeout(timeout);
-    return fetch(service.origin + path, { method: 'POST', body: form, signal }) as never;
+    return fetch(new URL(path, service.origin), { method, body: form, signal }) as never;
   });
   vi.spyOn(tracingInstance, 'log').mockImplementation((_point, value) => void tracked.push(value));
 });
@@ -64,6 +66,7 @@ beforeEach(() => {
   desktop.openPath.mockClear().mockResolvedValue('');
   desktop.openExternal.mockClear();
   Object.assign(updates, { offer: {}, fileFaults: {}, checkFault: undefined, reportFault: undefined });
+  UPDATE_TRUST.key = '';
   runtimeConfig.appHost = service.origin;
   home = new FakeWindow();
   bwManager.window.beforeClass.BW = home;
@@ -135,6 +138,51 @@ test.each<[string, string, () => void]>([
   press('UPDATE_SHOW_MAIN');
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
 });
+
+const { privateKey } = generateKeyPairSync('ed25519');
+const manifest = {
+  sha256: createHash('sha256').update(updates.installer).digest('hex'),
+  appVersionCode: Number(runtimeConfig.appVersionCode) + 1,
+};
+
+test('a client with a public key opens a signed installer, whoever has downloaded it', async () => {
+  UPDATE_TRUST.key = publicHalf(privateKey);
+  updates.signature = signed(manifest, privateKey);
+  await flow.checkUpdate(SIGN_IN);
+  press('UPDATE_DOWNING');
+  await vi.waitUntil(() => made.quits > 0, { timeout: 10_000 });
+  installerByPage.url = `${service.origin}/installers/velmora-setup.exe?from=page`;
+  const path = chooseInstallerPath();
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, updates.installer);
+  await startInstaller();
+  expect(made.quits).toBe(2);
+});
+
+test.each([
+  ['no signature', undefined],
+  ['the signature of another file', signed({ ...manifest, sha256: '0' }, privateKey)],
+  [
+    'the version of the client',
+    signed({ ...manifest, appVersionCode: runtimeConfig.appVersionCode }, privateKey),
+  ],
+])(
+  'a client with a public key does not open an installer with %s, even if it is forced',
+  async (_what, signature) => {
+    UPDATE_TRUST.key = publicHalf(privateKey);
+    Object.assign(updates, { signature, offer: { forceUpdate: 1 } });
+    await flow.checkUpdate(SIGN_IN);
+    press('UPDATE_PAGE_FINISH');
+    press('UPDATE_DOWNING');
+    await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
+    expect([desktop.openPath.mock.calls, made.quits]).toEqual([[], 0]);
+    // With an address, the page would offer the browser, and no way to skip the update.
+    expect(told('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
+    press('UPDATE_SHOW_MAIN');
+    // Otherwise the student would have to download it again before each class.
+    expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(0);
+  },
+);
 
 test('if the service does not accept the report of an update, the client stays open', async () => {
   updates.reportFault = { status: 502, body: '<h1>Bad Gateway</h1>' };

@@ -13,6 +13,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
+import { UPDATE_TRUST } from '../config';
 import { windowAdapter } from '../home/window-adapter';
 import { apmTool } from '../monitoring/senders/apm';
 import { serve } from '../network/serve-channels';
@@ -61,6 +62,7 @@ export class UpdateFlow {
   private readonly window = new UpdateWindow();
   private stage: Stage = { at: 'rest' };
   private offers = 0;
+  private hasFailed = false;
 
   /** Each stage is also written to the state hub, where the rest of the client reads it. */
   private enter(stage: Stage): void {
@@ -113,18 +115,19 @@ export class UpdateFlow {
   private mayOffer({ updateInfo = {} }: UpdateResponse): boolean {
     const isTooLate = this.stage.at === 'checking' && this.stage.isTooLate;
     if (isTooLate || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
-    // An update without an address can't be downloaded. It is not offered for ever, even if it is marked as forced.
-    const isForced = Boolean(updateInfo.forceUpdate && updateInfo.url);
-    return isForced || this.offers < MAX_OFFERS;
+    // An update that the student can't install is not offered for ever, even if it is marked as forced: one without an
+    // address, and with a public key, which excludes the browser, one that has failed.
+    const canInstall = updateInfo.url && !(UPDATE_TRUST.key && this.hasFailed);
+    return Boolean(updateInfo.forceUpdate && canInstall) || this.offers < MAX_OFFERS;
   }
 
   private offer(data: UpdateResponse): void {
     this.offers++;
     trackUpgrade(UpgradeResult.OFFERED);
     const { updateInfo = {} } = data;
-    const manualDownload = checkManualDownload(updateInfo);
+    const shown = shownOffer(data);
     const stopServing = serve(messages, updatePageMessages, {
-      UPDATE_PAGE_FINISH: this.fromPage(() => this.window.tell('UPDATE_DATA', { ...data, manualDownload })),
+      UPDATE_PAGE_FINISH: this.fromPage(() => this.window.tell('UPDATE_DATA', shown)),
       UPDATE_DOWNING: this.fromPage(() => this.download(updateInfo)),
       UPDATE_SHOW_MAIN: this.fromPage(() => this.skip()),
       UPDATE_EXIT_APP: this.fromPage(() => {
@@ -195,12 +198,13 @@ export class UpdateFlow {
         this.fail(kind === 'diskFull' ? kind : 'download', '下载失败，失败详情: ', message),
       onEnd: file => {
         AppUpgradeLog.info('[版本更新]：下载完成, 文件: ', file.fileName, ', 数据: ', JSON.stringify(file));
-        inBackground('installation', this.install(taskId));
+        inBackground('installation', this.install(url, taskId));
       },
     });
   }
 
   private fail(failure: UpdateFailure, ...reason: string[]): void {
+    this.hasFailed = true;
     AppUpgradeLog.error(`[版本更新]：${reason.join('')}`);
     trackUpgrade(UpgradeResult.FAILED);
     this.moveOfferTo('offered');
@@ -208,13 +212,13 @@ export class UpdateFlow {
   }
 
   /** Opens the installer. The upgrade is reported, and the client quits, only when that has worked. */
-  private async install(taskId: UpdateInfo['taskId'] = 0): Promise<void> {
+  private async install(url: string, taskId: UpdateInfo['taskId'] = 0): Promise<void> {
     this.moveOfferTo('installing');
     trackUpgrade(UpgradeResult.DOWNLOADED);
     // The service expects it twice from the older windows.
     if (windowAdapter.home.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
     this.window.tell('UPDATE_COMPLETED');
-    if (!(await core.openPKG(installerFile.path))) return this.fail('installer', '取消安装更新包');
+    if (!(await core.openPKG(installerFile.path, url))) return this.fail('installer', '取消安装更新包');
     AppUpgradeLog.info('[版本更新] 打开安装文件成功, 地址: ', installerFile.path);
     try {
       await core.updateSuccess(taskId, true);
@@ -226,6 +230,15 @@ export class UpdateFlow {
 }
 
 export const updateFlow = new UpdateFlow();
+
+/**
+ * What the update page gets. Without an address it can't open the browser, which wouldn't check the installer's signature,
+ * and the student can skip even a forced update that fails.
+ */
+function shownOffer({ updateInfo = {}, ...others }: UpdateResponse) {
+  if (UPDATE_TRUST.key) return { ...others, updateInfo: { ...updateInfo, url: '' } };
+  return { ...others, updateInfo, manualDownload: checkManualDownload(updateInfo) };
+}
 
 /** Whether the student has seen this offer so often that his browser had better fetch the installer. */
 function checkManualDownload({ vc }: UpdateInfo): boolean {

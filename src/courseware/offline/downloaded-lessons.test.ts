@@ -19,7 +19,7 @@ import { appState } from '../../base/store/state-hub';
 import { StoreDocument } from '../../base/store/store-document';
 import { runtimeConfig } from '../../config';
 import { heavyWork } from '../../downloads/heavy-work';
-import { chooseInstallerPath } from '../../downloads/installer-place';
+import { chooseInstallerPath, installerByPage } from '../../downloads/installer-place';
 import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
 import { DownloadedLessons } from './downloaded-lessons';
 import {
@@ -422,6 +422,7 @@ test.each([
   setFaults({ 'setup.exe': { cutAfter: 600 } });
   await downloads.startDownload(lesson(id, { type: 0, url, path: chooseInstallerPath() }));
   expect(await told(id)).toMatchObject({ code });
+  expect(installerByPage.url).toBe(url);
 });
 
 test('a start removes lessons whose files are missing, and marks interrupted downloads as stopped', async () => {

@@ -5,7 +5,7 @@ import { existenceKind } from '../../base/files/file-system';
 import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { Downloader, type FileDownloadOptions } from '../../downloads/downloader';
-import { installerOptions, storedInstaller } from '../../downloads/installer-place';
+import { installerByPage, installerOptions, storedInstaller } from '../../downloads/installer-place';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
 import { desktop } from '../../shell';
 import { ILectureDownloadCodeNo, type OfflineLectureRequest } from '../../vocabulary';
@@ -41,7 +41,7 @@ export class SingleFiles {
 
   save({ id, url, path }: OfflineLectureRequest): void {
     const file = saveFile(
-      { url, ...placeOf(path) },
+      { url, ...placeOf(url, path) },
       {
         // Pages expect this speed in kilobytes a second, but the speed of notes in bytes.
         progress: stats => this.page.progress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
@@ -115,8 +115,9 @@ function saveFile(
 /**
  * Where a file goes. A page names a folder; a file's path counts only if the client has given it out for an installer.
  */
-function placeOf(path = ''): FilePlace {
+function placeOf(url: string, path = ''): FilePlace {
   if (path && path === storedInstaller()) {
+    installerByPage.url = url;
     return { folder: dirname(path), fileName: basename(path), ...installerOptions() };
   }
   return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
