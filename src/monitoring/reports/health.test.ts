@@ -12,11 +12,28 @@ import { HealthService } from './health';
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 
-/** The summary of a Chinese Windows: of ten echoes one was lost, the average is 23 ms. */
-const SUMMARY = Buffer.from(
-  'MTI3LjAuMC4xILXEIFBpbmcgzbO8xtDFz6I6CiAgICDK/b7dsPw6INLRt6LLzSA9IDEwo6zS0b3TytUgPSA5o6y2qsqnID0gMSAoMTAlILaqyqcpo6wKzfm3tdDQs8y1xLnAvMbKsbzkKNLUusHD686qtaXOuyk6CiAgICDX7rbMID0gMjJtc6Os1+6zpCA9IDI0bXOjrMa9vvkgPSAyM21zCg==',
-  'base64',
-);
+/** What `ping` prints after ten echoes of which one was lost, by system. The average is 23 ms. */
+const SUMMARIES = {
+  'chinese-windows': Buffer.from(
+    'MTI3LjAuMC4xILXEIFBpbmcgzbO8xtDFz6I6CiAgICDK/b7dsPw6INLRt6LLzSA9IDEwo6zS0b3TytUgPSA5o6y2qsqnID0gMSAoMTAlILaqyqcpo6wKzfm3tdDQs8y1xLnAvMbKsbzkKNLUusHD686qtaXOuyk6CiAgICDX7rbMID0gMjJtc6Os1+6zpCA9IDI0bXOjrMa9vvkgPSAyM21zCg==',
+    'base64',
+  ),
+  'english-windows': `Reply from 203.0.113.1: bytes=32 time=24ms TTL=56
+
+Ping statistics for 203.0.113.1:
+    Packets: Sent = 10, Received = 9, Lost = 1 (10% loss),
+Approximate round trip times in milli-seconds:
+    Minimum = 22ms, Maximum = 24ms, Average = 23ms
+`,
+  macos: `--- 203.0.113.1 ping statistics ---
+10 packets transmitted, 9 packets received, 10.0% packet loss
+round-trip min/avg/max/stddev = 21.963/23.104/24.120/0.512 ms
+`,
+  // On Linux.
+  silent: `--- 203.0.113.1 ping statistics ---
+10 packets transmitted, 0 received, 100% packet loss, time 9219ms
+`,
+};
 
 const isWindows = process.platform === 'win32';
 let folder: string;
@@ -25,12 +42,11 @@ const path = process.env.PATH;
 /** Programs of the system, played by scripts that come first in the path. */
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'programs-'));
-  await writeFile(join(folder, 'summary'), SUMMARY);
+  for (const [host, summary] of Object.entries(SUMMARIES)) await writeFile(join(folder, host), summary);
   const programs = {
     // The output comes in pieces that part a letter in the middle.
-    ping: `[ "$3" = gone ] && exit 2
-      [ "$3" = chinese ] && head -c 17 ${folder}/summary && sleep 0.1 && tail -c +18 ${folder}/summary
-      echo "$@"`,
+    ping: `head -c 17 ${folder}/$3 && sleep 0.1 && tail -c +18 ${folder}/$3
+      [ "$3" != silent ]`,
     traceroute: 'printf "\\326\\320"; exit 1',
   };
   for (const [name, script] of Object.entries(programs)) {
@@ -46,9 +62,10 @@ afterAll(async () => {
 
 // Windows runs no scripts in the place of its programs.
 test.skipIf(isWindows).each([
-  ['chinese', { lost: 10, time: 23, success: true }],
-  ['english', { lost: 0, time: 0, success: true }],
-  ['gone', { lost: 0, time: 0, success: false }],
+  ['chinese-windows', { lost: 10, time: 23, success: true }],
+  ['english-windows', { lost: 10, time: 23, success: true }],
+  ['macos', { lost: 10, time: 23, success: true }],
+  ['silent', { lost: 100, time: 0, success: false }],
   ['-f', { lost: 0, time: 0, success: false }],
 ])('ping of %j returns %j', async (host, figures) => {
   expect(await new HealthService().ping(host)).toEqual({ host, ...figures });

@@ -98,12 +98,14 @@ export const healthInstance = new HealthService();
 /** Without any whitespace. */
 export const formatSpace = (text: string) => text.replace(/\s/g, '');
 
-/** Only the Chinese summary is read; what it does not tell is left out. */
-function readPingSummary(text: string): { lost?: number; time?: number } {
-  if (text.indexOf('统计信息') <= 0) return {};
-  const lost = /\((\d+(?:\.\d+)?)%/.exec(text)?.[1];
-  const time = /平均=(\d+)ms/.exec(text)?.[1];
-  return { ...(lost && { lost: Number(lost) }), ...(time && { time: Number(time) }) };
+/**
+ * The words of the summary depend on the system and its language, so only the numbers are read: "(10% loss), [...]
+ * Average = 23ms" on Windows, "10% packet loss, [...] = 22.1/23.4/24.0/0.5 ms" elsewhere.
+ */
+function readPingSummary(text: string): { lost: number; time: number } {
+  const [, lost = 0, times = ''] = /([\d.]+)%([^%]*)$/.exec(text) ?? [];
+  const [, time = 0] = /.*=(?:[\d.]+\/)?([\d.]+)/.exec(times) ?? [];
+  return { lost: Number(lost), time: Math.round(Number(time)) };
 }
 
 function readPageData(value: unknown): Record<string, unknown> {
