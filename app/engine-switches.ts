@@ -57,9 +57,14 @@ function aloneInTheirProcess(): [name: string, value: string][] {
   return [['isolate-origins', trustedOrigins().join(',')]];
 }
 
-/** Sends the requests of pages and of the main process through the test proxy. Without it no proxy is used at all. */
+/**
+ * Sends the requests of pages, of the main process and of its helper processes through the test proxy. Without it no proxy
+ * is used at all.
+ */
 function injectAgentConfig(): [name: string, value?: string][] {
   const address = testProxyAddress(runtimeConfig);
+  // Also set without a proxy: a client that was restarted to turn it off has inherited the address.
+  process.env.VELMORA_TEST_PROXY = address ?? '';
   if (!address) return [['no-proxy-server']];
   // Its library is loaded in test runs only.
   inBackground(

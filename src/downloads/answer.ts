@@ -1,9 +1,10 @@
 /** Asks a server for a file, or for the rest of one. */
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import { Agent, request as ask, type Dispatcher } from 'undici';
+import { request as ask, type Dispatcher } from 'undici';
 import { comesNear, redirectOf } from '../shell/network/redirects';
 import '../shell/tools/address-order';
+import { connections } from './connections';
 import { TransferError, type TransferRequest } from './transfer-records';
 
 export interface Answer {
@@ -33,7 +34,7 @@ const MOST_REDIRECTS = 10;
 /** These headers are for the first host only. */
 const SECRET = /^(cookie|authorization)$/i;
 
-const agent = new Agent();
+const dispatcher = connections();
 
 /** Requests a file of which `present` bytes are there already. A server that can't go on from them sends it whole. */
 export async function openAnswer(
@@ -85,7 +86,7 @@ async function send(
     if (request.onlyHttps && url.protocol !== 'https:')
       throw new TransferError('refused', 'the file does not come over https');
     const answer = await ask(url, {
-      dispatcher: agent,
+      dispatcher,
       headers,
       headersTimeout: limit,
       bodyTimeout: limit,

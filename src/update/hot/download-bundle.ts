@@ -1,13 +1,14 @@
 import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
-import { Agent, request } from 'undici';
+import { request } from 'undici';
+import { connections } from '../../downloads/connections';
 import { TransferError } from '../../downloads/transfer-records';
 import '../../shell/tools/address-order';
 
 /** The download fails when nothing has arrived for so long. Milliseconds. */
 const SILENCE = 30_000;
 
-const dispatcher = new Agent({
+const dispatcher = connections({
   connect: { timeout: SILENCE },
   headersTimeout: SILENCE,
   bodyTimeout: SILENCE,

@@ -1,0 +1,42 @@
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
+import { type AddressInfo, connect, type Server } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { request } from 'undici';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { connections } from '../src/downloads/connections';
+import { certificate } from '../test/support/certificate';
+import { proxyMainProcess } from './test-proxy';
+
+test('requests of the main process and of its helper processes pass the test proxy', async () => {
+  const passed: (string | undefined)[] = [];
+  const proxy = await addressOf(
+    http.createServer().on('connect', ({ url }, socket) => {
+      passed.push(url);
+      socket.write('HTTP/1.1 200 OK\r\n\r\n');
+      socket.pipe(connect(Number(url?.split(':')[1]), '127.0.0.1')).pipe(socket);
+    }),
+  );
+  const plain = await addressOf(http.createServer((_, response) => response.end('plain')));
+  const secure = await addressOf(https.createServer(certificate, (_, response) => response.end('secure')));
+  proxyMainProcess(`http://${proxy}`);
+  vi.stubEnv('VELMORA_TEST_PROXY', `http://${proxy}`);
+
+  const answers = [
+    await (await fetch(`http://${plain}`)).text(),
+    await (await request(`http://${plain}`, { dispatcher: connections() })).body.text(),
+    await read(done => http.get(`http://${plain}`, { agent: new http.Agent({ keepAlive: true }) }, done)),
+    await read(done => https.get(`https://${secure}`, { rejectUnauthorized: false }, done)),
+  ];
+  expect(answers).toEqual(['plain', 'plain', 'plain', 'secure']);
+  expect(passed).toEqual([plain, plain, plain, secure]);
+});
+
+async function addressOf(server: Server): Promise<string> {
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const read = async (get: (done: (answer: IncomingMessage) => void) => http.ClientRequest) =>
+  text(await new Promise<IncomingMessage>((resolve, reject) => get(resolve).on('error', reject)));
