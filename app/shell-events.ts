@@ -47,7 +47,7 @@ export class ShellEventHandle {
   private reportLostProcesses(): void {
     application.on('child-process-gone', details => {
       APPInitLog.error('child process-gone', details);
-      if (recoverFromLostBrowser()) appManager.rememberClass();
+      if (details.type === 'Browser' && recoverFromLostBrowser()) appManager.rememberClass();
       globalEventHub.emit(IAppGlobalEventEnumV2.CHILD_PROCESS_GONE, details);
       reportCrash('child-process-gone', details);
     });

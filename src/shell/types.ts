@@ -42,7 +42,7 @@ export interface QuitEvent {
 
 export interface ProcessGoneDetails {
   reason: 'crashed' | 'killed' | 'oom' | 'clean-exit' | 'abnormal-exit';
-  /** "Browser" for the engine as a whole; it doesn't report its helper processes that show no page. */
+  /** "Browser" for the engine as a whole, or the kind of a helper process that shows no page, such as "gpu-process". */
   type?: string;
   exitCode?: number;
 }
@@ -98,6 +98,11 @@ export interface Application extends Events<ApplicationEvents> {
   readonly isQuitting: boolean;
   readonly argv: readonly string[];
   readonly execPath: string;
+  /**
+   * In and below this folder, the engine writes a ".dmp" file for each of its processes that crashes. It contains pieces of
+   * the process's memory.
+   */
+  readonly crashFolder: string;
   /** Versions of the components; `chromium` is known before the engine starts, since it is part of the user agent. */
   readonly versions: { readonly shell: string; readonly chromium: string; readonly node: string };
   /** Names the user-data folder; call before anything asks for a path. */

@@ -123,6 +123,15 @@ test('a client whose browser crashes reports it, saves its work and ends', async
   ]);
 });
 
+// `browserProcesses` finds none on other systems.
+test.runIf(process.platform === 'linux')('a crashed helper process of the browser is reported', async () => {
+  const client = new Client();
+  await client.line('ready');
+  const [helper] = browserProcesses(data, '--type=utility');
+  process.kill(Number(helper), 'SIGSEGV');
+  expect(await client.line('gone')).toBe('gone utility crashed');
+});
+
 test('at SIGTERM a client saves its work, closes its browser and ends with code 0', async () => {
   const client = new Client();
   const browser = await client.browserPid();

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events } from '../../vocabulary/emitter';
 import { Switches } from '../engine/command-line-switches';
+import { crashFolder, watchHelpers } from '../engine/crashed-helpers';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import { isTooOld } from '../engine/find-browser';
 import type { EngineRecord } from '../engine/session';
@@ -101,6 +102,10 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     return join(this.getPath('userData'), 'engine');
   }
 
+  get crashFolder(): string {
+    return crashFolder(this.profile);
+  }
+
   get cacheFolder(): string {
     return engineCacheFolder(this.profile);
   }
@@ -156,6 +161,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const own = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
     const switches = new Switches().addAll(own).addAll(settings.switches);
     await profileIsFree(this.profile);
+    watchHelpers(this.crashFolder, type => this.emit('child-process-gone', { reason: 'crashed', type }));
     const { preferences, localState } = settings;
     const engine = await this.parts.startEngine({
       profile: this.profile,

@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Events } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
@@ -7,6 +6,7 @@ import { within } from '../tools/time-limit';
 import type { ProcessGoneDetails } from '../types';
 import { shellSwitches } from './command-line-switches';
 import { Connection } from './connection';
+import { crashFolder } from './crashed-helpers';
 import { hasDisplay } from './display';
 import type { EngineStart, RunningEngine } from './engine-start';
 import { browserBinary, findBrowser } from './find-browser';
@@ -109,7 +109,7 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
     // Otherwise crash reports of our pages would be stored among those of the student's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(start.profile) },
   });
   // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =

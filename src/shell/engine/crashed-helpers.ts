@@ -1,0 +1,36 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { inBackground } from '../tools/in-background';
+
+const INTERVAL_MS = 10_000;
+/** The shell notices by itself when the browser or a page crashes. */
+const NOTICED = ['browser', 'renderer'];
+/** A dump names the kind of its process: "ptype", the length of the value, and the value. */
+const PROCESS_TYPE = /ptype\0+.\0+([a-z-]+)/s;
+
+/** Where the browser writes a dump for each of its processes that crashes. */
+export const crashFolder = (profile: string): string => join(profile, 'Crash Reports');
+
+/**
+ * Announces crashes of the browser's helper processes, such as "gpu-process". The browser replaces such a process without
+ * an event, so this looks for new dumps in `folder`.
+ */
+export function watchHelpers(folder: string, crashed: (type: string) => void): void {
+  let known: Set<string> | undefined;
+  const look = async () => {
+    const files = await readdir(folder, { recursive: true }).catch(() => []);
+    const dumps = files.filter(file => file.endsWith('.dmp'));
+    // Dumps that are there at the start are from earlier runs.
+    known ??= new Set(dumps.map(dump => basename(dump)));
+    for (const dump of dumps) {
+      if (known.has(basename(dump))) continue;
+      const [, type] = PROCESS_TYPE.exec(await readFile(join(folder, dump), 'latin1').catch(() => '')) ?? [];
+      // The browser may still be writing this dump.
+      if (!type) continue;
+      known.add(basename(dump));
+      if (!NOTICED.includes(type)) crashed(type);
+    }
+  };
+  inBackground(look());
+  setInterval(() => inBackground(look()), INTERVAL_MS).unref();
+}
