@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
 import { netRequest } from '../../base/http/net-request';
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -10,6 +12,7 @@ import { rm } from '../../shell/tools/held-files';
 import type { Page, ProcessGoneDetails } from '../../shell/types';
 import { CrashType } from '../../vocabulary';
 import { asRecord } from '../senders/values';
+import { filesBelow, removeOldFiles } from '../uploads/log-folders';
 import { type CrashParameters, crashParameters } from './crash-parameters';
 
 /** The monitor's answers to a start; anything else is a failure. */
@@ -17,16 +20,19 @@ export const CRASH_START_SUCCESS = 0;
 export const CRASH_EXITS = 2;
 
 const TIME_LIMIT_MS = 30_000;
+/** A run of the client sends no more minidumps, and keeps no more on the disk: a browser may crash again and again. */
+const MOST_MINIDUMPS = 5;
 
 /**
  * Writes a dump for each crash and sends it to the service. When the main process crashes, Node writes a report, which
  * the next start finds. Crashes of pages and of the engine's helpers are announced by the shell, so that no page needs
- * a monitor of its own.
+ * a monitor of its own. Each dump is sent with the newest minidump, the engine's own file about a crashed process.
  */
 export class CrashMonitor {
   private parameters: CrashParameters | undefined;
   private stopListening: (() => void)[] = [];
   private sending = Promise.resolve();
+  private minidumpsLeft = MOST_MINIDUMPS;
 
   /**
    * `reports` is the folder for Node's reports. They may contain all environment variables, so they are kept where
@@ -80,12 +86,35 @@ export class CrashMonitor {
       await rm(path, { force: true });
     }
     await this.sendDumps(own);
+    // Those of the last run have been sent with its dumps.
+    await removeOldFiles(await minidumps(), performance.timeOrigin);
   }
 
   /** One after the other, so that none is sent twice. */
   private sendDumps(own: CrashParameters): Promise<void> {
-    this.sending = this.sending.catch(() => {}).then(() => sendAll(own));
+    this.sending = this.sending.catch(() => {}).then(() => this.sendAll(own));
     return this.sending;
+  }
+
+  /** A dump stays until the service has taken it. */
+  private async sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashParameters): Promise<void> {
+    for (const path of (await minidumps()).slice(MOST_MINIDUMPS)) await rm(path, { force: true });
+    if (!isUpLoad || !uploadCrash) return;
+    for (const name of (await readdir(rootPath)).filter(file => file.endsWith('.json'))) {
+      const path = join(rootPath, name);
+      const dump = asRecord(await readJson(path));
+      // Only the service gets the minidump, and only over https: it contains pieces of the process's memory.
+      const mayAdd = this.minidumpsLeft > 0 && url.startsWith('https:');
+      const [minidump] = mayAdd ? await minidumps() : [];
+      // The service may refuse so long a request, but take the dump alone.
+      const isSent = (minidump && (await sendWith(minidump, url, dump))) || (await send(url, dump));
+      if (!isSent) return;
+      await send(host, dump);
+      await rm(path, { force: true });
+      if (!minidump) continue;
+      this.minidumpsLeft -= 1;
+      await rm(minidump, { force: true });
+    }
   }
 }
 
@@ -105,28 +134,37 @@ const readJson = (path: string): Promise<unknown> =>
     .then(JSON.parse)
     .catch(() => ({}));
 
-/** A dump stays until the service has taken it. */
-async function sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashParameters): Promise<void> {
-  if (!isUpLoad || !uploadCrash) return;
-  for (const name of (await readdir(rootPath)).filter(file => file.endsWith('.json'))) {
-    const path = join(rootPath, name);
-    const dump = await readFile(path, 'utf8');
-    if (!(await send(url, dump))) return;
-    await send(host, dump);
-    await rm(path, { force: true });
-  }
+/** The paths of the engine's minidumps, newest first. */
+async function minidumps(): Promise<string[]> {
+  const files = await filesBelow(application.crashFolder);
+  const found = files.filter(({ path }) => path.endsWith('.dmp'));
+  return found.sort((a, b) => b.changed - a.changed).map(({ path }) => path);
 }
 
 /** Refusals that are not about the dump itself: Request Timeout and Too Many Requests. */
 const TRY_LATER = [408, 429];
 
-async function send(url: string, body: string): Promise<boolean> {
+async function send(url: string, dump: object): Promise<boolean> {
   try {
-    const headers = { 'Content-Type': 'application/json' };
-    const answer = await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT_MS });
+    const { status } = await post(url, dump);
     // A dump that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later dumps.
-    return answer.status < 500 && !TRY_LATER.includes(answer.status);
+    return status < 500 && !TRY_LATER.includes(status);
   } catch {
     return false;
   }
+}
+
+/** Sends the dump with a minidump, gzipped and in base64. Returns whether the service has taken them. */
+async function sendWith(path: string, url: string, dump: object): Promise<boolean> {
+  try {
+    const minidump = (await promisify(gzip)(await readFile(path))).toString('base64');
+    return (await post(url, { ...dump, minidump })).ok;
+  } catch {
+    return false;
+  }
+}
+
+function post(url: string, dump: object) {
+  const headers = { 'Content-Type': 'application/json' };
+  return netRequest(url, { method: 'POST', headers, body: JSON.stringify(dump), timeout: TIME_LIMIT_MS });
 }

@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { gunzipSync } from 'node:zlib';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { localData, wire } from '../../../test/support/reporting';
 import { appState, STATE } from '../../base/store/state-hub';
 import { shell } from '../../shell';
@@ -85,6 +86,54 @@ test.each([
   expect(wire.sent[0]?.record).toMatchObject({ parameters: { crash_type: type }, dump: { reason: 'oom' } });
   monitor.uninitCrash();
   await rm(rootPath, { recursive: true });
+});
+
+/** Starts a monitor. The function that it returns has a process crash, and returns the minidump in each request. */
+async function watchedBrowser(protocol = 'https') {
+  const root = await mkdtemp(join(tmpdir(), 'crashes-'));
+  shell.application.setPath('userData', root);
+  const folder = join(shell.application.crashFolder, 'pending');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'old.dmp'), '');
+  await utimes(join(folder, 'old.dmp'), 0, 0);
+  const monitor = new CrashMonitor(join(root, 'reports'));
+  await monitor.initCrash({
+    ...crashParameters('MainProcess'),
+    isUpLoad: true,
+    url: `${protocol}://service.test/uploader/v1/crash`,
+    host: 'https://others.test',
+    rootPath: join(root, 'dumps'),
+  });
+  onTestFinished(async () => {
+    monitor.uninitCrash();
+    await rm(root, { recursive: true });
+  });
+  // The minidump of an earlier run is deleted.
+  await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
+  return async (text: string) => {
+    wire.sent.length = 0;
+    await writeFile(join(folder, `${text}.dmp`), text);
+    shell.application.emit('child-process-gone', { reason: 'crashed' });
+    await vi.waitFor(() => expect(wire.sent.at(-1)?.url.host).toBe('others.test'));
+    const minidumps = wire.sent.map(({ record }) => record.minidump as string | undefined);
+    return minidumps.map(it => it && String(gunzipSync(Buffer.from(it, 'base64'))));
+  };
+}
+
+test('a run of the client sends five minidumps at most', async () => {
+  const crash = await watchedBrowser();
+  for (const text of ['1', '2', '3', '4', '5']) expect((await crash(text))[0]).toBe(text);
+  expect(await crash('6')).toEqual([undefined, undefined]);
+});
+
+test.each([
+  ['goes to the service only', 'https', 200, ['1', undefined]],
+  ['is left out if the service refuses it', 'https', 413, ['1', undefined, undefined]],
+  ['is not sent over http', 'http', 200, [undefined, undefined]],
+])('a minidump %s', async (_what, protocol, status, sent) => {
+  const crash = await watchedBrowser(protocol);
+  wire.answer = async () => ({ status: wire.sent.at(-1)?.record.minidump ? status : 200, body: '' });
+  expect(await crash('1')).toEqual(sent);
 });
 
 test('a crash monitor that could not create its folder can be started again', async () => {
