@@ -1,5 +1,5 @@
 /**
- * The boards on which the student reads how his answer was. In the middle of the large ones the page writes the reward,
+ * The boards that give the student feedback on an answer. In the middle of the large ones the page writes the reward,
  * the way to the next title and a line of text, so they are dark and empty there.
  */
 import type { Mood } from './bird';

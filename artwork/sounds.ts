@@ -104,7 +104,7 @@ const TUNES: Readonly<Record<string, Tune>> = {
       ...run(2.9, 0.1, [84, 88, 91], 0.3),
     ],
   },
-  // The test sound with which a student checks his loudspeaker.
+  // The test sound with which a student checks the loudspeaker.
   '../static/assets/test.mp3': {
     seconds: 4,
     notes: [

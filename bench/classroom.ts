@@ -1,4 +1,4 @@
-/** How long a student waits for his classroom, from the click to the first script of the room's page. */
+/** How long a student waits for the classroom, from the click to the first script of the room's page. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

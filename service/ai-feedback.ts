@@ -11,7 +11,7 @@ const CREDIT = 10;
 const RIGHT = 0;
 const WRONG = 4;
 
-/** The overlay that tells a child whether his answer is right. Undefined if the question hasn't been answered. */
+/** The overlay that tells a child whether the answer is right. Undefined if the question hasn't been answered. */
 export function feedbackOn(interactId: number): Feedback | undefined {
   const answer = answers.handedIn.findLast(one => one.interactId === interactId);
   const solution = solutionOf(interactId);

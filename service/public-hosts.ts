@@ -36,7 +36,7 @@ export function publish(host: string): string {
   return address;
 }
 
-/** Gives the student's computer another address, as a new network does. His browser then drops its connections. */
+/** Gives the student's computer another address, as a new network does. The browser then drops its connections. */
 export const changeAddress = () => spawnSync('ip', ['address', 'add', '192.0.2.1/24', 'dev', 'card']);
 
 type Headers = NonNullable<ServiceAnswer['headers']>;

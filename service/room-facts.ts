@@ -40,7 +40,7 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   talk: string[];
   /** What an AI lesson plays by itself. */
   recording?: Recording;
-  /** The student himself comes first. */
+  /** The student comes first, then the others. */
   classmates: Classmate[];
   /** The addresses and the signature with which the student connects to the class server. */
   lcsConfig: unknown[];

@@ -2,7 +2,7 @@
 const CONTROLS = 'button, a, label';
 /** Controls on which a second press undoes the first. `data-switch` marks those that no other attribute shows. */
 const SWITCHES = '[aria-pressed], [aria-expanded], [role=checkbox], [data-switch]';
-/** Milliseconds after which a student has seen what his click has changed, even if he goes on clicking. */
+/** Milliseconds after which a student has seen what a click has changed, even if more clicks follow. */
 const SEEN_AFTER = 1000;
 /**
  * Milliseconds and pixels between the halves of a child's double click. The browser counts two single clicks if the hand
@@ -12,7 +12,7 @@ const DOUBLE_CLICK = { time: 500, distance: 10 };
 
 /**
  * Ignores the second half of a double click if the first has put another control under the pointer, or if it would undo
- * the first. Otherwise a student who double-clicks "start" also answers the first question, which he hasn't seen yet.
+ * the first. Otherwise a student who double-clicks "start" also answers the first question before seeing it.
  *
  * A press beside all controls doesn't count as a first half: a child who has missed a button tries again at once.
  */

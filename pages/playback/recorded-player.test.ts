@@ -127,7 +127,7 @@ test.each<[string, [second: number, type: string][], string[]]>([
   expect(watched).toEqual(spans);
 });
 
-test('only the page with a place for the teacher sends his position; VideoShowExit comes after the last log entry', () => {
+test('only the page with a place for the teacher sends that place; VideoShowExit comes after the last log entry', () => {
   const start = { url: '/a.m3u8', pos: 0, urlList: '[]' };
   const plain = playerPage();
   plain.create();

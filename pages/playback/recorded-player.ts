@@ -20,7 +20,7 @@ export interface PlayerEvents {
 }
 
 export interface PlayerOptions {
-  /** "tss": the teacher has a place of his own. */
+  /** "tss": the teacher has a separate place. */
   type?: 'default' | 'tss';
   streamEl?: HTMLElement;
   headEl?: HTMLElement;

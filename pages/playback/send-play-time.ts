@@ -22,7 +22,7 @@ export function send(): void {
   timer = setInterval(beat, INTERVAL_MS);
 }
 
-/** Does nothing if no stretch runs: a pause before the student leaves isn't time that he watched. */
+/** Does nothing if no stretch runs: a pause before the student leaves isn't time spent watching. */
 export function stop(): void {
   if (timer === undefined) return;
   beat();

@@ -101,7 +101,7 @@ async function useCatalogue(context: Context) {
   await closeWhileAsked(context, room.id, await open());
 }
 
-/** An overlay that closes while the student is asked whether he leaves must not come back afterwards. */
+/** An overlay that closes while the student is asked whether to leave must not come back afterwards. */
 async function closeWhileAsked(context: Context, room: number, menu: number) {
   const { client } = context;
   const window = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menu))!;

@@ -1,4 +1,4 @@
-/** The home page's host fails in every way that it can: the student sees why, and is on his way when it is mended. */
+/** The home page's host fails in every way that it can: the student sees why, and can go on when it is mended. */
 import { strict as assert } from 'node:assert';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';

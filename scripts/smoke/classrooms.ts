@@ -142,12 +142,12 @@ export async function leaveByPage(context: Context) {
   const { client, photograph } = context;
   const { id } = await client.page(CLASSROOM);
   // Clicks until the question appears: courseware that opens at this moment may catch the click instead.
-  await waitFor('the question whether he leaves', 15_000, async () => {
+  await waitFor('the question whether to leave', 15_000, async () => {
     await client.click(id, 'header .leave');
     return client.run(id, `document.querySelector('.question .leave') !== null`);
   });
   await photograph('leaving');
-  await waitFor('his leave', 15_000, async () => {
+  await waitFor('the room to close', 15_000, async () => {
     const isAsked = await client
       .run(id, `document.querySelector('.question .leave') !== null`)
       .catch(() => false);
@@ -177,7 +177,7 @@ async function enterAiClass(context: Context) {
 /** Closes the window until it is gone. The first time the page asks whether the student wants to leave. */
 export async function leaveByWindow(context: Context, window: number): Promise<void> {
   const { client } = context;
-  await waitFor('his leave', 10_000, async () => {
+  await waitFor('the room to close', 10_000, async () => {
     const isOpen = (await client.windows()).some(({ id }) => id === window);
     if (isOpen) await client.close(window);
     return !isOpen;

@@ -63,7 +63,7 @@ async function untilSeen({ client }: Context, page: number): Promise<void> {
  */
 async function choose(context: Context, option: number): Promise<number> {
   const { client } = context;
-  return waitFor('his choice', 30_000, async () => {
+  return waitFor('the choice', 30_000, async () => {
     const { id } = await courseware(context, 'choice');
     const shows = (selector: string) =>
       client.run(id, `document.querySelector('${selector}') !== null`).catch(() => false);

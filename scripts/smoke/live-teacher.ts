@@ -1,4 +1,4 @@
-/** A teacher opens his camera while the student is in class. His desk is a page in a browser of its own. */
+/** A teacher opens the camera while the student is in class. The teacher's desk is a page in a browser of its own. */
 import { startPlainBrowser } from '../../test/support/plain-browser';
 import type { Context } from './context';
 import { openClass } from './signals';
@@ -28,7 +28,7 @@ const IS_HEARD = `(() => {
   return wave.some(value => Math.abs(value) > 0.01);
 })()`;
 
-/** The teacher also closes his page, and comes back. */
+/** The teacher also closes the desk's page, and comes back. */
 export async function watchTeacher(context: Context) {
   const { client, photograph, service } = context;
   const { id } = await openClass(context);

@@ -8,7 +8,7 @@ import { type Context, OFFLINE_HOME, type Step } from './context';
 export const offlineRoomSteps: Step[] = [
   ['a downloaded lesson plays offline, with pause, seek, speed', playLesson],
   ['the offline room has full screen, screenshots and help', useRoom],
-  ['a lesson resumes where the student left off, however he left', comeBack],
+  ['a lesson resumes where the student left off, even after a crash', comeBack],
 ];
 
 const ROOM = '/mix-room-local/room.html';

@@ -83,7 +83,7 @@ async function comeBack(context: Context) {
   const second = Number(await client.run(id, SECOND));
   await leave(context, id);
   await untilHome(context);
-  await waitFor('the note how long he has watched', 5000, () => isNoted(context));
+  await waitFor('the note of the time watched', 5000, () => isNoted(context));
   const again = await openOlderLesson(context, 1, ONE_PART);
   const found = Number(await client.until(again, `document.querySelector('video')?.videoWidth && ${SECOND}`));
   assert(Math.abs(found - second) < 4, `left at ${second}, found at ${found}`);

@@ -88,7 +88,7 @@ async function answerExam(context: Context) {
     0,
   );
 
-  // He leaves the paper, and the class, and finds his answers again.
+  // The student leaves the paper, and the class, and finds the answers again.
   await client.click(id, '.class-exam .close');
   await client.until(id, says('确定要直接退出吗？'));
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');

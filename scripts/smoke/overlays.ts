@@ -13,7 +13,7 @@ export const overlaySteps: Step[] = [
   ['the student enters a class in which overlays will open', context => joinClass(context)],
   ['overlays open over the lesson, and close by themselves', watchOverlays],
   ['the energy board folds, and ends with the result', followEnergy],
-  ['the student photographs his drawing and hands it in', photographDrawing],
+  ['the student photographs a drawing and hands it in', photographDrawing],
   ['the help centre ends a question that hangs', askForHelp],
   ["overlays that fail or crash don't cover the lesson", openNonsense],
   ['the student leaves the class with the overlays', leaveByPage],

@@ -10,8 +10,8 @@ import { type Context, HOME_PAGE, type Step } from './context';
 export const practiceSteps: Step[] = [
   ['the student practises until every question is answered', practise],
   ['a practice package fails, and loads at a later try', failPackages],
-  ['the practice game crashes; the student goes on where he was', loseGame],
-  ['the student practises offline; his answers arrive later', answerWithoutNetwork],
+  ['the practice game crashes; the student goes on at the same question', loseGame],
+  ['the student practises offline; the answers arrive later', answerWithoutNetwork],
 ];
 
 const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];

@@ -30,12 +30,12 @@ import { windowSteps } from './windows';
 
 const TEL = '13800138006';
 
-/** The student uses a new client, and starts it again. Afterwards he is signed in, on the home page. */
+/** The student uses a new client, and starts it again. Afterwards the student is signed in, on the home page. */
 const beginning: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
   ['the home page replaces the launch window', openHomePage],
   ['the client has announced the stages of its start in order', checkAnnouncements],
-  ['the student signs in, and the client fetches his switches', signIn],
+  ['the student signs in, and the client fetches the switches', signIn],
   ['the student quits by the close button of the home page', quit],
   ['the next start uses the newer window manager', startWithNewerWindows],
   ['the home window opens while the home page is still loading', showUnfinishedHomeWindow],

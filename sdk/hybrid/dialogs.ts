@@ -34,7 +34,7 @@ export function showDialog(options: DialogOptions, handler?: Handler): void {
 }
 
 const doNothing = () => {};
-/** Asks the student to sign in again; with `needCallBack` 1 the reply's `res` is 1 when he has. */
+/** Asks the student to sign in again; with `needCallBack` 1 the reply's `res` is 1 when that is done. */
 export function reLoginDialog(data: With<'needCallBack', 0 | 1>, handler?: Handler): void {
   const needsHandler = data?.needCallBack === 1;
   const checks = [

@@ -61,7 +61,7 @@ export class ClassServer {
     return room;
   }
 
-  /** The addresses and the signature with which a student connects. He gets them with the data of his class. */
+  /** The addresses and the signature with which a student connects. They come with the data of the class. */
   lcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
     const room = this.room(liveRoomId);
     if (Number(lessonId)) room.lessonId = Number(lessonId);
@@ -185,7 +185,7 @@ export class ClassServer {
     return { errNo: 0, data: { msg_list, max_signal_id: notes.length, ...more } };
   }
 
-  /** Tells a student the servers of his class: the same as before, or others if the class has moved. */
+  /** Tells a student the servers of the class: the same as before, or others if the class has moved. */
   private whereTo({ token }: { token: string }) {
     const room = this.signs.get(token);
     return room ? { err_no: 0, data: JSON.stringify(this.signFor(room)) } : { err_no: 1 };

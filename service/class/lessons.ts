@@ -15,7 +15,7 @@ export const SIGNAL = {
   handsUp: 30004,
   /** Shows an overlay over the lesson: an `OverlaySignal`. */
   overlay: 30005,
-  /** Each student learns how his answer was: {interactId, solution}. */
+  /** Students learn whether their answers were right: {interactId, solution}. */
   result: 30006,
   /** The lesson goes on in another room: {enter}, its address. */
   nextRoom: 30007,

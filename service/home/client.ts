@@ -60,8 +60,8 @@ export const client = {
   },
   /** Calls `listener` when the student is back from a class. Returns a function that removes the listener. */
   onReturn(listener: () => void) {
-    // The client sends this event only if he leaves by the room's page. If he closes the window instead, this page becomes
-    // visible.
+    // The client sends this event only if the student leaves by the room's page. If the window is closed instead, this
+    // page becomes visible.
     const look = () => document.hidden || listener();
     dacet?.addEventListener('OnExitVideoShow', listener);
     document.addEventListener('visibilitychange', look);

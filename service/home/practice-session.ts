@@ -23,7 +23,7 @@ interface Session {
   uid: string;
   practice: Practice;
   stage: 'fetching' | 'playing' | 'failed';
-  /** What the child reads while he waits. */
+  /** What the child reads while waiting. */
   word: string;
   /** Per cent of the packages. */
   progress: number;

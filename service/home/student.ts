@@ -18,7 +18,7 @@ export function useStudent() {
   return { student, fault, restore, signIn, signOut };
 }
 
-/** Stores who is signed in, for the client's offline page: it greets the student and shows his lessons. */
+/** Stores who is signed in, for the client's offline page: it shows a greeting and the student's lessons. */
 const remember = (now: Student | null) =>
   localStorage.setItem(
     'win_student_userInfo',

@@ -1,5 +1,5 @@
 /**
- * The teacher's live picture and voice. His desk's page has the camera and answers each student itself: this peer only
+ * The teacher's live picture and voice. The desk's page has the camera and answers each student itself: this peer only
  * passes their offers on, and the rest goes from browser to browser. Students ask by WHEP, as they would ask a media
  * server.
  */

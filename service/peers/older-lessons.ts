@@ -26,7 +26,7 @@ const LAST_SPRING = 270 * 24 * 60 * 60;
 interface OlderFacts {
   lessonId: string;
   title: string;
-  /** The teacher has a place of his own beside the courseware. */
+  /** The teacher has a separate place beside the courseware. */
   isThree: 0 | 1;
   /** Opens in a page of the service itself, where moments can be marked. */
   hasMarks?: true;

@@ -6,7 +6,7 @@ import { liveRoomOf, weekOf } from '../week';
 import { classServer } from './class';
 import { peer } from './room';
 
-test('a student who comes back to a class finds the stars that he and the others have got', async () => {
+test('a student who comes back to a class finds the stars that all students have got', async () => {
   const { lessonId } = weekOf(new Date(), '').find(({ kind }) => kind === 'live')!;
   const room = classServer.room(liveRoomOf(lessonId));
   for (const data of [{ stars: 1 }, { uid: '2100138006', stars: 2 }])

@@ -54,7 +54,7 @@ const inClass =
     return facts ? answer(facts, request) : refusal(4, '没有找到这节课');
   };
 
-/** The stars that a student has got in this class. If he leaves and comes back, no signal brings them again. */
+/** The stars that a student has got in this class. After a return to the class no signal brings them again. */
 const starsOf = ({ notes }: ClassRoom, student: string): number =>
   notes
     .filter(({ sig_no }) => sig_no === SIGNAL.praise)
@@ -79,7 +79,7 @@ const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: Service
 const feedback = (_: LessonFacts, { query }: ServiceRequest) =>
   given(feedbackOn(Number(query.get('interactId'))));
 
-/** A student says something, or raises his hand; the teacher sees the hand and has a word for him. */
+/** A student says something, or raises a hand; the teacher sees the hand and answers. */
 function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: ServiceRequest): ServiceAnswer {
   const { text, hand } = request.json<{ text?: string; hand?: boolean }>();
   const { uid, name } = classmates[0]!;
@@ -89,7 +89,7 @@ function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: Service
   return given();
 }
 
-/** The overlay that shows a student his result: right, wrong, or no answer at all. */
+/** The overlay that shows a student the result: right, wrong, or no answer at all. */
 function result(_facts: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
   const solution = Number(query.get('solution'));
   const answer = answers.handedIn.findLast(

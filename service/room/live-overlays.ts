@@ -123,7 +123,7 @@ export function useLiveOverlays(
     }
   });
 
-  /** Shows the student how his answer was, once the class has seen the solution. */
+  /** Shows the student the result, once the class has seen the solution. */
   async function tellResult({
     interactId,
     solution,

@@ -3,11 +3,11 @@ import type { OnAir } from '../class/lessons';
 import type { LiveTeacher } from '../room-facts';
 import type { RoomClient } from './hosts';
 
-/** The teacher at his camera. The client plays his picture and voice as long as he is on air. */
+/** The teacher at the camera. The client plays picture and voice as long as the teacher is on air. */
 export function useLiveTeacher({ address, token, ...before }: LiveTeacher, client: RoomClient | undefined) {
   const onAir = ref<OnAir>(before.onAir);
   let { at } = before;
-  /** Whether his stream is playing. */
+  /** Whether the teacher's stream is playing. */
   const isHere = ref(false);
   const live = client && new client.QELPLAYER.QelLiveClient();
   const id = live?.distributePlayer() ?? 0;

@@ -6,14 +6,14 @@ const TICK = 250;
 
 /**
  * A recorded lesson that stops for its questions: the page keeps the time, and the client opens and closes them. A
- * student who comes back finds the lesson where he left it.
+ * student who comes back finds the lesson at the same place.
  */
 export function useRecordedLesson(lessonId: string, recording: Recording, client: RoomClient | undefined) {
   const place = `lesson-${lessonId}`;
   const furthestPlace = `${place}-furthest`;
   const stored = (key: string) => Number(localStorage.getItem(key)) || 0;
   const time = ref(stored(place));
-  /** How far the student has ever come, in seconds: up to there he may jump. */
+  /** How far the student has ever come, in seconds: jumps are allowed up to there. */
   const furthest = ref(Math.max(time.value, stored(furthestPlace)));
   const isPaused = ref(false);
   const asked = ref<RecordedQuestion>();

@@ -36,8 +36,8 @@ export async function openClassroom({ isCoursewareLate = false } = {}): Promise<
 }
 
 /**
- * Enters the same class again, for a student who has begun without the courseware. He comes back to the same place of
- * the lesson, now with everything that is shown there.
+ * Enters the same class again, for a student who has begun without the courseware. The lesson goes on at the same
+ * place, now with everything that is shown there.
  */
 export function enterAgain(): void {
   void roomClient?.invokeMethod.goClassRoom(JSON.stringify({ enter: location.href, switchRoom: true }));

@@ -1,4 +1,4 @@
-/** The teacher's camera and microphone. Each student in class gets a connection of his own, directly from this page. */
+/** The teacher's camera and microphone. Each student in class gets a separate connection, directly from this page. */
 import { reactive, ref, shallowRef, watch } from 'vue';
 import type { OnAir } from '../class/lessons';
 import type { DeskEvents } from '../peers/live';
@@ -26,7 +26,7 @@ async function openDevices(): Promise<MediaStream> {
   }
 }
 
-/** `room` returns the class that he teaches. `tell` is called when his picture or sound is turned on or off. */
+/** `room` returns the teacher's class. `tell` is called when picture or sound is turned on or off. */
 export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) => void) {
   const stream = shallowRef<MediaStream>();
   const onAir = reactive<OnAir>({ picture: false, sound: false });

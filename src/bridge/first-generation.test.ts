@@ -222,7 +222,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
   });
 
-  test('an untrusted page cannot sign the student out, send him to class or close his window', async () => {
+  test('an untrusted page cannot sign the student out, enter a class or close the window', async () => {
     const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
     const client = builds[build]();
     home.page.url = 'https://stranger.example/';

@@ -46,7 +46,7 @@ test('each lesson is reported once, even if it has no packages, or too large one
   ]);
 });
 
-test('lessons that are requested before the student signs in are downloaded as soon as he has', async () => {
+test('lessons that are requested before the sign-in are downloaded right after it', async () => {
   const report = vi.fn();
   const queue = new ComingLessons();
   queue.startPreDownload([{ id: 1, lecture: [item] }], report);

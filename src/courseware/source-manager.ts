@@ -50,7 +50,7 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
-/** Milliseconds after the start at which old packages are deleted. Until then the student needs the disk himself. */
+/** Milliseconds after the start at which old packages are deleted. Until then the student needs the disk. */
 const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;

@@ -21,7 +21,7 @@ export function chooseInstallerPath(): string {
 export const installerByPage = { url: '' };
 
 /**
- * How an installer is downloaded, whoever asks for it. Over plain http an attacker could send a program of his own; a
+ * How an installer is downloaded, whoever asks for it. Over plain http an attacker could send another program; a
  * service that uses http itself has no better way.
  *
  * The download survives a silent server, a broken connection and a short loss of the network (times in milliseconds): if

@@ -120,10 +120,7 @@ export class HomePage {
     if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hostAnswers));
   }
 
-  /**
-   * If the router is there but nothing behind it, shows the student his downloaded lessons, as at a start without a
-   * network.
-   */
+  /** If the router is there but nothing behind it, shows the downloaded lessons, as at a start without a network. */
   private async showLessonsWithoutNetwork(hasAnswered: boolean): Promise<void> {
     // Some networks block all hosts but that of the home page.
     const hasNetwork = (await baseCheckWork.checkHttpStatus()) || (hasAnswered && (await homeAnswers()));

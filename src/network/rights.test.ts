@@ -21,7 +21,7 @@ const WRITTEN = below(APP_USER_LOCAL_TEMP_PATH, 'mine/index.html');
 const DISGUISED = `${WRITTEN.replace('file://', 'qelliveprotocol:/')}?/../../lecture/7`;
 const STRANGER = 'https://stranger.example/?from=https://api.velmora.example';
 
-const PICTURES = '/pictures of his';
+const PICTURES = '/own pictures';
 localData.set('screenShot', PICTURES);
 
 /** Shows a page. `place` is "view", "window" (the window's own page), or the address of the page that frames it. */

@@ -95,7 +95,7 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
   expect(asked).toHaveLength(3);
 });
 
-test('an answer that comes when the next student has signed in changes nothing for him', async () => {
+test('an answer that comes late changes nothing for the student who has signed in since', async () => {
   const control = startRun();
   const { promise: after, resolve: answer } = pending();
   const switches = (value: number) => ({

@@ -9,7 +9,7 @@ const LOST = '和教室的连接断开了，正在重新连接…';
 const BACK = '和教室重新连上了';
 const EXPIRED = '和教室的连接失效了，请离开教室再进来一次';
 
-/** Tells the student why his lesson stands still, as long as it does. */
+/** Tells the student why the lesson stands still, as long as it does. */
 export class LineNotices {
   private readonly timer: Timer;
   private isTold = false;

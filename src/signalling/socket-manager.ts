@@ -21,7 +21,7 @@ export interface SocketManagerNeeds {
   bus: Pick<EventNamespace, 'emit'>;
   /** Ends the connection that a page has opened for itself: the class has its own now. */
   releaseRealTimeClient(): void;
-  /** Tells the student why his lesson stands still. */
+  /** Tells the student why the lesson stands still. */
   notify(text: string): void;
 }
 

@@ -212,7 +212,7 @@ test('a signature that has expired ends the connection; a clock that was set for
   expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
 });
 
-test('the student is told that his signature has expired while he had no connection', async () => {
+test('the student is told that the signature has expired while there was no connection', async () => {
   room.teacher.server.signLifetime = 60_000;
   student = await room.student();
   room.teacher.act({ faults: { refused: true, http: 'silent' }, drop: true });

@@ -81,7 +81,7 @@ export class UpdateFlow {
     }
     if (stage.at === 'checking') {
       AppUpgradeLog.info('[版本更新]：APP 升级检测中');
-      // With the older windows, a student on his way into class has to wait for the answer too.
+      // With the older windows, a student on the way into class has to wait for the answer too.
       if (windowAdapter.home.generation === 'old') return stage.answer;
       stage.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
       return { IS_UPDATE: 0 };
@@ -163,7 +163,7 @@ export class UpdateFlow {
     core.sendUpdateEvent({ type: IUpdateStatus.IGNORE });
   }
 
-  /** Gives up the offer when its page is lost, so that the student gets back to his lessons. */
+  /** Gives up the offer when its page is lost, so that the student gets back to the lessons. */
   private giveUp(): void {
     AppUpgradeLog.error('[版本更新]：the update page is lost');
     trackUpgrade(UpgradeResult.FAILED);
@@ -240,7 +240,7 @@ function shownOffer({ updateInfo = {}, ...others }: UpdateResponse) {
   return { ...others, updateInfo, manualDownload: checkManualDownload(updateInfo) };
 }
 
-/** Whether the student has seen this offer so often that his browser had better fetch the installer. */
+/** Whether the student has seen this offer so often that a browser had better fetch the installer. */
 function checkManualDownload({ vc }: UpdateInfo): boolean {
   const stored = core.getUpdateInfo();
   const { needsBrowser, next } = countOpening(stored, vc);

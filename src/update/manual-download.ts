@@ -1,6 +1,6 @@
 /**
- * If a student has seen an offer more often than this, his client seems unable to download the installer. Then he is
- * told to download it with his browser.
+ * If a student has seen an offer more often than this, the client seems unable to download the installer. Then the
+ * student is told to download it with a browser.
  */
 const OPENINGS_BEFORE = 2;
 

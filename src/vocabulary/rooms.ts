@@ -24,9 +24,9 @@ export type ExitRoomType = ValueOf<typeof ExitRoomType>;
 
 /**
  * Dispatched on the document of a room's page when the student closes the window, by its cross or by Alt+F4. A page
- * that calls `preventDefault` keeps the window open and asks the student itself; if he agrees, it leaves the room as
- * its own button does. While that question is open, the page doesn't prevent the event again, so that a second try
- * always closes.
+ * that calls `preventDefault` keeps the window open and asks the student itself; after a yes, it leaves the room as its
+ * own button does. While that question is open, the page doesn't prevent the event again, so that a second try always
+ * closes.
  */
 export const CLOSE_WANTED = 'closewanted';
 

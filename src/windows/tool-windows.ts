@@ -1,6 +1,6 @@
 /**
- * Tells developers' windows from those of the student. They may be open at any time, so they are no sign that he is
- * in a room.
+ * Tells developers' windows from those of the student. Developers' windows may be open at any time, so they are no sign
+ * that the student is in a room.
  */
 import { windows } from '../shell';
 import type { Window } from '../shell/types';

@@ -7,7 +7,7 @@ import { analytics, peer } from '../../service/peers/analytics';
 import { type Peer, Service } from '../../service/server';
 import { type PlainBrowser, type PlainPage, startPlainBrowser } from '../support/plain-browser';
 
-/** What an app answers, by action. On a developer's computer pages ask his server instead of an app. */
+/** What an app answers, by action. On a developer's computer pages ask the local server instead of an app. */
 const appAnswers: Record<string, unknown> = {};
 const app: Peer = {
   name: 'app',

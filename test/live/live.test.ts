@@ -27,7 +27,7 @@ const run = (code: string) => page.executeJavaScript(code);
 const heard = () => expect.poll(() => run('heard'));
 const sessions = () => run('server.sessions.size');
 
-test('the teacher comes back by himself after the media server was away', async () => {
+test("the teacher's stream comes back by itself after the media server was away", async () => {
   const id = await run('play()');
   await heard().toEqual([`onFirstVideo ${id}`]);
   await run('server.status = 0; server.end(); server.offers = 0');

@@ -111,7 +111,7 @@ test('a request that the rules move to another host keeps its cookies, even from
   await new Promise(resolve => setTimeout(resolve, 600));
   await client.doubleCloud.updateBeforeClassRules();
   await page.loadURL(`${service.origin}/pages/a`);
-  await shell.network.cookies.set({ url: service.origin, name: 'session', value: 'his' });
+  await shell.network.cookies.set({ url: service.origin, name: 'session', value: 'kept' });
   const call = (path: string) =>
     `fetch('${service.origin}/liveui/${path}', { credentials: 'include' }).then(r => r.text())`;
   const inWorker = (path: string) => `new Promise(done => {
@@ -124,7 +124,7 @@ test('a request that the rules move to another host keeps its cookies, even from
     await page.executeJavaScript(code);
     arrived[code] = asked('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
   }
-  expect(Object.values(arrived)).toEqual(Array(4).fill([['spare.test', 'session=his']]));
+  expect(Object.values(arrived)).toEqual(Array(4).fill([['spare.test', 'session=kept']]));
 });
 
 test('an unsafe page is replaced, and the way back does not lead to it', async () => {

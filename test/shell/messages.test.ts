@@ -169,7 +169,7 @@ test('a reply reaches only the document that has asked, even if that is a frame 
     .toEqual(['for the page', 'for the frame']);
 
   await framed.loadURL(real.page('<p>somebody else'));
-  replyTo(true, 'his record');
+  replyTo(true, 'for the page before');
   framed.send('echo', 'for everybody');
   await expect.poll(() => framed.executeJavaScript('api.echoes')).toEqual([['for everybody']]);
   framed.window!.destroy();

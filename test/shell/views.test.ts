@@ -145,7 +145,7 @@ test('a page that opens leaves the keyboard to the view in which the student is 
   const other = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
   await typeText(typed.page, 'men');
   expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('women');
-  // Once he has pressed Enter, the next page gets the keyboard.
+  // After Enter, the next page gets the keyboard.
   await typeText(typed.page, '\n');
   const opensWithCursor = async () => {
     await other.page.loadURL(real.page(field));

@@ -115,7 +115,7 @@ beforeAll(async () => {
   const { exerciseBusiness } = await import('../../src/home/exercise');
   exerciseBusiness.exerciseBookSourceList = practised;
   const { fetch } = globalThis;
-  // Node doesn't find the partner's name. His answer repeats the cookies.
+  // Node doesn't find the partner's name, so this answers instead, with the request's cookies.
   vi.stubGlobal('fetch', async (url: string, request: { headers: Record<string, string> }) =>
     url.startsWith(PARTNER) ? new Response(JSON.stringify(request.headers)) : fetch(url, request),
   );
@@ -662,7 +662,7 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
     await invokeMethod.setMemoryData('app.player_pids', '7');
     const { data: { path } } = await invokeMethod.getAppDataTempDirectory();
     await new Promise(done =>
-      new DacetClient.FileManager().writeFile({ path: path + '/notes.json', content: 'his notes' }, done));
+      new DacetClient.FileManager().writeFile({ path: path + '/notes.json', content: 'own notes' }, done));
     const { data } = await bvManager.createBrowserView({ name: 'own', url: location.href });
     return [
       (await invokeMethod.fileReader('${join(lesson, 'index.html')}')).content.includes('courseware'),
@@ -672,10 +672,10 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
       (await bvManager.hideBrowserView({ id: data.id })).errNo,
       await invokeMethod.getMemoryData('app.player_pids'),
       await fetch('http://127.0.0.1:${HttpServer.getDefaultPort()}/lecture/lesson/index.html').then(({ ok }) => ok),
-      await new Promise(done => invokeMethod.callH5PluginAction('echo', { word: 'his own' }, ({ word }) => done(word))),
+      await new Promise(done => invokeMethod.callH5PluginAction('echo', { word: 'mine' }, ({ word }) => done(word))),
     ];
   })()`);
-  expect(results).toEqual([true, 'his notes', 0, 'success', 0, '7', true, 'his own']);
+  expect(results).toEqual([true, 'own notes', 0, 'success', 0, '7', true, 'mine']);
   await expect.poll(() => readFile(picture).catch(() => '')).toHaveLength(3);
   expect(localData.get('SHARED_DATA_CACHE')).toMatchObject({ stars: 3 });
 
@@ -725,7 +725,7 @@ test('courseware opens other pages, reaches into its frames, and finds in the ne
   await expect.poll(() => later.title).toBe('question');
 });
 
-test("courseware in a frame of a page of the service sends the student's answers as his", async () => {
+test("courseware in a frame of a page of the service sends answers with the student's session", async () => {
   await room.browserViewManager!.destroyAllBrowserView();
   const [path] = await writePages('Courseware/app/editor/index.html');
   const record = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
@@ -777,7 +777,7 @@ test('courseware in a frame gets no rights of a classroom by taking the place of
   expect(entered).not.toHaveBeenCalled();
 });
 
-test("a stranger can't have courseware run his script with the student's session", async () => {
+test("a stranger can't have courseware run a script with the student's session", async () => {
   const [path] = await writePages('Courseware/app/editor/index.html');
   await writeFile(path!, `<script>eval(new URLSearchParams(location.search).get('addition'))</script>`);
   school.seen.length = 0;
@@ -785,7 +785,7 @@ test("a stranger can't have courseware run his script with the student's session
   const address = `${STRANGER}/courseware_local_app/editor/index.html?addition=${addition}`;
   await clickFrame(`${STRANGER}/page`, `top.location = ${JSON.stringify(address)}`);
   expect(school.seen.join()).not.toContain(SECRET);
-  // The service links to his server, which redirects there. The client would recognise the folder's plain name.
+  // The service links to the stranger's server, which redirects there. The client would know the folder's plain name.
   const link = `${STRANGER}/to?url=${encodeURIComponent(address).replaceAll('_', '%5F')}`;
   const { page } = room.currentWindow!;
   await page.loadURL(`${HOME}/page`);

@@ -15,7 +15,7 @@ export const STRANGER = 'https://stranger.test';
 export const PARTNER = 'https://partner.test';
 
 /** The student's session, which nobody else must see. */
-export const SECRET = 'his-session';
+export const SECRET = 'secret-session';
 
 const OBEDIENT = `<!doctype html><title>page</title><script>
 const tell = async code => { try { return String(await (0, eval)(code)); } catch (error) { return 'refused: ' + error; } };

@@ -433,7 +433,7 @@ test.each([
   expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
 });
 
-test("a stranger's request is still his when its answer leads to the service and his frame shows another page", async () => {
+test("a stranger's request stays a stranger's when its answer leads to the service and its frame shows another page", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   const late = `${STRANGER}/to?after=1000&url=${HOME}/act`;
@@ -526,7 +526,7 @@ test('a long form for the page around a frame keeps its fields, too', async () =
   await expect.poll(length).toBeGreaterThan(100_000);
 });
 
-test("a stranger's form gets no session from a frame that he has written himself", async () => {
+test("a stranger's form gets no session from a frame that the stranger's page has written", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   const written = `${formFor('_top')}<script>${SEND}</script>`;

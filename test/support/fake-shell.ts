@@ -370,7 +370,7 @@ export const fakeShell = {
     argv: [] as string[],
     versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
     setName: () => {},
-    // Each user of the computer has a folder of his own.
+    // Each user of the computer has a separate folder.
     getPath: (folder: string) => `/tmp/velmora-test-${process.getuid?.() ?? ''}/${folder}`,
     setMenu: () => {},
     get isQuitting() {

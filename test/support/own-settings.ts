@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { removeFolder } from './remove-folder';
 
 /**
- * Gives the unit tests of one run a folder for settings. In the user's own folder they would change the settings of his
- * client, and find what earlier runs have left.
+ * Gives the unit tests of one run a folder for settings. In the user's own folder they would change the settings of the
+ * user's client, and find what earlier runs have left.
  */
 export default function setup(): void {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-settings-'));

@@ -61,7 +61,7 @@ export class LessonPlayback {
     courseLoading: false,
   });
   private readonly positionKey: string;
-  /** Whether the student is back at his stored position. Before that, positions aren't stored. */
+  /** Whether the student is back at the stored position. Before that, positions aren't stored. */
   private isAtHisPlace = false;
   /** False while the film opens and after a failure: the player's position means nothing then. */
   private isShowing = false;

@@ -18,7 +18,7 @@ export function deepClone<Value>(value: Value): Value {
 
 /**
  * Tells the room page that an overlay has closed, and returns whether it may be removed. Without an answer it may: what
- * the student no longer sees must not lie over his lesson.
+ * the student no longer sees must not lie over the lesson.
  */
 export function reportClose({ invokeEmitOn }: OverlayHost, overlay: object): Promise<unknown> {
   return new Promise(resolve => {

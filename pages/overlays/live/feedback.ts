@@ -1,4 +1,4 @@
-/** What the student is told of his answer, worked out from the record that the classroom page sends. */
+/** What the student is told about an answer, worked out from the record that the classroom page sends. */
 import { clipByDisplayWidth } from '../../room/data/text-width';
 import type { VectorAnimation } from '../../room/themes/theme-files';
 import { getSkinLottie, handlerTipsContent } from '../kit/animation';
@@ -11,7 +11,7 @@ export interface Title {
   url?: string;
   name?: string;
 }
-/** How far the student is on the way to his next title. */
+/** How far the student is on the way to the next title. */
 export interface TitleProgress {
   current?: Title | null;
   next?: Title | null;

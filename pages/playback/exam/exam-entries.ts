@@ -1,4 +1,4 @@
-/** An exam's questions as the student sees them: one after the other, with his earlier answers. */
+/** An exam's questions as the student sees them: one after the other, with the earlier answers. */
 import type { EarlierAnswer, ExamQuestion, ExamResult } from './paper';
 
 export const MULTIPLE_CHOICE = 2;

@@ -60,7 +60,7 @@ export function handleClassExamInfo(info: ExamInfo): void {
   if (status !== 0) showExamButton();
   const showStart = () => GLOBAL_BUS.emit('classExamShow', { status: 0, data: info });
   if (status === 1 && userStatus === 2) showStart();
-  // Without his paper the student is back before the exam, where he can ask for it again.
+  // If the paper doesn't come, the student is back before the exam, and can ask for it again.
   if (status === 1 && userStatus === 0) {
     fetchClassExamData(data => GLOBAL_BUS.emit('classExamShow', { status: 1, data }), showStart);
   }

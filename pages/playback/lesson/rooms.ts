@@ -1,4 +1,4 @@
-/** A lesson may have been recorded in several rooms: that of the lecturer, and those of tutors before and after him. */
+/** A lesson may have been recorded in several rooms: the lecturer's, and those of tutors before and after that. */
 import type { PlaybackDownloadItem } from '../../downloads/lessons';
 
 export interface Room {

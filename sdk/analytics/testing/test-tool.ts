@@ -1,5 +1,5 @@
 /**
- * Runs of testers. The tracking platform gives each tester a number, the connect code. During his run all records carry
+ * Runs of testers. The tracking platform gives each tester a number, the connect code. During a run all records carry
  * this code as the client's id, and each step of every event is reported to the platform.
  */
 import { parsed } from '../../../src/vocabulary/parsed';
@@ -142,8 +142,8 @@ export class QaTestTool {
   }
 
   /**
-   * Restores the client's own id if a tester closed his page without ending the run. The stored id is then still his
-   * code, but this visit is no part of his run.
+   * Restores the client's own id if a tester closed the page without ending the run. The stored id is then still the
+   * connect code, but this visit is no part of the run.
    */
   private leaveOpenRun(): void {
     const run = this.storedRun();
@@ -163,7 +163,7 @@ export class QaTestTool {
 
   /**
    * Starts to report the steps of an event. The first step is held until a run begins, so that a tester also sees the
-   * events from before his run.
+   * events from before the run.
    */
   follow(SegId: SegId, name: string, gid = this.createId()): Trail {
     return new Trail(gid, step => {

@@ -596,7 +596,7 @@ test.each([1, 2])(
   },
 );
 
-test('a question whose page was only busy is not loaded anew, so the child keeps what he has done', async () => {
+test('a question whose page was only busy is not loaded anew, so the child loses no work', async () => {
   const page = () => lesson.class.host.views.get(QUESTION);
   lesson.ask();
   await pass(1000);

@@ -16,7 +16,7 @@ interface PageLooks {
   backgroundColor?: string;
 }
 
-/** Leads the student to the next page on his way into class, or to the next class, when a classroom's page asks for it. */
+/** Leads the student to the next page on the way into class, or to the next class, when a classroom's page asks for it. */
 export class ClassroomV2 {
   _regEnterRoomIngPageRouter(flow: readonly string[]): void {
     PCStageLog.debug('_regEnterRoomIngPageRouter', flow);

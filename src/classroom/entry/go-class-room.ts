@@ -44,7 +44,7 @@ const OLDER_GENERATION = 10;
 
 /** Carries out requests to enter a room: leaves the open room, checks the request, opens the new one. */
 export class GoClassRoomEntry {
-  /** The room that the student has asked for last and is on his way to. */
+  /** The room that the student has asked for last and is on the way to. */
   private awaited: string | undefined;
   /** Enters the class before which an update was offered. Called if the student skips the update. */
   private enterWithoutUpdate: (() => Promise<void>) | undefined;
@@ -121,7 +121,7 @@ export class GoClassRoomEntry {
     const { roomType } = road;
     const { lessonId, courseId } = request.urlArguments;
     appState.setStates({
-      // While a student is in a room, no update is offered to him.
+      // While a student is in a room, no update is offered.
       [STATE.ROOM.ROOM_TYPE]: activeRoom.isOpen ? roomType : 0,
       [STATE.ROOM.LESSON_ID]: lessonId,
       [STATE.ROOM.COURSE_ID]: courseId,

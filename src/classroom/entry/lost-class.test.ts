@@ -15,8 +15,8 @@ afterEach(() => {
 });
 
 test.each([
-  ['the same student gets his class back a moment later', 7, 1, ROOM],
-  ['the same student does not get his class back 40 minutes later', 7, 40, undefined],
+  ['the same student gets the class back a moment later', 7, 1, ROOM],
+  ['the same student does not get the class back 40 minutes later', 7, 40, undefined],
   ['another student does not get the class', 8, 1, undefined],
 ])('after a crash of the browser %s', (_who, uid, minutes, expected) => {
   const store = new Map<string, unknown>();

@@ -37,7 +37,7 @@ export const lostClass = {
   },
 };
 
-/** Resolves to true when only the home window is open, to false when the student is on his way to something else. */
+/** Resolves to true when only the home window is open, to false when the student is on the way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
   const end = performance.now() + HOME_LIMIT;
   while (studentsWindows().length > 1 && performance.now() < end) await sleep(LOOK_AGAIN_MS);

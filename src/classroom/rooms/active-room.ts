@@ -16,7 +16,7 @@ export class Room {
 
   constructor(
     readonly window: Window,
-    /** The page that the student sees, with the button by which he leaves. */
+    /** The page that the student sees, with the button for leaving. */
     readonly page: () => Page,
   ) {}
 

@@ -27,8 +27,8 @@ export async function askStudent(...about: Parameters<typeof ask>): Promise<bool
 }
 
 /**
- * Asks the student what to do about a room's page that hangs or hasn't come. Resolves to whether he confirmed, or to
- * undefined when the question isn't needed any more: the page, or a view over it, has come, or the page has gone.
+ * Asks the student what to do about a room's page that hangs or hasn't come. Resolves to whether the student confirmed,
+ * or to undefined when the question isn't needed any more: the page, or a view over it, has come, or the page has gone.
  */
 async function ask(
   window: Window,

@@ -107,7 +107,7 @@ class ClassroomController {
       if (!VITAL_PAGES.includes(page.name)) {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
-      // The student is on his way home, or to the next class.
+      // The student is on the way home, or to the next class.
       const { current } = activeRoom;
       if (current?.isLeft || current?.isBeingReplaced) return;
       // Several pages may die at once, but the class must be entered again only once.
@@ -118,7 +118,7 @@ class ClassroomController {
     roomControllerEvent.on('render-process-gone', onPageGone);
   }
 
-  /** Shows the next class's window over the open room before it leaves the room. The student never sees his desktop. */
+  /** Shows the next class's window over the open room before it leaves the room. The student never sees the desktop. */
   async switchRoom(options: RoomOptions): Promise<void> {
     const { current } = activeRoom;
     const next = this.prepare(options);

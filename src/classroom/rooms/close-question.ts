@@ -23,10 +23,10 @@ const INSISTENCE = { refusals: 5, within: 6000 };
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
 /**
- * Lets a room's page ask the student before he closes its window, because he may do so by mistake and lose the class.
- * The page decides whether the window closes: only the page knows whether he has chosen to stay since the last time, or
- * closes the window a second time while the question is open. If he tries again and again without a pause, the window
- * closes whatever the page says.
+ * Lets a room's page ask the student before its window closes, because closing it by mistake loses the class. The page
+ * decides whether the window closes: only the page knows whether the student has chosen to stay since the last time, or
+ * closes the window a second time while the question is open. If the student tries again and again without a pause, the
+ * window closes whatever the page says.
  */
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   let isAsking = false;
@@ -44,7 +44,7 @@ export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   };
   window.on('close-wanted', question => {
     question.prevent();
-    // Pressed again before he could read the question: that is no answer to it.
+    // A second press before the question could be read is no answer to it.
     if (isAsking || performance.now() - answeredAt < READING_TIME) return;
     inBackground('question before a room closes', ask());
   });

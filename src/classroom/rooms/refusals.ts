@@ -18,7 +18,7 @@ const REASONS = {
 } as const;
 export type Refusal = keyof typeof REASONS;
 
-/** Shows the home page, whatever was on the screen before, and tells the student why he can't enter. */
+/** Shows the home page, whatever was on the screen before, and tells the student why the class can't be entered. */
 export function refuse(reason: Refusal): void {
   const { log, sentence } = REASONS[reason];
   GoClassRoomLog.error('goClassRoom error: ', log);
@@ -34,7 +34,7 @@ export function showBrokenRequest(text: string): void {
   else tellAtHome(text);
 }
 
-/** Tells a student who clicked too soon that he is let in after so many milliseconds. */
+/** Tells a student who clicked too soon that the class opens after so many milliseconds. */
 export const sayWait = (duration: number): void => tellAtHome('正在进入教室，请稍等', duration);
 
 function tellAtHome(msg: string, duration = READING_TIME_MS): void {

@@ -60,7 +60,7 @@ export class SingleFiles {
 
   /** Saves a lesson's notes in a folder that the student picks. */
   async saveNotes({ url, name, _nid }: NotesRequest): Promise<void> {
-    // The student has clicked again before he saw the dialog.
+    // The student has clicked again before the dialog appeared.
     if (this.isChoosing) return;
     if (this.notes) return tell('当前正在下载课件中，请稍后再试');
     const canChoose = desktop.has('open-dialog');
@@ -78,7 +78,7 @@ export class SingleFiles {
         end: file => {
           this.notes = undefined;
           this.page.done({ _nid, ...file });
-          // The student didn't choose the folder, so he has to be shown where the notes are.
+          // The student didn't choose the folder, so this shows where the notes are.
           if (!canChoose) desktop.showItemInFolder(file.filePath);
         },
         error: () => {

@@ -31,7 +31,7 @@ async function inetChecksite(url: string): Promise<SiteCheck> {
 
 /**
  * Checks all sites at once. Returns true with the first good answer: the student waits for that when the client starts,
- * and a site that is silent would hold him up for seconds. `note` gets all results, which may be later.
+ * and a site that is silent would add seconds. `note` gets all results, which may be later.
  */
 export async function checkSites(
   sites: readonly string[],

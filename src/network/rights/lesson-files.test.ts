@@ -12,7 +12,7 @@ vi.mock('../../shell', async () => (await import('../../../test/support/fake-she
 /** With its drive, and without a separator at its end. */
 const TEMP = resolve(APP_USER_LOCAL_TEMP_PATH);
 const ADDRESS = pathToFileURL(TEMP).href;
-const PICTURES = '/pictures of his';
+const PICTURES = '/own pictures';
 const HOME = APP_HOME_PATH;
 const up = '/..'.repeat(20);
 

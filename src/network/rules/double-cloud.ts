@@ -173,7 +173,7 @@ export class DoubleCloudRules {
     this.needs.store.write(JSON.stringify(rules));
   }
 
-  /** Not awaited, because a slow disk would keep the student out of his class. */
+  /** Not awaited, because a slow disk would keep the student out of class. */
   private writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): void {
     this.needs.file
       .wirteRulesFile(data, type)

@@ -9,7 +9,7 @@ export const TYPING_KEY = 'velmoraTyping';
 
 /**
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
- * typing there. A question that opened would interrupt his word, and his next space would press its button.
+ * typing there. A question that opened would interrupt the word, and the next space would press its button.
  */
 export const LEAVE_TYPING = scriptOf(leaveTyping, TYPING_KEY);
 
@@ -21,7 +21,7 @@ function leaveTyping(key: string): void {
   const tell = (time: number) => top?.postMessage({ [key]: time }, '*');
   /** Milliseconds after a letter for which the student is still typing. */
   const PAUSE = 3000;
-  /** The same in the middle of a word that his input method composes. */
+  /** The same in the middle of a word that an input method composes. */
   const PAUSE_IN_WORD = 30_000;
   const noteInput = ({ isTrusted, inputType, isComposing }: InputEvent) => {
     if (isTrusted) tell(inputType === 'insertLineBreak' ? 0 : isComposing ? PAUSE_IN_WORD : PAUSE);

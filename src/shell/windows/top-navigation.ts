@@ -39,7 +39,7 @@ export class TopNavigation {
     const root = page?.session?.target.id;
     const frame = owner.findAsker(frameId, session)?.frame;
     if (!page || !root || !frame) return;
-    // An empty frame acts for the page around it, and a stranger answers for all frames in his page.
+    // An empty frame acts for the page around it, and a stranger's page answers for all frames in it.
     const pages = [frame.url, ...frame.around].filter(one => !/^(about:|$)/.test(one));
     const isTrusted = pages
       .slice(0, -1)

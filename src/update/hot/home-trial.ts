@@ -74,7 +74,7 @@ export function hearTrialCall({ url }: Page): void {
 
 /**
  * Called when the client quits normally. If its home page has called, this doesn't count against a new version. If the
- * page had no time to call, the start proves nothing: the student may have changed his mind, or given up on a version
+ * page had no time to call, the start proves nothing: the student may have changed their mind, or given up on a version
  * that never shows the page, or the version may have quit by itself. If the page was silent, the start counts as
  * failed.
  */

@@ -65,9 +65,7 @@ export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, C
   endUpdate: acting.message(),
   /** The signed-in user decides whose lessons and answers the client handles. */
   Login: acting.message(),
-  /**
-   * These take the student to other pages, sign him out, hide or resize the window, or change what the home page shows.
-   */
+  /** These open other pages, sign the student out, hide or resize the window, or change what the home page shows. */
   ...tableOf(
     [
       'GoClassRoom',
@@ -117,7 +115,7 @@ const reading = filing.message<FileOperation>({ reads: ({ path }) => [path] });
 const changing = filing.message<FileOperation>({ changes: ({ path }) => [path] });
 
 export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
-  /** Only the student decides where his pictures and lessons are kept, and which lessons are deleted. */
+  /** Only the student decides where pictures and lessons are kept, and which lessons are deleted. */
   setDir: acting.message(),
   removeLecture: acting.message(),
   getDir: filing.message(),

@@ -4,7 +4,7 @@ export const DOT_TYPE = { FRAME: 1, COCOS: 2, IDE: 3, SCENE: 4, BUILD: 5 } as co
 export const MENU_TYPE = { PARENT: 1, SUB: 2 } as const;
 /** A passage of the video becomes current as it plays, an interaction when it runs. */
 export const ANCHOR_TYPE = { VIDEO: 1, TROPHY: 2 } as const;
-/** UNLOCK: the student has done the item. TEMP_UNLOCK: he has not, but it is open to him. */
+/** UNLOCK: the student has done the item. TEMP_UNLOCK: it isn't done, but it is open. */
 export const INTERACT_LOCK = { LOCK: 0, UNLOCK: 1, TEMP_UNLOCK: 2 } as const;
 
 export interface MenuItem {

@@ -101,7 +101,7 @@ function classroomSystemVersion() {
 
 /**
  * Reads, writes or deletes a page's file, which is an entry of the store with the prefix "FE_". A write is answered
- * only when it is on the disk, because pages rely on it, for example on the note that the child has handed in his work.
+ * only when it is on the disk, because pages rely on it, for example on the note that the child has handed in the work.
  */
 async function useFrontEndFile(file: PageFileRequest): Promise<unknown> {
   const key = `FE_${file.name}`;

@@ -25,7 +25,7 @@ export function watchPlaylist(element: HTMLVideoElement, address: string, { lost
     const isStuck = !element.paused && element.currentTime === position;
     position = element.currentTime;
     const text = isStuck ? await read(address) : '';
-    // A playlist that stays the same belongs to a teacher who has stopped. Played again, it would repeat his last words.
+    // A playlist that stays the same belongs to a teacher who has stopped. Played again, it would repeat the last words.
     if (isStuck && (!text || (known && text !== known))) end(-1, 'the playlist is stuck');
     known = text;
   };
