@@ -211,6 +211,17 @@ function slowService(): void {
   checkUpdate.mockImplementation(() => late({ IS_UPDATE: 0 }));
 }
 
+test('while the service is slow the student is told to wait', async () => {
+  slowService();
+  const told = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
+  await click();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(told.mock.lastCall?.[1].msg).toContain('请稍等');
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
+  openRooms()[0]!.close();
+});
+
 test('a second click while the service is slow opens no second room, and the first one stays', async () => {
   slowService();
   await click();

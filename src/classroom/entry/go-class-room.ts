@@ -20,9 +20,10 @@ import {
 import { preload } from '../ahead/class-preload';
 import { activeRoom } from '../rooms/active-room';
 import { EV2AppInit } from '../rooms/classroom-controller';
+import { SPLASH_AFTER_MS } from '../rooms/launch-splash';
 import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
-import { type Refusal, refuse } from '../rooms/refusals';
+import { type Refusal, refuse, sayWait } from '../rooms/refusals';
 import {
   chooseRoad,
   type GoClassRoomArgs,
@@ -151,19 +152,31 @@ export class GoClassRoomEntry {
   }
 
   /**
-   * Fetches the course's request-domain rules, checks for an update, then fetches the lesson's gray switches. Resolves
+   * Fetches the course's request-domain rules, then checks for an update and fetches the lesson's gray switches. Resolves
    * to the reason if the student can't enter. Of the three requests only the first must succeed.
    */
   private async beforeCheck(list: GoClassRoomArgs, request: RoomRequest): Promise<Refusal | undefined> {
     if (!leadsSomewhere(request)) return 'request';
     const { urlArguments } = request;
     const asked = list.length === 1 ? ['', list[0]] : [...list];
-    const hasRules = await withinLimit('课中双云', () => doubleCloud.getCourseRules(asked), false, PATIENCE);
-    GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
-    if (!hasRules) return 'rules';
-    if (await this.isUpdateInTheWay(urlArguments)) return 'update';
-    await withinLimit('gray', () => grayControl.whenGoClass(urlArguments.lessonId), undefined, PATIENCE);
-    return undefined;
+    const slow = setTimeout(() => sayWait(PATIENCE), SPLASH_AFTER_MS);
+    try {
+      const hasRules = await withinLimit(
+        '课中双云',
+        () => doubleCloud.getCourseRules(asked),
+        false,
+        PATIENCE,
+      );
+      GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
+      if (!hasRules) return 'rules';
+      const { lessonId } = urlArguments;
+      const switches = withinLimit('gray', () => grayControl.whenGoClass(lessonId), undefined, PATIENCE);
+      if (await this.isUpdateInTheWay(urlArguments)) return 'update';
+      await switches;
+      return undefined;
+    } finally {
+      clearTimeout(slow);
+    }
   }
 
   private async isUpdateInTheWay(urlArguments: RoomUrlArguments): Promise<boolean> {

@@ -34,7 +34,7 @@ export function showBrokenRequest(text: string): void {
   else tellAtHome(text);
 }
 
-/** Tells a student who clicked too soon that the class opens after so many milliseconds. */
+/** Tells a student who is on the way to class that it opens within so many milliseconds. */
 export const sayWait = (duration: number): void => tellAtHome('正在进入教室，请稍等', duration);
 
 function tellAtHome(msg: string, duration = READING_TIME_MS): void {
