@@ -28,6 +28,7 @@ vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
 vi.mock('../monitoring/uploads/log-archives', () => ({ loggerHelper: { _exit: async () => {} } }));
 vi.mock('../settings/gray-control');
+vi.mock('../downloads/heavy-work');
 
 const LIVE = 'https://velmora-class.example/room?lessonId=7&courseId=8';
 const AI = 'https://velmora-class.example/room?lessonId=9&ai=1&isTeacher=1';

@@ -38,6 +38,12 @@ export class TaskWorker<Tasks extends TaskTable> {
     }
   }
 
+  /** Starts the worker before its first task, because a start can take longer than the task. */
+  prepare(): void {
+    this.running ??= this.open();
+    this.restSoon();
+  }
+
   /** Ends the worker. Tasks that are still running fail. */
   end(): void {
     clearTimeout(this.idle);

@@ -5,6 +5,7 @@ import { withinLimit } from '../../base/log/within-limit';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { bandwidth } from '../../downloads/bandwidth';
+import { heavyWork } from '../../downloads/heavy-work';
 import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud, HttpServer, localLoadManager } from '../../network';
 import { grayControl } from '../../settings/gray-control';
@@ -107,7 +108,11 @@ export class GoClassRoomEntry {
     localLoadManager._stop();
     // A downloaded lesson needs no network.
     if (request.isOffline) bandwidth.release();
-    else bandwidth.reserve();
+    else {
+      bandwidth.reserve();
+      // The class's page first has its courseware downloaded or checked.
+      heavyWork.prepare();
+    }
     const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
     if (isOvertaken()) return;
     if (refusal) {
