@@ -24,8 +24,22 @@ function playToEnd(playlist: string, from: number): Promise<string[]> {
   });
 }
 
+const { copyTo } = VideoFrame.prototype;
+
+/** Gives a frame as the graphics card decodes it: its colours share a plane. */
+async function copyMixed(this: VideoFrame, target: Uint8Array<ArrayBuffer>): Promise<PlaneLayout[]> {
+  const layout = await copyTo.call(this, target);
+  const colours = target.slice((target.length * 2) / 3);
+  const half = colours.length / 2;
+  const mixed = colours.map((_, at) => colours[(at >> 1) + (at & 1 ? half : 0)]!);
+  target.set(mixed, target.length - mixed.length);
+  return layout;
+}
+
 /** Plays a film in two places at once, and returns the colour in the middle of each. */
-async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
+async function drawInTwoPlaces(playlist: string, format: VideoPixelFormat): Promise<number[][]> {
+  Object.defineProperty(VideoFrame.prototype, 'format', { value: format, configurable: true });
+  VideoFrame.prototype.copyTo = format === 'NV12' ? (copyMixed as typeof copyTo) : copyTo;
   const places = ['0,0,960,720', '960,0,320,240'].map(scissor => {
     const canvas = document.body.appendChild(document.createElement('canvas'));
     const drawing = { width: 80, height: 60, preserveDrawingBuffer: true };

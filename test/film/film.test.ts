@@ -145,14 +145,15 @@ test('a truncated playlist ends with an error, not as a finished lesson; a missi
   expect(await call('playToEnd', join(folder, 'nowhere.m3u8'), 0)).toEqual(['onError']);
 });
 
-test('a film is drawn in two places, each with its own part, even after the graphics context was lost', async () => {
-  const [courseware, teacher] = (await call(
-    'drawInTwoPlaces',
-    filmIn('two', () => {}),
-  )) as number[][];
-  expect(isNear(courseware!, LEAF), `${courseware}`).toBe(true);
-  expect(isNear(teacher!, SKIN), `${teacher}`).toBe(true);
-});
+test.each(['I420', 'NV12', 'BGRX'])(
+  'a film with frames of format %s is drawn in two places, each with its own part, even after the graphics context was lost',
+  async format => {
+    const film = filmIn(format, () => {});
+    const [courseware, teacher] = (await call('drawInTwoPlaces', film, format)) as number[][];
+    expect(isNear(courseware!, LEAF), `${courseware}`).toBe(true);
+    expect(isNear(teacher!, SKIN), `${teacher}`).toBe(true);
+  },
+);
 
 test('an older page plays the stored playlist, and is told its start, its length and its end', async () => {
   const stored = filmIn('older', () => {}, '');

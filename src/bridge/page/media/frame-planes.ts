@@ -6,8 +6,14 @@ export interface Planes {
   bytes: Uint8Array;
 }
 
+type Bytes = Uint8Array<ArrayBuffer>;
+
+/** Copies a video's frames. All frames use the same memory, because new memory takes longer than the copy itself. */
 export class FramePlanes {
-  private bytes = new Uint8Array(0);
+  private bytes: Bytes = new Uint8Array(0);
+  /** A frame whose colours share a plane. */
+  private mixed: Bytes = new Uint8Array(0);
+  private canvas: OffscreenCanvas | undefined;
 
   constructor(private readonly video: HTMLVideoElement) {}
 
@@ -16,24 +22,35 @@ export class FramePlanes {
     try {
       const { width, height } = frame.visibleRect!;
       if (frame.format === 'I420') {
-        await frame.copyTo(this.room(frame.allocationSize()));
+        this.bytes = sized(this.bytes, frame.allocationSize());
+        await frame.copyTo(this.bytes);
       } else if (frame.format === 'NV12') {
         // Where the graphics card decodes, both colours share a plane.
-        const mixed = new Uint8Array(frame.allocationSize());
-        await frame.copyTo(mixed);
-        separateColours(mixed, this.room(mixed.length), width * height);
-      } else this.bytes = drawnPlanes(frame, width & ~1, height & ~1);
+        this.mixed = sized(this.mixed, frame.allocationSize());
+        await frame.copyTo(this.mixed);
+        this.bytes = sized(this.bytes, this.mixed.length);
+        separateColours(this.mixed, this.bytes, width * height);
+      } else this.draw(frame, width & ~1, height & ~1);
       return { width, height, bytes: this.bytes };
     } finally {
       frame.close();
     }
   }
 
-  private room(size: number): Uint8Array<ArrayBuffer> {
-    if (this.bytes.length !== size) this.bytes = new Uint8Array(size);
-    return this.bytes;
+  /** For formats whose planes can't be read: the picture is drawn, and its pixels are converted. */
+  private draw(frame: VideoFrame, width: number, height: number): void {
+    if (this.canvas?.width !== width || this.canvas.height !== height) {
+      this.canvas = new OffscreenCanvas(width, height);
+    }
+    const context = this.canvas.getContext('2d', { willReadFrequently: true })!;
+    context.drawImage(frame, 0, 0);
+    this.bytes = sized(this.bytes, width * height * 1.5);
+    toPlanes(context.getImageData(0, 0, width, height).data, width, height, this.bytes);
   }
 }
+
+const sized = (memory: Bytes, size: number): Bytes =>
+  memory.length === size ? memory : new Uint8Array(size);
 
 function separateColours(mixed: Uint8Array, planes: Uint8Array, ySize: number): void {
   planes.set(mixed.subarray(0, ySize));
@@ -44,24 +61,17 @@ function separateColours(mixed: Uint8Array, planes: Uint8Array, ySize: number): 
   }
 }
 
-/** For formats whose planes can't be read: the picture is drawn, and its pixels are converted. */
-function drawnPlanes(frame: VideoFrame, width: number, height: number): Uint8Array<ArrayBuffer> {
-  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
-  context.drawImage(frame, 0, 0);
-  return toPlanes(context.getImageData(0, 0, width, height).data, width, height);
-}
-
-function toPlanes(rgba: Uint8ClampedArray, width: number, height: number): Uint8Array<ArrayBuffer> {
+function toPlanes(rgba: Uint8ClampedArray, width: number, height: number, planes: Uint8Array): void {
   const size = width * height;
-  const planes = new Uint8Array(size * 1.5);
+  let half = size;
   for (let at = 0; at < size; at++) {
-    const [r, g, b] = [rgba[4 * at]!, rgba[4 * at + 1]!, rgba[4 * at + 2]!];
+    const r = rgba[4 * at]!;
+    const g = rgba[4 * at + 1]!;
+    const b = rgba[4 * at + 2]!;
     planes[at] = 16 + 0.257 * r + 0.504 * g + 0.098 * b;
-    const [x, y] = [at % width, Math.floor(at / width)];
-    if (x % 2 || y % 2) continue;
-    const half = (y / 2) * (width / 2) + x / 2;
-    planes[size + half] = 128 - 0.148 * r - 0.291 * g + 0.439 * b;
-    planes[size * 1.25 + half] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
+    if (at & 1 || Math.floor(at / width) & 1) continue;
+    planes[half] = 128 - 0.148 * r - 0.291 * g + 0.439 * b;
+    planes[size / 4 + half] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
+    half++;
   }
-  return planes;
 }
