@@ -1,21 +1,40 @@
 /** Runs in the page of the measurement, where the client's player and the browser's own one play the same lesson. */
+import { createYuvRenderer } from '../pages/offline-room/picture/yuv-renderer';
 import { PlayerEngine } from '../src/bridge/page/media/player-engine';
 
 interface Film {
   video: HTMLVideoElement;
+  /** What the student sees. */
+  picture: HTMLElement;
   seek(second: number): void;
   end(): void;
 }
 
+/** The courseware and the teacher: their parts of the film, and their sizes in the room. */
+const PARTS = [
+  { scissor: [0, 0, 960, 720], width: 838, height: 600 },
+  { scissor: [960, 0, 320, 240], width: 208, height: 160 },
+];
+
+function play(player: PlayerEngine, place: string, picture: HTMLElement = player.element): Film {
+  void player.pullAndPlay(1, { cdn_url: place, start_pos: 0, current_pos_interval: 1000 });
+  return {
+    video: player.element,
+    picture,
+    seek: second => player.seekTo(1, second),
+    end: () => player.destroy(),
+  };
+}
+
 const OPEN = {
-  ours(place: string): Film {
-    const player = new PlayerEngine();
-    void player.pullAndPlay(1, { cdn_url: place, start_pos: 0, current_pos_interval: 1000 });
-    return {
-      video: player.element,
-      seek: second => player.seekTo(1, second),
-      end: () => player.destroy(),
-    };
+  ours: (place: string): Film => play(new PlayerEngine(), place),
+  /** As in the room for downloaded lessons, whose page draws each frame. */
+  room(place: string): Film {
+    const picture = document.createElement('div');
+    const renderpool = PARTS.map(part =>
+      createYuvRenderer({ $canvas: picture.appendChild(document.createElement('canvas')), ...part }),
+    );
+    return play(new PlayerEngine({ renderpool }), place, picture);
   },
   bare(place: string): Film {
     const video = document.createElement('video');
@@ -24,6 +43,7 @@ const OPEN = {
     void video.play();
     return {
       video,
+      picture: video,
       seek: second => {
         video.currentTime = second;
       },
@@ -42,9 +62,9 @@ let film: Film | undefined;
 async function open(kind: Kind, place: string): Promise<number> {
   const asked = performance.now();
   film = OPEN[kind](place);
-  const { video } = film;
-  Object.assign(video.style, { position: 'fixed', inset: 0, width: '100%', height: '100%' });
-  document.body.append(video);
+  const { video, picture } = film;
+  Object.assign(picture.style, { position: 'fixed', inset: 0, width: '100%', height: '100%' });
+  document.body.append(picture);
   await new Promise(resolve => video.requestVideoFrameCallback(resolve));
   return performance.now() - asked;
 }
@@ -60,7 +80,7 @@ async function seek(second: number): Promise<number> {
 }
 
 function close(): void {
-  film?.video.remove();
+  film?.picture.remove();
   film?.end();
   film = undefined;
 }

@@ -12,16 +12,19 @@ import { median } from './measuring';
 import { memoryOf, workOf } from './processes';
 
 /**
- * `first`, `seek`, `load`: how many times as much as the browser's own player needs. `memory`: MB more after an hour.
- * Some computers have only 4000 MB in all.
+ * `first`, `seek`, `load`, `room`: how many times as much as the browser's own player needs. `room` is the processor
+ * time of the room for downloaded lessons, whose page draws each frame. Without a graphics card, most of it is spent on
+ * the drawing. `memory`: MB more after an hour. Some computers have only 4000 MB in all.
  */
-export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, memory: 100 };
+export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, room: 4, memory: 100 };
 
 const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
 const ROUNDS = 9;
 /** The places to seek, in seconds: far from each other, so that none is loaded yet. */
 const SECONDS = [50, 3, 70, 20];
 const WATCHED = 5000;
+/** Makes 25 frames a second of the film's ten. */
+const LESSON_RATE = 2.5;
 /** A minute after its start, the client downloads the packages of coming lessons. That may affect two rounds. */
 const LOAD_ROUNDS = 5;
 /** How often the film is repeated to make an hour of lesson, which plays as fast as the browser can. */
@@ -29,7 +32,7 @@ const REPEATS = 45;
 const RATE = 16;
 const HOUR = (REPEATS * 80 * 1000) / RATE;
 
-type Kind = 'ours' | 'bare';
+type Kind = 'ours' | 'room' | 'bare';
 
 export async function measureFilm() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-film-'));
@@ -42,19 +45,28 @@ export async function measureFilm() {
     await client.page('page.html');
     const cinema = new Cinema(client, page, lesson);
     // Each time is compared with its counterpart of the same round, because a busy moment of the computer affects both.
-    const ratios = { first: [] as number[], seek: [] as number[], load: [] as number[] };
+    const ratios = {
+      first: [] as number[],
+      seek: [] as number[],
+      load: [] as number[],
+      room: [] as number[],
+    };
     for (let round = 0; round < ROUNDS; round++) {
       const ours = await cinema.times('ours');
       const bare = await cinema.times('bare');
       ratios.first.push(ours.first / bare.first);
       ratios.seek.push(...ours.seeks.map((time, index) => time / bare.seeks[index]!));
     }
-    for (let round = 0; round < LOAD_ROUNDS; round++)
-      ratios.load.push((await cinema.load('ours')) / (await cinema.load('bare')));
+    for (let round = 0; round < LOAD_ROUNDS; round++) {
+      const bare = await cinema.load('bare');
+      ratios.load.push((await cinema.load('ours')) / bare);
+      ratios.room.push((await cinema.load('room')) / bare);
+    }
     return {
       first: median(ratios.first),
       seek: median(ratios.seek),
       load: median(ratios.load),
+      room: median(ratios.room),
       memory: await cinema.growth(),
     };
   } finally {
@@ -104,6 +116,7 @@ class Cinema {
   /** The processor time that all processes of the client use while the lesson plays, in seconds. */
   async load(kind: Kind): Promise<number> {
     await this.open(kind);
+    await this.call(`speedUp(${LESSON_RATE})`);
     await delay(1000);
     const before = workOf(this.client.process.pid!);
     await delay(WATCHED);

@@ -75,12 +75,13 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
   async film() {
     const { LIMITS, measureFilm } = await import('./film');
-    const { first, seek, load, memory } = await measureFilm();
+    const { first, seek, load, room, memory } = await measureFilm();
     const row = (name: string, value: number, limit: number) => ({ name, value, unit: 'x <video>', limit });
     return [
       row("a downloaded lesson's first picture", first, LIMITS.first),
       row('a seek in a downloaded lesson', seek, LIMITS.seek),
       row('processor time of a downloaded lesson', load, LIMITS.load),
+      row('the same, drawn by the page of its room', room, LIMITS.room),
       { name: 'more memory after an hour of a lesson', value: memory, unit: 'MB', limit: LIMITS.memory },
     ];
   },
