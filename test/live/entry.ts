@@ -33,7 +33,8 @@ const server = {
     }
     server.offers += 1;
     if (server.status === 0) throw new TypeError('Failed to fetch');
-    const isAllowed = (headers as Headers).get('authorization') === 'Bearer ticket';
+    const isAllowed =
+      (headers as Headers).get('authorization') === 'Bearer ticket' && !address.endsWith('/closed');
     const status = isAllowed ? server.status : 401;
     if (status !== 201) return new Response('', { status });
 

@@ -62,6 +62,13 @@ test('a teacher who comes as a playlist is shown when it is there', async () => 
   host.closeAllConnections();
 });
 
+test('if the first of two addresses refuses the student, the second one is played', async () => {
+  const addresses = `{ cdn_url: '/closed', cdn_url_list: ['http://media/class/whep'] }`;
+  await run(`heard.length = 0; live.pullAndPlay(1, ${addresses})`);
+  await heard().toEqual(['onFirstVideo 1']);
+  await run('live.destroy(1)');
+});
+
 test('a class that has not begun is shown when it begins; a student who may not watch is told so once', async () => {
   await run('server.status = 404');
   const id = await run('play()');

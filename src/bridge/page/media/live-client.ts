@@ -47,6 +47,8 @@ class LivePlayer extends PlayerEngine {
       },
       refused: ({ code, reason }) => {
         console.warn('live stream refused', code, reason);
+        this.places.shift();
+        if (this.places.length > 0) return void this.open(position);
         this.leave();
         this.fail(code, reason);
       },
