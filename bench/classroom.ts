@@ -6,15 +6,25 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { settings } from '../service/peers/settings';
+import { updates } from '../service/peers/updates';
 import { openClient } from './client';
+import { median } from './measuring';
 
-/** Milliseconds, not counting the time that the service takes to answer. */
-export const LIMIT = 250;
+/**
+ * Milliseconds, not counting the service's two answers: its rules, and then all the rest. A client's first entry takes
+ * longer: it fills caches, and asks for the lesson's switches, too.
+ */
+export const LIMITS = { first: 300, later: 250 };
 
-const ENTRIES = 7;
+/** Each has a first entry. */
+const CLIENTS = 3;
+/** Of the last client. */
+const LATER_ENTRIES = 7;
+/** Milliseconds in which the client does the work that a sign-in brings. */
+const AFTER_SIGN_IN = 3000;
 /** Milliseconds between two entries: the client holds back a request that comes within five seconds of the last one. */
 const BETWEEN_ENTRIES = 5200;
-/** How long a distant service takes to answer. The lesson's rules are asked for at each entry, its switches once. */
+/** How long a distant service takes for each answer. If the client waited for a third one after these, it would show. */
 const SERVICE_MS = 300;
 
 const OPEN_LESSON = `document.querySelector('li.open .button:not(:disabled)')`;
@@ -23,8 +33,23 @@ const CLICK = `${OPEN_LESSON}.click(); performance.timeOrigin + performance.now(
 const SCRIPTS_BEGIN = `performance.timeOrigin +
   performance.getEntriesByType('navigation')[0].domInteractive`;
 
-/** The median time of several entries into a classroom, in milliseconds. */
-export async function measureEntry(): Promise<number> {
+/** The median times of several entries into a classroom, in milliseconds. */
+export async function measureEntries(): Promise<typeof LIMITS> {
+  const first: number[] = [];
+  const later: number[] = [];
+  settings.pace.delay = SERVICE_MS;
+  updates.checkFault = { delay: SERVICE_MS, body: { errNo: 0, data: { match: 0 } } };
+  while (first.length < CLIENTS) {
+    await withStudent(async enter => {
+      first.push(await enter());
+      while (first.length === CLIENTS && later.length < LATER_ENTRIES) later.push(await enter());
+    });
+  }
+  return { first: median(first) - 2 * SERVICE_MS, later: median(later) - 2 * SERVICE_MS };
+}
+
+/** Signs a student in to a new client, and passes on how he enters a class. */
+async function withStudent(measure: (enter: () => Promise<number>) => Promise<void>): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-classroom-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
@@ -33,13 +58,9 @@ export async function measureEntry(): Promise<number> {
     await client.type(id, '[name=tel]', '13800138006');
     await client.type(id, '[name=code]', '2468');
     await client.click(id, 'form .button');
-    settings.pace.delay = SERVICE_MS;
-    const times: number[] = [];
-    for (let count = 0; count <= ENTRIES; count++) times.push(await enter(client, id));
-    // The first entry doesn't count, because it fills caches and sends more requests.
-    return times.slice(1).sort((a, b) => a - b)[(ENTRIES - 1) / 2]! - SERVICE_MS;
+    await delay(AFTER_SIGN_IN);
+    await measure(() => enter(client, id));
   } finally {
-    settings.pace.delay = 0;
     await client.quit();
     await service.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });

@@ -28,8 +28,12 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     ];
   },
   async classroom() {
-    const { LIMIT, measureEntry } = await import('./classroom');
-    return [{ name: 'entering a classroom', value: await measureEntry(), unit: 'ms', limit: LIMIT }];
+    const { LIMITS, measureEntries } = await import('./classroom');
+    const { first, later } = await measureEntries();
+    return [
+      { name: "a client's first entry into a classroom", value: first, unit: 'ms', limit: LIMITS.first },
+      { name: 'later entries', value: later, unit: 'ms', limit: LIMITS.later },
+    ];
   },
   async lesson() {
     const { LIMIT, measureLesson } = await import('./lesson');
