@@ -41,6 +41,8 @@ import type { Stages } from './stage-machine';
 
 /** Milliseconds that each request to the service may take before a class. */
 const PATIENCE = 5000;
+/** Milliseconds until the requests have left: the start of a process holds up the client for a moment. */
+const HELPER_AFTER = 50;
 /** The older classroom's generation in performance reports. */
 const OLDER_GENERATION = 10;
 
@@ -111,7 +113,7 @@ export class GoClassRoomEntry {
     else {
       bandwidth.reserve();
       // The class's page first has its courseware downloaded or checked.
-      heavyWork.prepare();
+      setTimeout(() => heavyWork.prepare(), HELPER_AFTER);
     }
     const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
     if (isOvertaken()) return;

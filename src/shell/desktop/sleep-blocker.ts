@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import type { StartedPrograms, Unsubscribe } from '../types';
 import { isInstalled, type ProgramCall, powershell } from './programs';
 
@@ -23,15 +23,24 @@ export function sleepBlocker(): ProgramCall | null {
   };
 }
 
+/** Milliseconds. No display goes off so soon after a click, and a class that opens needs the processor. */
+const HEAD_START = 5000;
+
 export function blockSleep(programs: StartedPrograms): Unsubscribe {
   const call = sleepBlocker();
   if (!call) {
     console.warn('the system offers no way to keep the display on');
     return () => {};
   }
-  const env = { ...process.env, ...call.env };
-  const child = programs.track(spawn(call.program, call.args, { env, windowsHide: true, stdio: 'ignore' }));
-  child.once('error', error => console.warn('the display may go off:', error.message));
-  child.unref();
-  return () => void child.kill();
+  let child: ChildProcess | undefined;
+  const timer = setTimeout(() => {
+    const env = { ...process.env, ...call.env };
+    child = programs.track(spawn(call.program, call.args, { env, windowsHide: true, stdio: 'ignore' }));
+    child.once('error', error => console.warn('the display may go off:', error.message));
+    child.unref();
+  }, HEAD_START).unref();
+  return () => {
+    clearTimeout(timer);
+    child?.kill();
+  };
 }
