@@ -82,9 +82,7 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     // Views are frames: they see the same storage as a page of their own would, and reach local servers.
     .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks')
     // A key or a headset's button for "pause" would stop the film of a lesson, whose page doesn't expect that.
-    .add('disable-features', 'HardwareMediaKeyHandling')
-    // Pages save what the student has done at "unload", an event that browsers after version 156 no longer fire.
-    .add('disable-features', 'DeprecateUnload');
+    .add('disable-features', 'HardwareMediaKeyHandling');
   if (headless) {
     switches.add('headless', 'new');
     // Else the screen would be 800 x 600, smaller than the client's windows.

@@ -14,6 +14,7 @@ import type { PageNews } from '../pages/port-script';
 import { RESUME_SOUNDS } from '../pages/sounds';
 import { REPLACE_TOP } from '../pages/top-window';
 import { LEAVE_TYPING } from '../pages/typing';
+import { FIRE_UNLOAD } from '../pages/unload';
 import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -123,6 +124,7 @@ export class WindowManager
           LEAVE_TYPING,
           REPLACE_TOP,
           RESUME_SOUNDS,
+          FIRE_UNLOAD,
         ].join(''),
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),

@@ -1,0 +1,69 @@
+import { scriptOf } from '../tools/script-of';
+
+/**
+ * Runs in every frame. Pages save what the student has done at "unload", which browsers after version 156 no longer fire.
+ * So this script fires it itself, with every browser, after the page's listeners for "pagehide".
+ */
+export const FIRE_UNLOAD = scriptOf(fireUnload);
+
+function fireUnload(): void {
+  /** Listeners get this type in the browser, which refuses them for "unload", or would call them a second time. */
+  const TYPE = 'velmoraUnload';
+  const { dispatchEvent } = window;
+  const { addEventListener, removeEventListener } = EventTarget.prototype;
+
+  let handler: unknown = null;
+  /** Takes the handler out of `<body onunload="...">`. The browser compiles it for an event that never comes. */
+  const takeAttribute = () => {
+    const { body } = document;
+    const code = body?.getAttribute('onunload') ?? null;
+    if (code === null) return;
+    body.removeAttribute('onunload');
+    body.setAttribute('onlanguagechange', code);
+    handler = window.onlanguagechange;
+    body.removeAttribute('onlanguagechange');
+  };
+  const property = {
+    configurable: true,
+    enumerable: true,
+    get() {
+      takeAttribute();
+      return handler;
+    },
+    set(value: unknown) {
+      takeAttribute();
+      handler = typeof value === 'function' ? value : null;
+    },
+  };
+  for (const owner of [window, HTMLBodyElement.prototype, HTMLFrameSetElement.prototype])
+    Object.defineProperty(owner, 'onunload', property);
+
+  const callHandler = (event: Event) => {
+    if (typeof handler === 'function') handler.call(window, event);
+  };
+  const fire = ({ isTrusted }: Event) => {
+    if (!isTrusted) return;
+    takeAttribute();
+    addEventListener.call(window, TYPE, callHandler, { once: true });
+    dispatchEvent(Object.defineProperty(new Event(TYPE), 'type', { value: 'unload' }));
+  };
+  const fireLast = () => {
+    removeEventListener.call(window, 'pagehide', fire);
+    addEventListener.call(window, 'pagehide', fire);
+  };
+  fireLast();
+
+  const rename = (change: typeof addEventListener) =>
+    new Proxy(change, {
+      apply(target, self, args) {
+        const [type] = args;
+        const isEnd = (type === 'unload' || type === 'pagehide') && (self ?? window) === window;
+        Reflect.apply(target, self, isEnd && type === 'unload' ? [TYPE, ...args.slice(1)] : args);
+        if (isEnd) fireLast();
+      },
+    });
+  Object.assign(EventTarget.prototype, {
+    addEventListener: rename(addEventListener),
+    removeEventListener: rename(removeEventListener),
+  });
+}
