@@ -3,6 +3,7 @@ import { APPInitLog } from '../src/base/log/logger';
 import { collectGarbage } from '../src/base/tools/garbage';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
+import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
 import { expectWindow } from '../src/update/hot/home-trial';
 import { App } from './bridge';
 import { businessHooks } from './business';
@@ -29,13 +30,25 @@ const app = new App({
 shellCore._whenLockCheck(() => {
   app.start();
   // The shell starts last, because its first event needs all listeners in place.
-  application.start(setUp).then(expectWindow, error => {
-    APPInitLog.error('The client can not start:', error);
-    showFatalError(error);
-    application.exit(1);
-  });
+  application
+    .start(setUp)
+    .finally(noteNewBrowser)
+    .then(expectWindow, error => {
+      APPInitLog.error('The client can not start:', error);
+      showFatalError(error);
+      application.exit(1);
+    });
   setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);
 });
+
+/** Browsers update themselves. When the client has a new fault, the log shows whether a new browser may be its cause. */
+function noteNewBrowser(): void {
+  const { chromium } = application.versions;
+  if (isUntried(chromium))
+    APPInitLog.info(
+      `The browser ${chromium} is newer than version ${TRIED_VERSION}, the last that was tried`,
+    );
+}
 
 /**
  * Makes the first request and the first garbage collection, both of which take longer than later ones. Done while the

@@ -23,10 +23,15 @@ const NAMES = [
 
 /** Earlier ones add the student's cookies to requests from which the client has taken them. */
 const OLDEST_VERSION = 147;
+/** The newest one with which the smoke test has passed. */
+export const TRIED_VERSION = 156;
 const VERSION = /\d+\.\d+\.\d+\.\d+/;
 
 /** Whether the client can't use a browser of this version, such as "156.0.8078.159". */
 export const isTooOld = (version: string): boolean => Number.parseInt(version, 10) < OLDEST_VERSION;
+
+/** Whether the client has never been tried with a browser of this version. */
+export const isUntried = (version: string): boolean => Number.parseInt(version, 10) > TRIED_VERSION;
 
 /** Finds the version in a text; "" if there is none. */
 export const versionIn = (text: string): string => VERSION.exec(text)?.[0] ?? '';
