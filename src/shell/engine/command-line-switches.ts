@@ -79,8 +79,6 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-features', 'IsolateSandboxedIframes')
     // Views are frames of a secure page, and some sites that students visit are plain http.
     .add('allow-running-insecure-content')
-    // Views are frames: they see the same storage as a page of their own would, and reach local servers.
-    .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks')
     // A key or a headset's button for "pause" would stop the film of a lesson, whose page doesn't expect that.
     .add('disable-features', 'HardwareMediaKeyHandling');
   if (headless) {

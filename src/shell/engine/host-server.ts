@@ -3,7 +3,10 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** A host that every browser resolves to this machine, and whose site no page shares. */
+/**
+ * A host that every browser resolves to this machine, and whose site no page shares. Never rename it: the browser keeps
+ * what pages store by the site around them, so students would lose all of that.
+ */
 export const HOST_NAME = 'window.localhost';
 const LOOPBACK = '127.0.0.1';
 
