@@ -7,6 +7,7 @@ import { findBrowser } from './find-browser';
 
 const CHROME = 'Google/Chrome/Application/chrome.exe';
 const EDGE = 'Microsoft/Edge/Application/msedge.exe';
+const OWN = 'Velmora/browser/chrome.exe';
 
 function emptyFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-programs-'));
@@ -18,6 +19,11 @@ test.each([
   ['Chrome comes first', { [CHROME]: '147.0.7727.24', [EDGE]: '156.0.4100.2' }, CHROME],
   ['Edge replaces an old Chrome', { [CHROME]: '109.0.5414.120', [EDGE]: '156.0.4100.2' }, EDGE],
   ['an old browser is better than none', { [CHROME]: '109.0.5414.120' }, CHROME],
+  [
+    "the client's own browser comes before Chrome",
+    { [CHROME]: '156.0.8078.24', [OWN]: '147.0.7727.24' },
+    OWN,
+  ],
 ])('on Windows %s', (_, installed, found) => {
   const programs = emptyFolder();
   for (const [program, version] of Object.entries(installed)) {
@@ -25,7 +31,8 @@ test.each([
       mkdirSync(join(programs, program, '..', folder), { recursive: true });
     writeFileSync(join(programs, program), '');
   }
-  expect(findBrowser({ PROGRAMFILES: programs }, 'win32')).toBe(join(programs, found));
+  const client = join(programs, 'Velmora', 'Velmora.exe');
+  expect(findBrowser({ PROGRAMFILES: programs }, 'win32', client)).toBe(join(programs, found));
 });
 
 test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, and so is a folder", () => {

@@ -44,15 +44,18 @@ export const versionBeside = (program: string): string =>
     .at(-1) ?? '';
 
 /**
- * Path of the program of an installed Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. On
- * Windows an old Chrome is passed over for Edge, which Windows keeps up to date.
+ * Path of the program of a Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. A browser that was
+ * installed with the client, in a folder beside its program, comes before all others. On Windows an old browser is passed
+ * over for the next one, such as Edge, which Windows keeps up to date.
  */
 export function findBrowser(
   env: NodeJS.ProcessEnv = process.env,
   platform = process.platform,
+  client = process.execPath,
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
-  const installed = [...onPath(env), ...usualPlaces(env, platform)].filter(isReadableFile);
+  const own = join(dirname(client), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
+  const installed = [own, ...onPath(env), ...usualPlaces(env, platform)].filter(isReadableFile);
   if (platform !== 'win32') return installed.find(program => !isSnap(program));
   return installed.find(program => !isTooOld(versionBeside(program))) ?? installed[0];
 }
