@@ -1,25 +1,31 @@
 import { expect, test } from 'vitest';
 import { startRealShell } from '../support/real-shell';
 
-test.each<[string, [name: string, value: string][]]>([
-  ['still fires', []],
-  ['no longer fires', [['enable-features', 'DeprecateUnload']]],
-])('pages and their frames hear "unload" once in a browser that %s it', async (_, switches) => {
-  await using real = await startRealShell(undefined, switches);
-  const { page } = real.shell.windows.create();
+test.each([
+  ['that fires it', ''],
+  ['that no longer fires it', 'DeprecateUnload'],
+  ['that tells no frame of its removal', 'OmitSubframeDetachmentEventsOnRemoval'],
+])('a closed page and the frame in it hear "unload" once in a browser %s', async (_, feature) => {
+  await using real = await startRealShell(undefined, [['enable-features', feature]]);
+  const { windows } = real.shell;
+  const [{ page }, { page: witness }] = [windows.create(), windows.create()];
   const listens = `<body onunload="hear(event, 'attribute')"><script>
     const hear = ({ type }, how) => localStorage.heard += ' ' + type + ' ' + how;
     const removed = event => hear(event, 'removed');
     addEventListener('unload', removed);
     removeEventListener('unload', removed);
     addEventListener('unload', event => hear(event, 'listener'));
-    addEventListener('pagehide', event => hear(event, 'listener'));
+    const hide = event => {
+      removeEventListener('pagehide', hide);
+      hear(event, 'listener');
+    };
+    addEventListener('pagehide', hide);
     const before = onunload;
     onunload = event => before(event) ?? hear(event, 'property');
   </script>`;
+  await witness.loadURL(real.page('<script>localStorage.heard = ""</script>'));
   await page.loadURL(real.page(`${listens}<iframe src="${real.page(listens)}"></iframe>`));
-  await page.executeJavaScript(`localStorage.heard = ''`);
-  await page.loadURL(real.page('next'));
+  page.window!.destroy();
   const once = ' pagehide listener unload listener unload attribute unload property';
-  expect(await page.executeJavaScript('localStorage.heard')).toBe(once + once);
+  await expect.poll(() => witness.executeJavaScript('localStorage.heard')).toBe(once + once);
 });

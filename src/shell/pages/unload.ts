@@ -1,12 +1,15 @@
 import { scriptOf } from '../tools/script-of';
 
+/** The message that a page will be removed. The host page sends it in browsers that don't tell the page themselves. */
+export const REMOVAL = 'velmoraRemoval';
+
 /**
  * Runs in every frame. Pages save what the student has done at "unload", which browsers after version 156 no longer fire.
  * So this script fires it itself, with every browser, after the page's listeners for "pagehide".
  */
-export const FIRE_UNLOAD = scriptOf(fireUnload);
+export const FIRE_UNLOAD = scriptOf(fireUnload, REMOVAL);
 
-function fireUnload(): void {
+function fireUnload(removal: string): void {
   /** Listeners get this type in the browser, which refuses them for "unload", or would call them a second time. */
   const TYPE = 'velmoraUnload';
   const { dispatchEvent } = window;
@@ -33,6 +36,8 @@ function fireUnload(): void {
     set(value: unknown) {
       takeAttribute();
       handler = typeof value === 'function' ? value : null;
+      // A document that was written anew has lost its listeners.
+      fireLast();
     },
   };
   for (const owner of [window, HTMLBodyElement.prototype, HTMLFrameSetElement.prototype])
@@ -41,17 +46,34 @@ function fireUnload(): void {
   const callHandler = (event: Event) => {
     if (typeof handler === 'function') handler.call(window, event);
   };
+  /** While the browser calls the listeners for "pagehide", it would leave out one that is moved. */
+  let isHiding = false;
+  addEventListener.call(window, 'pagehide', () => (isHiding = true), true);
+  let isRemoved = false;
   const fire = ({ isTrusted }: Event) => {
-    if (!isTrusted) return;
+    isHiding = false;
+    if (!isTrusted && !isRemoved) return;
     takeAttribute();
     addEventListener.call(window, TYPE, callHandler, { once: true });
     dispatchEvent(Object.defineProperty(new Event(TYPE), 'type', { value: 'unload' }));
   };
   const fireLast = () => {
+    if (isHiding) return;
     removeEventListener.call(window, 'pagehide', fire);
     addEventListener.call(window, 'pagehide', fire);
   };
   fireLast();
+
+  // Read before the port replaces it.
+  const around = window.parent;
+  const hearRemoval = (event: MessageEvent) => {
+    if (event.data !== removal || event.source !== around) return;
+    event.stopImmediatePropagation();
+    for (let at = 0; at < window.length; at++) window[at]!.postMessage(removal, '*');
+    isRemoved = true;
+    dispatchEvent(new PageTransitionEvent('pagehide'));
+  };
+  addEventListener.call(window, 'message', hearRemoval as EventListener, true);
 
   const rename = (change: typeof addEventListener) =>
     new Proxy(change, {

@@ -4,6 +4,7 @@ import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
 import { TOP_KEY } from '../pages/top-window';
 import { TYPING_KEY } from '../pages/typing';
+import { REMOVAL } from '../pages/unload';
 import { VISIBILITY_KEY } from '../pages/visibility';
 import type { Rectangle } from '../types';
 
@@ -84,7 +85,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY, TYPING_KEY].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY, TYPING_KEY, REMOVAL].map(text => JSON.stringify(text))});
 }</script>`;
 
 /**
@@ -130,6 +131,7 @@ function runInHost(
   visibilityKey: string,
   topKey: string,
   typingKey: string,
+  removal: string,
 ): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
@@ -265,6 +267,23 @@ function runInHost(
     parked.append(frame);
     return frame;
   };
+  /**
+   * Tries out whether the browser fires "pagehide" in a frame that is removed. Version 156 can already be told not to
+   * ("OmitSubframeDetachmentEventsOnRemoval").
+   */
+  const tryRemoval = (): boolean => {
+    let isHeard = false;
+    const frame = document.createElement('iframe');
+    // The shell loads pages into new frames without a name.
+    frame.name = removal;
+    parked.append(frame);
+    frame.contentWindow!.addEventListener('pagehide', () => (isHeard = true));
+    frame.remove();
+    return isHeard;
+  };
+  let isRemovalHeard: boolean | undefined;
+  /** Milliseconds for a closed page. */
+  const TIME_TO_SAVE = 300;
   let readyFrame = newFrame();
   let releasePicture = () => {};
 
@@ -308,8 +327,14 @@ function runInHost(
       if (frame) moveTo(parked, frame);
     },
     remove(page) {
-      frames.get(page)?.remove();
+      const frame = frames.get(page);
       frames.delete(page);
+      if (!frame) return;
+      // Tried out only once: a new frame holds up the window for some 20 ms.
+      isRemovalHeard ??= tryRemoval();
+      if (isRemovalHeard) return frame.remove();
+      frame.contentWindow?.postMessage(removal, '*');
+      setTimeout(() => frame.remove(), TIME_TO_SAVE);
     },
     focus(page) {
       frames.get(page)?.contentWindow?.focus();
