@@ -50,6 +50,8 @@ async function startScript(workplace: string, { appName }: RuntimeConfig, node: 
     outfile: file('start.cjs'),
     bundle: true,
     define: { APP_NAME: JSON.stringify(appName) },
+    // The `require` of such a program only knows Node's own modules.
+    banner: { js: "require = require('node:module').createRequire(process.execPath);" },
     platform: 'node',
     target: 'node20',
     logLevel: 'warning',
@@ -87,6 +89,8 @@ async function windowsProgram(
   parts.entries.push({ type: 10, id: SCRIPT, lang: ENGLISH, codepage: 0, bin });
   parts.outputResource(program);
   await writeFile(path, new Uint8Array(program.generate()));
+  const library = join(root, 'node_modules/koffi/build/koffi/win32_x64/koffi.node');
+  await copyFile(library, join(folder, 'resources/koffi.node'));
 }
 
 /** Sets the icon, the names and the version that Windows shows for the program. */

@@ -10,7 +10,7 @@ import { CONFIG } from '../src/update/hot/resources';
 import { APP_ROOT, build } from './build';
 import { packageClient, updateBundle } from './installed-client';
 import { type System, systems } from './installed-program';
-import { LICENCES } from './licences';
+import { LICENCES, licencesOf } from './licences';
 import { licenceOfNode } from './shipped-node';
 import { signingKey } from './sign';
 
@@ -19,9 +19,10 @@ const out = fileURLToPath(new URL('../out/package', import.meta.url));
 await build();
 const config = JSON.parse(await readFile(join(APP_ROOT, CONFIG), 'utf8'));
 const key = await signingKey(config);
-const licences = await Promise.all(
-  [join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
-);
+const licences = await Promise.all([
+  ...[join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
+  licencesOf(['node_modules/koffi']),
+]);
 const asked = process.argv.slice(2) as System[];
 for (const system of asked.length > 0 ? asked : systems) {
   await packageClient(system, join(out, system), APP_ROOT);

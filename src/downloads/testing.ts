@@ -17,6 +17,7 @@ export function bundle(source: string, outfile: string): string {
     outfile,
     bundle: true,
     platform: 'node',
+    target: 'node20',
     format: 'esm',
     banner: { js: banner },
   });

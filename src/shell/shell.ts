@@ -3,12 +3,13 @@ import { ShellApplication } from './application/application';
 import { ShellDesktop } from './desktop/desktop';
 import { ShellPower } from './desktop/power';
 import { FileRegistry, WindowsRegistry } from './desktop/registry';
+import { WindowsPower } from './desktop/windows/power';
 import type { RunningEngine } from './engine/engine-start';
 import { startEngine } from './engine/launcher';
 import { RESERVED_HOST } from './engine/reserved-addresses';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';
-import type { Registry, Shell } from './types';
+import type { Power, Registry, Shell } from './types';
 import { hostPage } from './windows/host-page';
 import { WindowManager } from './windows/window-manager';
 
@@ -31,7 +32,8 @@ export class DesktopShell implements Shell {
     programs: this.application.children,
     appUserModelId: () => this.application.appUserModelId,
   });
-  readonly power = new ShellPower(this.application.children);
+  readonly power: Power =
+    process.platform === 'win32' ? new WindowsPower() : new ShellPower(this.application.children);
   readonly registry: Registry =
     process.platform === 'win32'
       ? new WindowsRegistry()

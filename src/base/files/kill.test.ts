@@ -23,6 +23,7 @@ beforeAll(async () => {
     outfile: program,
     bundle: true,
     platform: 'node',
+    target: 'node20',
     format: 'esm',
     banner: { js: banner },
     logLevel: 'error',

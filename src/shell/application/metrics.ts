@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
+import { closeHandle, getProcessMemory, openProcess } from '../desktop/windows/native';
 import type { RunningEngine } from '../engine/engine-start';
 import type { ProcessMetric } from '../types';
-import { type Memory, WindowsMemory } from './windows-memory';
+
+type Memory = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'privateBytes'>;
 
 interface CpuTime {
   pid: number;
@@ -15,7 +17,6 @@ interface CpuTime {
 const run = promisify(execFile);
 /** Milliseconds. */
 const SHARED_FOR = 1000;
-const windowsMemory = new WindowsMemory();
 const NO_MEMORY: Memory = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
 
 /** Processor and memory use of the client's own process and of all of the engine's. */
@@ -61,7 +62,7 @@ async function engineTimes(engine: RunningEngine): Promise<CpuTime[]> {
 async function readMemory(pids: number[]): Promise<Map<number, Memory>> {
   try {
     if (process.platform === 'linux') return new Map(await Promise.all(pids.map(linuxMemory)));
-    return process.platform === 'win32' ? await windowsMemory.read(pids) : await macMemory(pids);
+    return process.platform === 'win32' ? new Map(pids.map(windowsMemory)) : await macMemory(pids);
   } catch (error) {
     console.warn('the memory use of the processes is unknown:', error);
     return new Map();
@@ -74,6 +75,25 @@ async function linuxMemory(pid: number): Promise<[number, Memory]> {
   return [
     pid,
     { workingSet: field('VmRSS'), peakWorkingSet: field('VmHWM'), privateBytes: field('RssAnon') },
+  ];
+}
+
+function windowsMemory(pid: number): [number, Memory] {
+  const [QUERY_LIMITED_INFORMATION, SIZE] = [0x1000, 72];
+  const counters = { WorkingSetSize: 0, PeakWorkingSetSize: 0, PagefileUsage: 0 };
+  const handle = openProcess(QUERY_LIMITED_INFORMATION, 0, pid);
+  if (handle) {
+    getProcessMemory(handle, counters, SIZE);
+    closeHandle(handle);
+  }
+  const kilobytes = (bytes: number) => Math.round(bytes / 1024);
+  return [
+    pid,
+    {
+      workingSet: kilobytes(counters.WorkingSetSize),
+      peakWorkingSet: kilobytes(counters.PeakWorkingSetSize),
+      privateBytes: kilobytes(counters.PagefileUsage),
+    },
   ];
 }
 

@@ -56,7 +56,7 @@ function linuxStart(pid: number): string | null {
   }
 }
 
-/** Nothing on Windows, where asking takes a PowerShell, which takes seconds or may be forbidden. */
+/** Nothing on Windows, where only `waitForPredecessor` asks, and waits for a few seconds at most. */
 function commandStart(pid: number): number | null {
   if (process.platform === 'win32') return null;
   try {

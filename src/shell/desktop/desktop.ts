@@ -18,11 +18,12 @@ import type {
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
 import { idleTime, powerWatcher } from './power';
-import { isInstalled, type ProgramCall, powershell, runProgram, systemProgram } from './programs';
+import { isInstalled, type ProgramCall, runProgram, systemProgram, windowsTask } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, sleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
 import { soundSystem, Volume } from './volume';
+import { windowsVolume } from './windows/sound';
 
 export interface DesktopOwner {
   programs: StartedPrograms;
@@ -51,7 +52,7 @@ const PRIMARY_DISPLAY = `(async () => {
 })()`;
 
 export class ShellDesktop implements Desktop {
-  readonly volume = new Volume();
+  readonly volume: Desktop['volume'] = isWindows() ? windowsVolume : new Volume();
   private readonly shortcuts = new Shortcuts();
   private browser: EngineSession | null = null;
   private hostOrigin = '';
@@ -118,12 +119,12 @@ export class ShellDesktop implements Desktop {
     const full = resolve(path);
     const isMissing = await access(full).catch(() => true);
     if (isMissing) return `${full} does not exist`;
-    const { code, error } = await runProgram(openFileCall(full));
+    const { code, error } = await runProgram(openCall(full));
     return code === 0 ? '' : error.trim() || `the desktop did not open ${full}`;
   }
 
   showItemInFolder(path: string): void {
-    if (process.platform === 'win32') showInExplorer(resolve(path));
+    if (isWindows()) showInExplorer(resolve(path));
     else this.runInBackground('folder', showItemCall(resolve(path)));
   }
 
@@ -167,6 +168,7 @@ export class ShellDesktop implements Desktop {
 }
 
 const isLinux = () => process.platform === 'linux';
+const isWindows = () => process.platform === 'win32';
 
 const FACILITIES: Record<DesktopFacility, () => boolean> = {
   'error-box': () => errorBoxCall('', '') !== null,
@@ -174,32 +176,17 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
   notification: () => notificationCall({ title: '', body: '' }, '') !== null,
   'open-external': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
   'show-item': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
-  volume: () => soundSystem() !== null,
-  'power-events': () => powerWatcher() !== null,
-  'idle-time': () => idleTime() !== null,
-  'sleep-blocker': () => sleepBlocker() !== null,
+  volume: () => isWindows() || soundSystem() !== null,
+  'power-events': () => isWindows() || powerWatcher() !== null,
+  'idle-time': () => isWindows() || idleTime() !== null,
+  'sleep-blocker': () => isWindows() || sleepBlocker() !== null,
 };
 
 /** Opens an address or a whole path: neither begins like an option. */
 function openCall(target: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: [target] };
-  // The Explorer would exit with 1 whatever happened.
-  if (process.platform === 'win32')
-    return { program: systemProgram('rundll32'), args: ['url.dll,FileProtocolHandler', target] };
+  if (isWindows()) return windowsTask('open', target);
   return { program: 'xdg-open', args: [target] };
-}
-
-/**
- * On Windows files are opened by PowerShell: the handler of addresses always exits with 0, even when the user has
- * declined an installer.
- */
-function openFileCall(path: string): ProgramCall {
-  if (process.platform !== 'win32') return openCall(path);
-  const start = '@{ FileName = $env:FILE_TO_OPEN; UseShellExecute = $true }';
-  return powershell(
-    `$ErrorActionPreference = 'Stop'; [void][Diagnostics.Process]::Start([Diagnostics.ProcessStartInfo]${start})`,
-    { FILE_TO_OPEN: path },
-  );
 }
 
 /** The Explorer wants the quotes around the path alone, and ends with 1 whatever happened. */

@@ -3,24 +3,13 @@ import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import { hasDisplay } from '../engine/display';
 import type { OpenDialogOptions } from '../types';
-import { appleScript, isInstalled, type ProgramCall, powershell } from './programs';
-
-type Filters = NonNullable<OpenDialogOptions['filters']>;
-
-const LOAD_FORMS = 'Add-Type -AssemblyName System.Windows.Forms;';
-/**
- * A topmost form that owns the dialog. Without it the dialog, which belongs to another program, would open behind the
- * client's windows.
- */
-const ABOVE_ALL = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
+import { appleScript, isInstalled, type ProgramCall, windowsTask } from './programs';
+import { attempt, messageBox } from './windows/native';
 
 /** The call that shows an error in a box; null where the system has no program for it. */
 export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (!hasDisplay()) return null;
-  if (process.platform === 'win32') {
-    const box = `[Windows.Forms.MessageBox]::Show(${ABOVE_ALL}, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
-    return powershell(`${LOAD_FORMS} [void]${box}`, { BOX_TITLE: title, BOX_TEXT: text });
-  }
+  if (process.platform === 'win32') return windowsTask('errorBox', title, text);
   if (process.platform === 'darwin') {
     return appleScript('display alert (item 1 of argv) message (item 2 of argv) as critical', title, text);
   }
@@ -34,13 +23,18 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
 
 /** Shows an error while the client ends: returns when the box has been closed. */
 export function showErrorBoxSync(title: string, text: string): void {
+  if (process.platform === 'win32') {
+    const [ERROR, IN_FRONT, ABOVE_ALL] = [0x10, 0x10000, 0x40000];
+    if (hasDisplay()) attempt(() => messageBox(null, text, title, ERROR | IN_FRONT | ABOVE_ALL));
+    return;
+  }
   const box = errorBoxCall(title, text);
   if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
 }
 
 /** The call that lets the user choose files; its output has one path per line. */
 export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
-  if (process.platform === 'win32') return windowsOpenDialog(options);
+  if (process.platform === 'win32') return windowsTask('openDialog', JSON.stringify(options));
   if (process.platform === 'darwin') return macOpenDialog(options);
   if (!hasDisplay()) return null;
   if (isInstalled('zenity')) return { program: 'zenity', args: zenityArguments(options) };
@@ -50,7 +44,7 @@ export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
 const wants = (options: OpenDialogOptions, property: 'openDirectory' | 'multiSelections'): boolean =>
   options.properties?.includes(property) ?? false;
 
-const patterns = (extensions: string[]): string[] => extensions.map(extension => `*.${extension}`);
+export const patterns = (extensions: string[]): string[] => extensions.map(extension => `*.${extension}`);
 
 export function zenityArguments(options: OpenDialogOptions): string[] {
   const filters = (options.filters ?? []).map(
@@ -95,25 +89,3 @@ function macOpenDialog(options: OpenDialogOptions): ProgramCall {
     return answer`;
   return appleScript(script, title, start, ...(types ? extensions : []));
 }
-
-function windowsOpenDialog(options: OpenDialogOptions): ProgramCall {
-  const env = {
-    BOX_TITLE: options.title ?? '',
-    BOX_START: options.defaultPath ?? '',
-    BOX_FILTER: windowsFilter(options.filters ?? []),
-    BOX_MANY: wants(options, 'multiSelections') ? '1' : '',
-  };
-  if (wants(options, 'openDirectory')) {
-    return powershell(
-      `${LOAD_FORMS} $d = New-Object Windows.Forms.FolderBrowserDialog; $d.Description = $env:BOX_TITLE; $d.SelectedPath = $env:BOX_START; if ($d.ShowDialog(${ABOVE_ALL}) -eq 'OK') { $d.SelectedPath }`,
-      env,
-    );
-  }
-  return powershell(
-    `${LOAD_FORMS} $d = New-Object Windows.Forms.OpenFileDialog; $d.Title = $env:BOX_TITLE; $d.InitialDirectory = $env:BOX_START; $d.Filter = $env:BOX_FILTER; $d.Multiselect = [bool]$env:BOX_MANY; if ($d.ShowDialog(${ABOVE_ALL}) -eq 'OK') { $d.FileNames }`,
-    env,
-  );
-}
-
-const windowsFilter = (filters: Filters): string =>
-  filters.map(f => `${f.name.replaceAll('|', ' ')}|${patterns(f.extensions).join(';')}`).join('|');

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import type { Power, PowerEvents, StartedPrograms } from '../types';
-import { isInstalled, type ProgramCall, powershell, runProgram } from './programs';
+import { isInstalled, type ProgramCall, runProgram } from './programs';
 
 type PowerEvent = keyof PowerEvents;
 
@@ -13,25 +13,6 @@ interface Watcher extends ProgramCall {
 
 const NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-screen'];
 const readName = (line: string) => NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
-
-/**
- * Windows reports sleep and lock through a message loop. `SystemEvents` starts one of its own when it is first used
- * from an MTA thread, like the one made here. PowerShell's main thread has no loop and would receive nothing while it
- * waits for the client to end.
- */
-const WINDOWS_WATCHER = `
-using System; using System.Diagnostics; using System.Threading; using Microsoft.Win32;
-public class Watcher {
-  static void Tell(bool isNow, string name) { if (isNow) Console.WriteLine(name); }
-  static void Listen() {
-    SystemEvents.PowerModeChanged += (_, e) => { Tell(e.Mode == PowerModes.Suspend, "suspend"); Tell(e.Mode == PowerModes.Resume, "resume"); };
-    SystemEvents.SessionSwitch += (_, e) => { Tell(e.Reason == SessionSwitchReason.SessionLock, "lock-screen"); Tell(e.Reason == SessionSwitchReason.SessionUnlock, "unlock-screen"); };
-  }
-  public static void Follow(int client) {
-    var thread = new Thread(Listen); thread.SetApartmentState(ApartmentState.MTA); thread.Start(); thread.Join();
-    Process.GetProcessById(client).WaitForExit();
-  }
-}`;
 
 const MAC_SCRIPT = `
 ObjC.import('AppKit');
@@ -57,10 +38,6 @@ export function readLoginLine(line: string): PowerEvent | undefined {
 }
 
 export function powerWatcher(): Watcher | null {
-  if (process.platform === 'win32') {
-    const script = `Add-Type -TypeDefinition $env:WATCHER_CODE; [Watcher]::Follow(${process.pid})`;
-    return { ...powershell(script, { WATCHER_CODE: WINDOWS_WATCHER }), read: readName };
-  }
   if (process.platform === 'darwin') {
     return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], read: readName };
   }
@@ -117,23 +94,9 @@ export class ShellPower extends Events<PowerEvents> implements Power {
   }
 }
 
-const WINDOWS_IDLE = `
-using System; using System.Runtime.InteropServices;
-public class Idle {
-  [StructLayout(LayoutKind.Sequential)] struct Last { public uint Size; public uint Time; }
-  [DllImport("user32.dll")] static extern bool GetLastInputInfo(ref Last last);
-  public static uint Milliseconds { get { var last = new Last { Size = 8 }; GetLastInputInfo(ref last); return (uint)Environment.TickCount - last.Time; } }
-}`;
-
 export function idleTime(): { call: ProgramCall; read(output: string): number } | null {
   const number = (output: string) => Number(/\d+/.exec(output.replace(/^.*\buint64\b/, ''))?.[0] ?? 0);
   const fromMilliseconds = (output: string) => Math.floor(number(output) / 1000);
-  if (process.platform === 'win32') {
-    const call = powershell('Add-Type -TypeDefinition $env:IDLE_CODE; [Idle]::Milliseconds', {
-      IDLE_CODE: WINDOWS_IDLE,
-    });
-    return { call, read: fromMilliseconds };
-  }
   if (process.platform === 'darwin') {
     const read = (output: string) => Math.floor(Number(/"HIDIdleTime" = (\d+)/.exec(output)?.[1] ?? 0) / 1e9);
     return { call: { program: 'ioreg', args: ['-c', 'IOHIDSystem', '-d', '4'] }, read };

@@ -1,27 +1,19 @@
-import { execFile } from 'node:child_process';
+import { execFile, fork } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
-import { delimiter, join, win32 } from 'node:path';
+import { delimiter, dirname, join, win32 } from 'node:path';
 
 export interface ProgramCall {
+  /** A program of the system, or a script of the client (`.js`). */
   program: string;
   args: readonly string[];
-  /**
-   * Environment variables. They carry texts to scripts, which would otherwise have to be put together with these
-   * texts inside.
-   */
   env?: Record<string, string>;
 }
 export interface ProgramResult {
-  /** -1 when the program could not be started. */
+  /** -1 when the program could not be started, or a script of the client has failed. */
   code: number;
   output: string;
   error: string;
 }
-
-const WINDOWS_FOLDERS: Record<string, string> = {
-  explorer: '',
-  powershell: 'System32/WindowsPowerShell/v1.0',
-};
 
 /**
  * The name by which one of the system's programs must be started. On Windows that is its full path: a bare name is
@@ -29,11 +21,12 @@ const WINDOWS_FOLDERS: Record<string, string> = {
  */
 export function systemProgram(name: string, { platform, env } = process): string {
   if (platform !== 'win32') return name;
-  return win32.join(env.SystemRoot ?? 'C:\\Windows', WINDOWS_FOLDERS[name] ?? 'System32', `${name}.exe`);
+  return win32.join(env.SystemRoot ?? 'C:\\Windows', name === 'explorer' ? '' : 'System32', `${name}.exe`);
 }
 
-/** Runs one of the system's own programs to its end. Arguments are a list: no shell reads them. */
+/** Runs a program to its end. Arguments are a list: no shell reads them. */
 export function runProgram({ program, args, env }: ProgramCall): Promise<ProgramResult> {
+  if (program.endsWith('.js')) return runScript(program, args);
   return new Promise(resolve => {
     const options = {
       encoding: 'buffer',
@@ -45,6 +38,24 @@ export function runProgram({ program, args, env }: ProgramCall): Promise<Program
       const code = failure ? (typeof failure.code === 'number' ? failure.code : -1) : 0;
       resolve({ code, output: readConsole(output), error: readConsole(error) || (failure?.message ?? '') });
     });
+  });
+}
+
+/**
+ * Runs a script that sends its result as a message. Its output wouldn't do: a program that the script has opened may keep
+ * that open.
+ */
+function runScript(script: string, args: readonly string[]): Promise<ProgramResult> {
+  return new Promise(resolve => {
+    const fail = (reason: unknown) => resolve({ code: -1, output: '', error: String(reason) });
+    try {
+      const child = fork(script, args);
+      child.once('message', result => resolve(result as ProgramResult));
+      child.once('disconnect', () => fail(`"${args[0]}" has ended without a result`));
+      child.once('error', fail);
+    } catch (error) {
+      fail(error);
+    }
   });
 }
 
@@ -68,15 +79,13 @@ export function isInstalled(program: string): boolean {
   });
 }
 
-/** Texts reach the script as `$env:` values, so nothing in them is read as a command. */
-export function powershell(script: string, env: Record<string, string> = {}): ProgramCall {
-  const utf8 = '[Console]::OutputEncoding = [Text.Encoding]::UTF8;';
-  return {
-    program: systemProgram('powershell'),
-    args: ['-NoProfile', '-STA', '-Command', `${utf8} ${script}`],
-    env,
-  };
-}
+export type WindowsTask = 'errorBox' | 'openDialog' | 'notify' | 'open';
+
+/** Carries out a task of `windows/child.ts`. */
+export const windowsTask = (task: WindowsTask, ...args: string[]): ProgramCall => ({
+  program: join(dirname(process.argv[1]!), 'child/windows.js'),
+  args: [task, ...args],
+});
 
 /** Texts reach the script as items of `argv`. */
 export function appleScript(script: string, ...argv: string[]): ProgramCall {

@@ -1,17 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { StartedPrograms, Unsubscribe } from '../types';
-import { isInstalled, type ProgramCall, powershell } from './programs';
+import { isInstalled, type ProgramCall } from './programs';
+import { keepDisplayOn } from './windows/power';
 
 const client = String(process.pid);
 
 /** A program that keeps the display on while it runs, and that ends with the client. */
 export function sleepBlocker(): ProgramCall | null {
   if (process.platform === 'darwin') return { program: 'caffeinate', args: ['-d', '-w', client] };
-  if (process.platform === 'win32') {
-    const declare = `Add-Type -Name Display -Namespace Native -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint state);'`;
-    const displayRequired = '[Native.Display]::SetThreadExecutionState(2147483651)';
-    return powershell(`${declare}; [void]${displayRequired}; Wait-Process -Id ${client}`);
-  }
   const waitForClient = ['tail', `--pid=${client}`, '-f', '/dev/null'];
   if (isInstalled('gnome-session-inhibit')) {
     return { program: 'gnome-session-inhibit', args: ['--inhibit', 'idle', ...waitForClient] };
@@ -27,6 +23,7 @@ export function sleepBlocker(): ProgramCall | null {
 const HEAD_START = 5000;
 
 export function blockSleep(programs: StartedPrograms): Unsubscribe {
+  if (process.platform === 'win32') return keepDisplayOn();
   const call = sleepBlocker();
   if (!call) {
     console.warn('the system offers no way to keep the display on');

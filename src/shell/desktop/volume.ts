@@ -1,6 +1,6 @@
 import { ShellError } from '../tools/errors';
 import type { Desktop } from '../types';
-import { appleScript, isInstalled, type ProgramCall, powershell, runProgram } from './programs';
+import { appleScript, isInstalled, type ProgramCall, runProgram } from './programs';
 
 /** The commands of one sound system; each prints a text that `Volume` reads. */
 interface SoundSystem {
@@ -34,37 +34,7 @@ const ALSA: SoundSystem = {
   setMuted: on => amixer('set', 'Master', on ? 'mute' : 'unmute'),
 };
 
-/**
- * C# declarations of the system's sound interfaces. Their methods are called by position, so those that aren't used
- * (`a`, `b`, ...) must be declared as well.
- */
-const WINDOWS_SOUND = `
-using System; using System.Runtime.InteropServices;
-[Guid("5CDF2C82-841E-4546-9722-0CF74078229A"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
-interface IVolume { int a(); int b(); int c(); int d(); int SetLevel(float level, ref Guid context); int e(); int GetLevel(out float level); int f(); int g(); int h(); int i(); int SetMute([MarshalAs(UnmanagedType.Bool)] bool mute, ref Guid context); int GetMute([MarshalAs(UnmanagedType.Bool)] out bool mute); }
-[Guid("D666063F-1587-4E43-81F1-B948E807363F"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
-interface IDevice { int Activate(ref Guid id, int context, IntPtr parameters, [MarshalAs(UnmanagedType.IUnknown)] out object found); }
-[Guid("A95664D2-9614-4F35-A746-DE8DB63617E6"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
-interface IDevices { int a(); int GetDefault(int flow, int role, out IDevice device); }
-[ComImport, Guid("BCDE0395-E52F-467C-8E3D-C4579291692E")] class Devices { }
-public class Sound {
-  static IVolume Out() { IDevice device; object found; var id = typeof(IVolume).GUID;
-    Marshal.ThrowExceptionForHR(((IDevices)new Devices()).GetDefault(0, 1, out device));
-    Marshal.ThrowExceptionForHR(device.Activate(ref id, 23, IntPtr.Zero, out found)); return (IVolume)found; }
-  public static int Level { get { float v; Out().GetLevel(out v); return (int)Math.Round(v * 100); } set { var c = Guid.Empty; Out().SetLevel(value / 100f, ref c); } }
-  public static bool Mute { get { bool v; Out().GetMute(out v); return v; } set { var c = Guid.Empty; Out().SetMute(value, ref c); } }
-}`;
-const windowsSound = (script: string): ProgramCall =>
-  powershell(`Add-Type -TypeDefinition $env:SOUND_CODE; ${script}`, { SOUND_CODE: WINDOWS_SOUND });
-const WINDOWS: SoundSystem = {
-  get: () => windowsSound('[Sound]::Level'),
-  set: percent => windowsSound(`[Sound]::Level = ${Math.round(percent)}`),
-  isMuted: () => windowsSound('[Sound]::Mute'),
-  setMuted: on => windowsSound(`[Sound]::Mute = $${on}`),
-};
-
 export function soundSystem(): SoundSystem | null {
-  if (process.platform === 'win32') return WINDOWS;
   if (process.platform === 'darwin') return MAC;
   if (isInstalled('pactl')) return PULSE;
   return isInstalled('amixer') ? ALSA : null;

@@ -1,0 +1,108 @@
+/**
+ * A process for functions of Windows that wait for the student, or run code of other programs. `windowsTask` starts it.
+ */
+import { resolve } from 'node:path';
+import type { OpenDialogOptions } from '../../types';
+import { patterns, showErrorBoxSync } from '../dialogs';
+import type { ProgramResult, WindowsTask } from '../programs';
+import {
+  attempt,
+  createWindow,
+  getModuleHandle,
+  loadIcon,
+  notifyIcon,
+  type Pointer,
+  shellExecute,
+} from './native';
+import { type ComObject, IFileOpenDialog, IShellItem, IShellItemArray, initialize } from './objects';
+
+const TASKS: Record<WindowsTask, (...args: string[]) => unknown> = {
+  errorBox: (title = '', text = '') => showErrorBoxSync(title, text),
+  openDialog: options => chooseFiles(JSON.parse(options!)).join('\n'),
+  notify,
+  open,
+};
+
+process.send!(run());
+
+function run(): ProgramResult {
+  const SINGLE_THREADED = 2;
+  const [, , task, ...args] = process.argv;
+  try {
+    initialize(null, SINGLE_THREADED);
+    return { code: 0, output: String(TASKS[task as WindowsTask](...args) ?? ''), error: '' };
+  } catch (error) {
+    return { code: -1, output: '', error: String(error) };
+  }
+}
+
+function chooseFiles({ title, defaultPath, filters = [], properties = [] }: OpenDialogOptions): string[] {
+  const [FOLDERS, SEVERAL, EXISTING_FILES] = [0x20, 0x200, 0x1840];
+  const folders = properties.includes('openDirectory') ? FOLDERS : 0;
+  const several = properties.includes('multiSelections') ? SEVERAL : 0;
+  using dialog = IFileOpenDialog.create();
+  IFileOpenDialog.SetOptions(dialog, EXISTING_FILES | folders | several);
+  if (title) IFileOpenDialog.SetTitle(dialog, title);
+  // Pages may name a folder that doesn't exist.
+  if (defaultPath) attempt(() => openAt(dialog, defaultPath));
+  const types = filters.flatMap(({ name, extensions }) => [name, patterns(extensions).join(';')]);
+  if (filters.length > 0 && !folders) IFileOpenDialog.SetFileTypes(dialog, filters.length, types);
+  return isConfirmed(dialog) ? chosenPaths(dialog) : [];
+}
+
+function openAt(dialog: ComObject, path: string): void {
+  // Windows wants backslashes here.
+  using folder = IShellItem.create(resolve(path));
+  IFileOpenDialog.SetFolder(dialog, folder.pointer);
+}
+
+function isConfirmed(dialog: ComObject): boolean {
+  const CANCELLED = 0x800704c7 | 0;
+  try {
+    IFileOpenDialog.Show(dialog, topmostWindow());
+    return true;
+  } catch (error) {
+    if ((error as { code?: number }).code === CANCELLED) return false;
+    throw error;
+  }
+}
+
+function chosenPaths(dialog: ComObject): string[] {
+  const FILE_PATH = 0x80058000;
+  using items = IFileOpenDialog.GetResults(dialog);
+  return Array.from({ length: IShellItemArray.GetCount(items) }, (_, index) => {
+    using item = IShellItemArray.GetItemAt(items, index);
+    return IShellItem.GetDisplayName(item, FILE_PATH);
+  });
+}
+
+/** An invisible window. Its dialogs appear above all other windows. */
+function topmostWindow(): Pointer {
+  const [TOPMOST, POPUP] = [8, 0x80000000];
+  return createWindow(TOPMOST, 'Static', '', POPUP, 0, 0, 0, 0, null, null, null, null);
+}
+
+/** Shows a notification for six seconds, beside an icon of the client. */
+function notify(app = '', title = '', body = ''): void {
+  const [ADD, REMOVE, ICON_TIP_AND_NOTE, FIRST_ICON] = [0, 2, 0x16, 1];
+  const icon = {
+    cbSize: 976,
+    hWnd: topmostWindow(),
+    uID: 1,
+    uFlags: ICON_TIP_AND_NOTE,
+    hIcon: loadIcon(getModuleHandle(null), FIRST_ICON),
+    // koffi shortens texts that are too long.
+    szTip: app,
+    szInfo: body,
+    szInfoTitle: title,
+  };
+  if (!notifyIcon(ADD, icon)) throw new Error('Windows shows no icon');
+  setTimeout(() => notifyIcon(REMOVE, icon), 6000);
+}
+
+/** Opens a file, folder or address with its program. */
+function open(target = ''): void {
+  const [NORMAL, LAST_ERROR] = [1, 32];
+  const result = shellExecute(null, null, target, null, null, NORMAL);
+  if (result <= LAST_ERROR) throw new Error(`Windows answers ${result}`);
+}

@@ -1,0 +1,167 @@
+/**
+ * The functions of Windows that the client calls, declared as in the header files of Windows. koffi carries out the
+ * calls, and is loaded by the first one.
+ */
+import { dirname, join } from 'node:path';
+import { isSea } from 'node:sea';
+import { ShellError } from '../../tools/errors';
+
+type Koffi = typeof import('koffi');
+/** A pointer or handle. */
+export type Pointer = object | null;
+
+/**
+ * An installed client has the library beside its program, because Windows may refuse one from the user's own folder. If
+ * it is missing there, the client must not search for it as a package: every user can write into `C:\node_modules`.
+ */
+const FILE = isSea()
+  ? join(dirname(process.execPath), 'resources/koffi.node')
+  : 'koffi/build/koffi/win32_x64/koffi.node';
+let library: Koffi | undefined;
+let failure: unknown;
+
+/** Loads the library once, also after a failure: Windows may tell the student each time that it has blocked a file. */
+export function koffi(): Koffi {
+  if (failure) throw failure;
+  try {
+    library ??= require(FILE) as Koffi;
+    return library;
+  } catch (error) {
+    failure = error;
+    throw error;
+  }
+}
+
+/**
+ * Declares a function of a system library. `structures` has the members of the records in the declaration. A `BOOL` of
+ * Windows is an `int`: the `bool` of koffi has only one byte.
+ */
+export function native<Result>(
+  file: string,
+  declaration: string,
+  structures: Record<string, Record<string, string>> = {},
+): (...args: unknown[]) => Result {
+  let call: ((...args: unknown[]) => Result) | undefined;
+  return (...args) => {
+    if (!call) {
+      for (const [name, members] of Object.entries(structures)) koffi().struct(name, members);
+      call = koffi().load(file).func(declaration);
+    }
+    return call(...args);
+  };
+}
+
+/** Returns undefined after a failure, as on a computer whose administrator forbids koffi. */
+export function attempt<Result>(call: () => Result): Result | undefined {
+  try {
+    return call();
+  } catch (error) {
+    console.warn(error);
+    return undefined;
+  }
+}
+
+export const messageBox = native<number>(
+  'user32.dll',
+  'int MessageBoxW(void *owner, str16 text, str16 title, uint32 kind)',
+);
+export const createWindow = native<Pointer>(
+  'user32.dll',
+  'void *CreateWindowExW(uint32 look, str16 kind, str16 title, uint32 style, int x, int y, int width, int height, void *parent, void *menu, void *program, void *data)',
+);
+export const loadIcon = native<Pointer>('user32.dll', 'void *LoadIconW(void *program, uintptr_t id)');
+export const getModuleHandle = native<Pointer>('kernel32.dll', 'void *GetModuleHandleW(str16 name)');
+export const notifyIcon = native<number>(
+  'shell32.dll',
+  'int Shell_NotifyIconW(uint32 action, NOTIFYICONDATAW *icon)',
+  {
+    NOTIFYICONDATAW: {
+      cbSize: 'uint32',
+      hWnd: 'void *',
+      uID: 'uint32',
+      uFlags: 'uint32',
+      uCallbackMessage: 'uint32',
+      hIcon: 'void *',
+      szTip: 'char16_t[128]',
+      dwState: 'uint32',
+      dwStateMask: 'uint32',
+      szInfo: 'char16_t[256]',
+      uVersion: 'uint32',
+      szInfoTitle: 'char16_t[64]',
+      dwInfoFlags: 'uint32',
+      guidItem: 'uint32[4]',
+      hBalloonIcon: 'void *',
+    },
+  },
+);
+/** Returns a number above 32 if it has worked. */
+export const shellExecute = native<number>(
+  'shell32.dll',
+  'intptr_t ShellExecuteW(void *owner, str16 verb, str16 file, str16 parameters, str16 folder, int show)',
+);
+
+export const openProcess = native<Pointer>(
+  'kernel32.dll',
+  'void *OpenProcess(uint32 access, int inherit, uint32 pid)',
+);
+export const closeHandle = native<number>('kernel32.dll', 'int CloseHandle(void *handle)');
+export const getProcessMemory = native<number>(
+  'kernel32.dll',
+  'int K32GetProcessMemoryInfo(void *process, _Out_ PROCESS_MEMORY_COUNTERS *counters, uint32 size)',
+  {
+    PROCESS_MEMORY_COUNTERS: {
+      cb: 'uint32',
+      PageFaultCount: 'uint32',
+      PeakWorkingSetSize: 'size_t',
+      WorkingSetSize: 'size_t',
+      QuotaPeakPagedPoolUsage: 'size_t',
+      QuotaPagedPoolUsage: 'size_t',
+      QuotaPeakNonPagedPoolUsage: 'size_t',
+      QuotaNonPagedPoolUsage: 'size_t',
+      PagefileUsage: 'size_t',
+      PeakPagefileUsage: 'size_t',
+    },
+  },
+);
+
+export const setThreadExecutionState = native<number>(
+  'kernel32.dll',
+  'uint32 SetThreadExecutionState(uint32 state)',
+);
+export const getTickCount = native<number>('kernel32.dll', 'uint32 GetTickCount()');
+export const getLastInputInfo = native<number>(
+  'user32.dll',
+  'int GetLastInputInfo(_Inout_ LASTINPUTINFO *info)',
+  { LASTINPUTINFO: { cbSize: 'uint32', dwTime: 'uint32' } },
+);
+const querySession = native<number>(
+  'wtsapi32.dll',
+  'int WTSQuerySessionInformationW(void *server, uint32 session, int kind, _Out_ void **info, _Out_ uint32 *size)',
+);
+const freeSessionInfo = native<void>('wtsapi32.dll', 'void WTSFreeMemory(void *info)');
+const registerPowerEvents = native<number>(
+  'powrprof.dll',
+  'uint32 PowerRegisterSuspendResumeNotification(uint32 flags, void **recipient, _Out_ void **handle)',
+);
+
+export function isScreenLocked(): boolean {
+  const [CURRENT_SESSION, INFO, FLAGS_AT, LOCKED] = [0xffffffff, 25, 16, 0];
+  const info: [Pointer] = [null];
+  if (!querySession(null, CURRENT_SESSION, INFO, info, [0])) return false;
+  const flags = koffi().decode(info[0], FLAGS_AT, 'int32');
+  freeSessionInfo(info[0]);
+  return flags === LOCKED;
+}
+
+/** Passes the number of each power event (`PBT_APM...`) to the listener. */
+export function followPowerEvents(listener: (event: number) => void): void {
+  const CALLBACK = 2;
+  const { pointer, proto, register } = koffi();
+  const type = pointer(proto('uint32 PowerListener(void *context, uint32 event, void *setting)'));
+  const callback = register((_: Pointer, event: number) => {
+    listener(event);
+    return 0;
+  }, type);
+  const error = registerPowerEvents(CALLBACK, [callback, null], [null]);
+  if (error !== 0) throw new ShellError('refused', `Windows reports no power events: error ${error}`);
+}

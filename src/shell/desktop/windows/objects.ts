@@ -1,0 +1,113 @@
+/** The COM objects of Windows that the client uses, with those of their methods that it calls. */
+import { ShellError } from '../../tools/errors';
+import { koffi, native, type Pointer } from './native';
+
+export const initialize = native<number>('ole32.dll', 'int32 CoInitializeEx(void *reserved, uint32 model)');
+const createInstance = native<number>(
+  'ole32.dll',
+  'int32 CoCreateInstance(void *kind, void *outer, uint32 context, void *view, _Out_ void **object)',
+);
+const parseName = native<number>(
+  'shell32.dll',
+  'int32 SHCreateItemFromParsingName(str16 path, void *context, void *view, _Out_ void **item)',
+);
+const readGuid = native<number>('ole32.dll', 'int32 CLSIDFromString(str16 text, void *guid)');
+const freeMemory = native<void>('ole32.dll', 'void CoTaskMemFree(void *memory)');
+
+/** Declared with `using`, it is released at the end of the block. */
+export class ComObject implements Disposable {
+  constructor(readonly pointer: Pointer) {}
+
+  [Symbol.dispose](): void {
+    release(this);
+  }
+}
+
+/**
+ * Declares a method: its position in the object's table of functions, and its parameters. An `_Out_` at their end is
+ * the result. The caller leaves it out, and gets what `read` makes of it.
+ */
+function method<Result = void>(
+  position: number,
+  parameters = '',
+  read = (value: unknown) => value as Result,
+): (self: ComObject, ...args: unknown[]) => Result {
+  let type: ReturnType<typeof import('koffi').proto> | undefined;
+  return ({ pointer }, ...args) => {
+    const { call, decode, proto } = koffi();
+    type ??= proto(`int32 (void *self${parameters && `, ${parameters}`})`);
+    const code = decode(decode(pointer, 'void *'), 8 * position, 'void *');
+    const result = [null];
+    check(call(code, type, pointer, ...args, ...(parameters.includes('_Out_') ? [result] : [])));
+    return read(result[0]);
+  };
+}
+
+const release = method(2);
+const object = (pointer: unknown) => new ComObject(pointer as Pointer);
+
+function text(pointer: unknown): string {
+  const value = koffi().decode(pointer, 'char16_t', -1);
+  freeMemory(pointer);
+  return value;
+}
+
+/** Any process may carry out the object's methods. */
+const ANYWHERE = 23;
+
+function create(kind: string, view: string): ComObject {
+  const MULTITHREADED = 0;
+  initialize(null, MULTITHREADED);
+  const result: [Pointer] = [null];
+  check(createInstance(guid(kind), null, ANYWHERE, guid(view), result));
+  return object(result[0]);
+}
+
+function guid(id: string): Buffer {
+  const bytes = Buffer.alloc(16);
+  check(readGuid(`{${id}}`, bytes));
+  return bytes;
+}
+
+function check(code: number): void {
+  if (code < 0) throw new ShellError('refused', `Windows answers 0x${(code >>> 0).toString(16)}`, { code });
+}
+
+export const IMMDeviceEnumerator = {
+  create: () => create('BCDE0395-E52F-467C-8E3D-C4579291692E', 'A95664D2-9614-4F35-A746-DE8DB63617E6'),
+  GetDefaultAudioEndpoint: method(4, 'int flow, int role, _Out_ void **device', object),
+};
+export const IMMDevice = {
+  Activate: method(3, 'void *view, uint32 context, void *parameters, _Out_ void **object', object),
+};
+export const IAudioEndpointVolume = {
+  of: (device: ComObject) =>
+    IMMDevice.Activate(device, guid('5CDF2C82-841E-4546-9722-0CF74078229A'), ANYWHERE, null),
+  SetMasterVolumeLevelScalar: method(7, 'float level, void *context'),
+  GetMasterVolumeLevelScalar: method<number>(9, '_Out_ float *level'),
+  SetMute: method(14, 'int mute, void *context'),
+  GetMute: method<number>(15, '_Out_ int *mute'),
+};
+
+export const IFileOpenDialog = {
+  create: () => create('DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7', 'D57C7288-D4AD-4768-BE02-9D969532D960'),
+  Show: method(3, 'void *owner'),
+  SetFileTypes: method(4, 'uint32 count, str16 *types'),
+  SetOptions: method(9, 'uint32 options'),
+  SetFolder: method(12, 'void *folder'),
+  SetTitle: method(17, 'str16 title'),
+  GetResults: method(27, '_Out_ void **items', object),
+};
+export const IShellItemArray = {
+  GetCount: method<number>(7, '_Out_ uint32 *count'),
+  GetItemAt: method(8, 'uint32 index, _Out_ void **item', object),
+};
+export const IShellItem = {
+  /** The file or folder at this path. */
+  create(path: string): ComObject {
+    const result: [Pointer] = [null];
+    check(parseName(path, null, guid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
+    return object(result[0]);
+  },
+  GetDisplayName: method(5, 'uint32 form, _Out_ void **name', text),
+};

@@ -1,0 +1,61 @@
+import { Events, type Unsubscribe } from '../../../vocabulary/emitter';
+import type { Power, PowerEvents } from '../../types';
+import {
+  attempt,
+  followPowerEvents,
+  getLastInputInfo,
+  getTickCount,
+  isScreenLocked,
+  setThreadExecutionState,
+} from './native';
+
+/** Loading koffi takes a tenth of a second, which would delay the start of the client. */
+const START_DELAY_MS = 10_000;
+const LOCK_INTERVAL_MS = 2000;
+
+/** Watches the system only once there is a listener, as `ShellPower` does elsewhere. */
+export class WindowsPower extends Events<PowerEvents> implements Power {
+  private isWatching = false;
+
+  override on<K extends keyof PowerEvents>(
+    event: K,
+    listener: (...args: PowerEvents[K]) => void,
+  ): Unsubscribe {
+    if (!this.isWatching) setTimeout(() => attempt(() => this.watch()), START_DELAY_MS).unref();
+    this.isWatching = true;
+    return super.on(event, listener);
+  }
+
+  async idleSeconds(): Promise<number> {
+    return attempt(secondsSinceInput) ?? 0;
+  }
+
+  private watch(): void {
+    const [SUSPEND, RESUME] = [4, 18];
+    followPowerEvents(event => {
+      if (event === SUSPEND) this.emit('suspend');
+      if (event === RESUME) this.emit('resume');
+    });
+    // Windows reports a lock only to programs that have windows.
+    let wasLocked = isScreenLocked();
+    setInterval(() => {
+      const isLocked = isScreenLocked();
+      if (isLocked !== wasLocked) this.emit(isLocked ? 'lock-screen' : 'unlock-screen');
+      wasLocked = isLocked;
+    }, LOCK_INTERVAL_MS).unref();
+  }
+}
+
+function secondsSinceInput(): number {
+  const last = { cbSize: 8, dwTime: 0 };
+  getLastInputInfo(last);
+  // Both times are the lower 32 bits of the milliseconds since Windows started.
+  return Math.floor(((getTickCount() - last.dwTime) >>> 0) / 1000);
+}
+
+/** Windows forgets the state when the thread that has set it ends: here the client's main thread. */
+export function keepDisplayOn(): Unsubscribe {
+  const [USUAL, DISPLAY_ON] = [0x80000000, 0x80000003];
+  attempt(() => setThreadExecutionState(DISPLAY_ON));
+  return () => void attempt(() => setThreadExecutionState(USUAL));
+}
