@@ -6,6 +6,7 @@
  * once. Calls that return a promise reject with a `ShellError` whose `kind` says why.
  */
 import type { ChildProcess } from 'node:child_process';
+import type { SoundDeviceKind } from '../vocabulary/contracts/media';
 import type { Events, Unsubscribe } from '../vocabulary/emitter';
 
 export type { Unsubscribe };
@@ -714,6 +715,8 @@ export interface Desktop {
     isMuted(): Promise<boolean>;
     setMuted(on: boolean): Promise<void>;
   };
+  /** Makes a microphone or loudspeaker the system's default. The label is the one that pages see. */
+  setDefaultDevice(kind: SoundDeviceKind, label: string): Promise<void>;
   startTracing(categories: string[]): Promise<void>;
   /** Writes the trace and returns its path. */
   stopTracing(file: string): Promise<string>;

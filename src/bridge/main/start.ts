@@ -5,7 +5,7 @@ import { qelLocalStorage } from '../../base/store/local-storage';
 import { downloadedLessons } from '../../home/lesson-downloads';
 import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
-import { messages } from '../../shell';
+import { desktop, messages } from '../../shell';
 import {
   busMessages,
   sharedPageMessages,
@@ -43,6 +43,7 @@ const serveAllPages = once(() => {
   serveBeforeClassViews(messages);
   serve(messages, mediaRequests, {
     mediaDevices_getVolume: () => systemHelper.knownVolume(),
+    mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),
     async player_savePicture(_event, picture, path) {
       await mkdir(dirname(path), { recursive: true });
       await savePicture(picture, path);

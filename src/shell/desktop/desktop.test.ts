@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { deviceWithLabel } from './default-device';
 import { zenityArguments } from './dialogs';
 import { readLoginLine } from './power';
 import { readConsole } from './programs';
@@ -77,4 +78,15 @@ test('texts of a page cannot add options to a dialog', () => {
   expect(args).toContain('--title=--version');
   expect(args).toContain('--filename=--x/');
   expect(args).toContain('--file-filter=Pictures | *.png *.jpg');
+});
+
+test.each([
+  ['USB Headset Mic', 'USB Headset Mic'],
+  ['扬声器 (USB Headset) (046d:0a44)', '扬声器 (USB Headset)'],
+  ['耳机 (Buds) (Bluetooth)', '耳机 (Buds)'],
+  ['通信 - 耳机 (Buds) (Bluetooth)', '耳机 (Buds)'],
+  ['Headset', undefined],
+])('the device that the browser calls "%s" is "%s"', (label, name) => {
+  const devices = [{ name: 'USB Headset Mic' }, { name: '扬声器 (USB Headset)' }, { name: '耳机 (Buds)' }];
+  expect(deviceWithLabel(label, devices)?.name).toBe(name);
 });

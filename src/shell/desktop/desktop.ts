@@ -15,6 +15,7 @@ import type {
   Unsubscribe,
   Window,
 } from '../types';
+import { setDefaultDevice } from './default-device';
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
 import { idleTime, powerWatcher } from './power';
@@ -53,6 +54,7 @@ const PRIMARY_DISPLAY = `(async () => {
 
 export class ShellDesktop implements Desktop {
   readonly volume: Desktop['volume'] = isWindows() ? windowsVolume : new Volume();
+  readonly setDefaultDevice = setDefaultDevice;
   private readonly shortcuts = new Shortcuts();
   private browser: EngineSession | null = null;
   private hostOrigin = '';

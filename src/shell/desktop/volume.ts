@@ -18,7 +18,7 @@ const MAC: SoundSystem = {
 };
 
 const SINK = '@DEFAULT_SINK@';
-const pactl = (...args: string[]): ProgramCall => ({ program: 'pactl', args, env: { LC_ALL: 'C' } });
+export const pactl = (...args: string[]): ProgramCall => ({ program: 'pactl', args, env: { LC_ALL: 'C' } });
 const PULSE: SoundSystem = {
   get: () => pactl('get-sink-volume', SINK),
   set: percent => pactl('set-sink-volume', SINK, `${percent}%`),

@@ -11,7 +11,10 @@ export type ActionKind =
   | 'calling'
   /** Reports that a page could not be loaded. */
   | 'failing'
-  /** Takes the student into class and out of it, hides or mutes the class, or says what is downloaded for it. */
+  /**
+   * Takes the student into class and out of it, hides or mutes the class, chooses the microphone and loudspeaker, or says
+   * what is downloaded for it.
+   */
   | 'guiding'
   /** Saves pictures or reads packages. */
   | 'filing'

@@ -1,12 +1,20 @@
 import { channelsFor, prefixed } from './channel';
 
 const { request } = channelsFor('calling');
+const guiding = channelsFor('guiding');
 const filing = channelsFor('filing');
+
+/** Microphones and loudspeakers, as browsers name them. */
+export type SoundDeviceKind = 'audioinput' | 'audiooutput';
 
 /** Requests that a page's players and media devices can't fulfil inside the page. */
 export const mediaRequests = {
-  /** Null where the system doesn't report its volume. */
-  ...prefixed('mediaDevices_', { getVolume: request<() => number | null>() }),
+  ...prefixed('mediaDevices_', {
+    /** Null where the system doesn't report its volume. */
+    getVolume: request<() => number | null>(),
+    /** Makes the device with this label the system's default. */
+    setDefault: guiding.request<(kind: SoundDeviceKind, label: string) => void>(),
+  }),
   /** Saves a picture, given as a data URL, to the path. */
   player_savePicture: filing.request<(picture: string, path: string) => void>({
     changes: (_picture, path) => [path],

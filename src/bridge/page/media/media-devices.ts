@@ -1,6 +1,7 @@
 /** `MediaDevices`: a student's microphones, loudspeakers and cameras, as the browser knows them. */
+import { messageOf } from '../../../base/tools/failures';
 import type { PagePort } from '../../../shell/page';
-import type { mediaRequests } from '../../../vocabulary/contracts/media';
+import type { mediaRequests, SoundDeviceKind } from '../../../vocabulary/contracts/media';
 import { typedPort } from '../typed-port';
 import { registerVolumeMeter } from './volume-meter';
 
@@ -27,9 +28,17 @@ export function createMediaDevices(port: PagePort) {
       .filter(device => device.kind === kind)
       .map(({ deviceId, label }) => ({ deviceId, deviceName: label }));
   };
-  /** Only the system itself can change its defaults. A page that wants another device opens that one. */
-  const setDefault = async (_device: { deviceId: string }) =>
-    isMac() ? 'success' : 'the system keeps its default device';
+  /** Makes a device the system's default, so that the teacher's voice comes from it. Returns "success" or the reason. */
+  const setDefault =
+    (kind: SoundDeviceKind) =>
+    async ({ deviceId }: { deviceId: string }): Promise<string> => {
+      // The browser follows the system's default by itself.
+      if (isMac() || deviceId === 'default') return 'success';
+      const all = await navigator.mediaDevices.enumerateDevices();
+      const device = all.find(other => other.kind === kind && other.deviceId === deviceId);
+      if (!device) return `there is no device "${deviceId}"`;
+      return request('mediaDevices_setDefault', kind, device.label).then(() => 'success', messageOf);
+    };
 
   return {
     sdkVersion: 930,
@@ -54,7 +63,7 @@ export function createMediaDevices(port: PagePort) {
     },
     /** Per cent. 0 while the sound is off, or if the volume can't be read. */
     getVolume: async () => (await request('mediaDevices_getVolume')) ?? 0,
-    setDefaultMic: setDefault,
-    setDefaultSpk: setDefault,
+    setDefaultMic: setDefault('audioinput'),
+    setDefaultSpk: setDefault('audiooutput'),
   };
 }

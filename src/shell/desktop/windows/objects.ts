@@ -46,7 +46,7 @@ function method<Result = void>(
 const release = method(2);
 const object = (pointer: unknown) => new ComObject(pointer as Pointer);
 
-function text(pointer: unknown): string {
+export function text(pointer: unknown): string {
   const value = koffi().decode(pointer, 'char16_t', -1);
   freeMemory(pointer);
   return value;
@@ -63,7 +63,7 @@ function create(kind: string, view: string): ComObject {
   return object(result[0]);
 }
 
-function guid(id: string): Buffer {
+export function guid(id: string): Buffer {
   const bytes = Buffer.alloc(16);
   check(readGuid(`{${id}}`, bytes));
   return bytes;
@@ -75,10 +75,20 @@ function check(code: number): void {
 
 export const IMMDeviceEnumerator = {
   create: () => create('BCDE0395-E52F-467C-8E3D-C4579291692E', 'A95664D2-9614-4F35-A746-DE8DB63617E6'),
+  EnumAudioEndpoints: method(3, 'int flow, uint32 states, _Out_ void **devices', object),
   GetDefaultAudioEndpoint: method(4, 'int flow, int role, _Out_ void **device', object),
+};
+export const IMMDeviceCollection = {
+  GetCount: method<number>(3, '_Out_ uint32 *count'),
+  Item: method(4, 'uint32 index, _Out_ void **device', object),
 };
 export const IMMDevice = {
   Activate: method(3, 'void *view, uint32 context, void *parameters, _Out_ void **object', object),
+  OpenPropertyStore: method(4, 'uint32 access, _Out_ void **properties', object),
+  GetId: method(5, '_Out_ void **id', text),
+};
+export const IPropertyStore = {
+  GetValue: method(5, 'void *key, void *value'),
 };
 export const IAudioEndpointVolume = {
   of: (device: ComObject) =>
@@ -87,6 +97,11 @@ export const IAudioEndpointVolume = {
   GetMasterVolumeLevelScalar: method<number>(9, '_Out_ float *level'),
   SetMute: method(14, 'int mute, void *context'),
   GetMute: method<number>(15, '_Out_ int *mute'),
+};
+/** Not in the header files, but the same since Windows 7: programs that switch between devices use it. */
+export const IPolicyConfig = {
+  create: () => create('870AF99C-171D-4F9E-AF0D-E63DF40C2BC9', 'F8679F50-850A-41CF-9C72-430F290290C8'),
+  SetDefaultEndpoint: method(13, 'str16 device, int role'),
 };
 
 export const IFileOpenDialog = {

@@ -1,12 +1,27 @@
-/** Sound on Windows. */
+/** Sound on Windows: the volume, and the default devices. */
 import type { Desktop } from '../../types';
-import { type ComObject, IAudioEndpointVolume, IMMDeviceEnumerator } from './objects';
+import type { DefaultDevices } from '../default-device';
+import { koffi } from './native';
+import {
+  type ComObject,
+  guid,
+  IAudioEndpointVolume,
+  IMMDevice,
+  IMMDeviceCollection,
+  IMMDeviceEnumerator,
+  IPolicyConfig,
+  IPropertyStore,
+  text,
+} from './objects';
 
-const [OUTPUT, MULTIMEDIA] = [0, 1];
+const FLOWS = { audiooutput: 0, audioinput: 1 };
+const [CONSOLE, MULTIMEDIA, COMMUNICATION] = [0, 1, 2];
+const ACTIVE = 1;
+const READ = 0;
 
 function output(): ComObject {
   using devices = IMMDeviceEnumerator.create();
-  using device = IMMDeviceEnumerator.GetDefaultAudioEndpoint(devices, OUTPUT, MULTIMEDIA);
+  using device = IMMDeviceEnumerator.GetDefaultAudioEndpoint(devices, FLOWS.audiooutput, MULTIMEDIA);
   return IAudioEndpointVolume.of(device);
 }
 
@@ -26,5 +41,33 @@ export const windowsVolume: Desktop['volume'] = {
   async setMuted(on) {
     using volume = output();
     IAudioEndpointVolume.SetMute(volume, Number(on), null);
+  },
+};
+
+/** "PKEY_Device_FriendlyName" in the header files. */
+const nameKey = () =>
+  Buffer.concat([guid('A45C254E-DF1C-4EFD-8020-67D146A850E0'), Buffer.from([14, 0, 0, 0])]);
+
+function nameOf(device: ComObject): string {
+  using properties = IMMDevice.OpenPropertyStore(device, READ);
+  const value = Buffer.alloc(24);
+  IPropertyStore.GetValue(properties, nameKey(), value);
+  const name = koffi().decode(value, 8, 'void *');
+  return name ? text(name) : '';
+}
+
+export const windowsDevices: DefaultDevices = {
+  async list(kind) {
+    using enumerator = IMMDeviceEnumerator.create();
+    using devices = IMMDeviceEnumerator.EnumAudioEndpoints(enumerator, FLOWS[kind], ACTIVE);
+    return Array.from({ length: IMMDeviceCollection.GetCount(devices) }, (_, index) => {
+      using device = IMMDeviceCollection.Item(devices, index);
+      return { id: IMMDevice.GetId(device), name: nameOf(device) };
+    });
+  },
+  async setDefault(_kind, id) {
+    using policy = IPolicyConfig.create();
+    for (const role of [CONSOLE, MULTIMEDIA, COMMUNICATION])
+      IPolicyConfig.SetDefaultEndpoint(policy, id, role);
   },
 };

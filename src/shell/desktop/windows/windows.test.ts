@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
 import { ProcessMetrics } from '../../application/metrics';
+import { setDefaultDevice } from '../default-device';
+import { followPowerEvents, isScreenLocked } from './native';
 import { WindowsPower } from './power';
 
 test.runIf(process.platform === 'win32')('Windows answers the calls of its functions', async () => {
-  const power = new WindowsPower();
-  power.on('suspend', () => {});
-  expect(await power.idleSeconds()).toBeGreaterThanOrEqual(0);
+  followPowerEvents(() => {});
+  expect(isScreenLocked()).toBe(false);
+  expect(await new WindowsPower().idleSeconds()).toBeGreaterThanOrEqual(0);
   const [own] = await new ProcessMetrics().read(null);
   expect(own!.peakWorkingSet).toBeGreaterThanOrEqual(own!.workingSet);
   expect(own!.privateBytes).toBeGreaterThan(1000);
+  await expect(setDefaultDevice('audiooutput', 'none')).rejects.toThrow('none');
 });
