@@ -48,7 +48,7 @@ export async function measureEntries(): Promise<typeof LIMITS> {
   return { first: median(first) - 2 * SERVICE_MS, later: median(later) - 2 * SERVICE_MS };
 }
 
-/** Signs a student in to a new client, and passes on how he enters a class. */
+/** Signs a student in to a new client, and passes `measure` the function that enters a class. */
 async function withStudent(measure: (enter: () => Promise<number>) => Promise<void>): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-classroom-'));
   const service = await startStandIn(join(folder, 'runtime.json'));

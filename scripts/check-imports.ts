@@ -1,6 +1,6 @@
 /**
- * Holds the code to the order of ARCHITECTURE.md: a folder imports only from folders before it in this list. Pages run
- * elsewhere than the main process, so they see only what is made for pages.
+ * Holds the code to the layers of ARCHITECTURE.md, lowest first: a folder imports only from folders before it in this list.
+ * Pages run elsewhere than the main process, so they see only what is made for pages.
  */
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';

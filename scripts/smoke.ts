@@ -7,7 +7,8 @@
  * does on Windows and macOS. The pictures are in out/smoke-desktop/. `-- --until "<step>"` ends after that step.
  * `-- --from "<step>"` begins with that step, which works only if the step doesn't need the ones before it. Most steps
  * need the student to be signed in. `-- --part home|class|clients` runs one part of the test, with pictures in
- * out/smoke-<part>/. With `-- --built` the client isn't built again.
+ * out/smoke-<part>/. With `-- --built` the client isn't built again. `-- --reports` also prints what the client has reported
+ * to the service.
  */
 import { rmSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
