@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { Events } from '../../vocabulary/emitter';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
@@ -245,7 +246,8 @@ const pixelsOf = (url: string, size: number): string => `(async () => {
   return btoa(Array.from(data, byte => String.fromCharCode(byte)).join(''));
 })()`;
 
-let lastNumber = 0;
+/** Starts at random, so that two running clients don't mistake each other's windows for their own. */
+let lastNumber = randomInt(2 ** 30, 2 ** 31);
 
 /**
  * A number in invisible letters, by which windows are told apart by their titles: one of two letters without width
@@ -253,6 +255,5 @@ let lastNumber = 0;
  */
 function invisibleNumber(): string {
   lastNumber += 1;
-  const bits = lastNumber.toString(2).padStart(16, '0');
-  return `\u200d${bits.replaceAll('0', '\u200b').replaceAll('1', '\u200c')}`;
+  return `\u200d${lastNumber.toString(2).replaceAll('0', '\u200b').replaceAll('1', '\u200c')}`;
 }
