@@ -195,6 +195,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.mode = 'minimized';
     const bounds = { windowState: this.mode };
     await this.session.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
+    this.native.hideMinimized();
   }
 
   /** The host page's process has gone, and all frames with it. */

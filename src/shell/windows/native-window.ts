@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { attempt, hideMinimized, type Pointer, showAgain } from '../desktop/windows/native';
 import type { X11Desktop } from '../engine/x11-desktop';
 import { inBackground } from '../tools/in-background';
 
@@ -18,6 +19,8 @@ export class NativeWindow {
     this.tellFound = resolve;
   });
   private skipsTaskbar = false;
+  /** The window that `hideMinimized` has hidden. */
+  private hidden: Pointer = null;
 
   constructor(
     private readonly opening: Promise<X11Desktop | null>,
@@ -51,6 +54,10 @@ export class NativeWindow {
 
   /** False where a window cannot be hidden. */
   async setShown(on: boolean): Promise<boolean> {
+    if (on && this.hidden) {
+      attempt(() => showAgain(this.hidden));
+      this.hidden = null;
+    }
     if (!(await this.found)) return false;
     if (on === this.isShown) return true;
     this.isShown = on;
@@ -60,6 +67,14 @@ export class NativeWindow {
     // A window manager forgets what it knew of a hidden window.
     if (this.skipsTaskbar) await this.desktop?.setSkipTaskbar(this.handle, true);
     return true;
+  }
+
+  /**
+   * On Windows, hides a minimised window until `setShown(true)`. Otherwise its button would stay in the task bar, and one
+   * click there would put the home page over a class.
+   */
+  hideMinimized(): void {
+    if (process.platform === 'win32') this.hidden ??= attempt(() => hideMinimized(this.titleEnd)) ?? null;
   }
 
   /**

@@ -110,6 +110,42 @@ test('a window that is drawn off the screens at first is maximised on the main s
   expect(window).toMatchObject({ left: 0, width: 1920, windowState: 'maximized' });
 });
 
+test.each(['normal', 'fullscreen', 'minimized', 'unseen'] as const)(
+  'a window that is hidden while it is minimised is shown again before it becomes %s',
+  async mode => {
+    const window = { windowState: 'normal', isHidden: false };
+    const host = {
+      mode: 'normal',
+      windowId: Promise.resolve(1),
+      native: {
+        async setShown(on: boolean) {
+          if (on) window.isHidden = false;
+          return false;
+        },
+        hideMinimized() {
+          window.isHidden = true;
+        },
+      },
+      session: {
+        async send(method: string, { bounds }: { bounds?: object } = {}) {
+          if (method !== 'Browser.setWindowBounds') return { bounds: window, result: { value: 500 } };
+          expect(window.isHidden).toBe(false);
+          Object.assign(window, bounds);
+        },
+      },
+      call: async () => {},
+    };
+    const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
+    const bounds = { x: 0, y: 0, width: 500, height: 300 };
+    placer.want({ bounds, mode: 'hidden', isSpread: false });
+    await placer.whenDone();
+    expect(window.isHidden).toBe(true);
+    placer.want({ bounds, mode, isSpread: false });
+    await placer.whenDone();
+    expect(window.isHidden).toBe(false);
+  },
+);
+
 test('a late answer about a window that has ended does not change the state of the next one', async () => {
   const bounds = { x: 0, y: 0, width: 500, height: 300 };
   let answer = () => {};

@@ -124,6 +124,7 @@ export class WindowPlacer {
     const next = isOut ? (isDone ? 'normal' : 'minimized') : mode;
     this.mustBeChecked ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
+    if (isOut && !isDone) host.native.hideMinimized();
     this.hasAppeared ||= !isOut;
     if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeChecked && next !== 'minimized') await this.ensureRestored(host, next, bounds);
@@ -136,6 +137,8 @@ export class WindowPlacer {
   private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
     const { width, height } = isSpread ? await this.screen() : this.toOuter(bounds);
     this.mustBeChecked ||= host.mode === 'minimized';
+    // The window may still be hidden since its last use.
+    await host.native.setShown(true);
     await this.setMode(host, 'normal');
     await this.setBounds(host, { ...BEYOND_SCREENS, width, height });
   }

@@ -100,6 +100,45 @@ export const shellExecute = native<number>(
   'intptr_t ShellExecuteW(void *owner, str16 verb, str16 file, str16 parameters, str16 folder, int show)',
 );
 
+const nextWindow = native<Pointer>(
+  'user32.dll',
+  'void *FindWindowExW(void *parent, void *before, str16 kind, str16 title)',
+);
+const readTitle = native<number>('user32.dll', 'int GetWindowTextW(void *window, void *text, int length)');
+const isMinimized = native<number>('user32.dll', 'int IsIconic(void *window)');
+/** Doesn't wait for the window's program, which may hang. */
+const showWindow = native<number>('user32.dll', 'int ShowWindowAsync(void *window, int how)');
+
+function findWindow(titleEnd: string): Pointer {
+  const LONGEST = 1024;
+  const text = Buffer.alloc(2 * LONGEST);
+  let window = nextWindow(null, null, null, null);
+  while (window) {
+    const length = readTitle(window, text, LONGEST);
+    if (text.toString('utf16le', 0, 2 * length).endsWith(titleEnd)) return window;
+    window = nextWindow(null, window, null, null);
+  }
+  return null;
+}
+
+/**
+ * Hides the window whose title ends with `titleEnd`. Returns null if there is none, or if it isn't minimised: the browser
+ * can bring back only minimised windows.
+ */
+export function hideMinimized(titleEnd: string): Pointer {
+  const HIDE = 0;
+  const window = findWindow(titleEnd);
+  if (!window || !isMinimized(window)) return null;
+  showWindow(window, HIDE);
+  return window;
+}
+
+/** Ends `hideMinimized`. The window stays minimised, unless the browser has restored it meanwhile. */
+export function showAgain(window: Pointer): void {
+  const IN_ITS_STATE = 8;
+  showWindow(window, IN_ITS_STATE);
+}
+
 export const openProcess = native<Pointer>(
   'kernel32.dll',
   'void *OpenProcess(uint32 access, int inherit, uint32 pid)',
