@@ -150,7 +150,8 @@ export class DrivenClient {
     return new Promise((resolve, reject) => {
       this.waiting.set(id, { resolve: resolve as (value: unknown) => void, reject });
       if (!this.process.connected) return reject(new Error('the client has ended'));
-      this.process.send({ id, name, args } as Command);
+      // The client may have ended a moment ago.
+      this.process.send({ id, name, args } as Command, error => error && reject(error));
     });
   }
 
