@@ -1,5 +1,5 @@
 /** Runs in the page of the measurement, where the client's player and the browser's own one play the same lesson. */
-import { createYuvRenderer } from '../pages/offline-room/picture/yuv-renderer';
+import { copyPart, showVideo } from '../pages/kit/film-picture';
 import { PlayerEngine } from '../src/bridge/page/media/player-engine';
 
 interface Film {
@@ -11,10 +11,15 @@ interface Film {
 }
 
 /** The courseware and the teacher: their parts of the film, and their sizes in the room. */
-const PARTS = [
-  { scissor: [0, 0, 960, 720], width: 838, height: 600 },
-  { scissor: [960, 0, 320, 240], width: 208, height: 160 },
-];
+const COURSEWARE = { x: 0, y: 0, width: 960, height: 720 };
+const TEACHER = { x: 960, y: 0, width: 320, height: 240 };
+
+function box(left: number, width: number, height: number): HTMLElement {
+  const element = document.createElement('div');
+  Object.assign(element.style, { position: 'absolute', left: `${left}px` });
+  Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
+  return element;
+}
 
 function play(player: PlayerEngine, place: string, picture: HTMLElement = player.element): Film {
   void player.pullAndPlay(1, { cdn_url: place, start_pos: 0, current_pos_interval: 1000 });
@@ -28,13 +33,15 @@ function play(player: PlayerEngine, place: string, picture: HTMLElement = player
 
 const OPEN = {
   ours: (place: string): Film => play(new PlayerEngine(), place),
-  /** As in the room for downloaded lessons, whose page draws each frame. */
-  room(place: string): Film {
+  /** As in the room for downloaded lessons, which shows two parts of the film. */
+  room(address: string): Film {
+    const player = new PlayerEngine();
+    const [courseware, teacher] = [box(0, 838, 600), box(838, 208, 160)];
+    showVideo(courseware, player.element, COURSEWARE, 'fill');
+    copyPart(teacher, player.element, TEACHER, 'fill');
     const picture = document.createElement('div');
-    const renderpool = PARTS.map(part =>
-      createYuvRenderer({ $canvas: picture.appendChild(document.createElement('canvas')), ...part }),
-    );
-    return play(new PlayerEngine({ renderpool }), place, picture);
+    picture.append(courseware, teacher);
+    return play(player, address, picture);
   },
   bare(place: string): Film {
     const video = document.createElement('video');

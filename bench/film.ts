@@ -13,10 +13,10 @@ import { memoryOf, workOf } from './processes';
 
 /**
  * `first`, `seek`, `load`, `room`: how many times as much as the browser's own player needs. `room` is the processor
- * time of the room for downloaded lessons, whose page draws each frame. Without a graphics card, most of it is spent on
- * the drawing. `memory`: MB more after an hour. Some computers have only 4000 MB in all.
+ * time of the room for downloaded lessons, which shows two parts of the film. `memory`: MB more after an hour. Some
+ * computers have only 4000 MB in all.
  */
-export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, room: 4, memory: 100 };
+export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, room: 2, memory: 100 };
 
 const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
 const ROUNDS = 9;

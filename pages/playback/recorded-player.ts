@@ -1,7 +1,9 @@
 /** Controls the plug-in that plays recordings, and passes its events on to the page. */
 import type { DacetHost } from '../kit/dacet-client';
-import { FRAME } from './plug-ins/film-picture';
 import type { createNaClModule, PlugInElement } from './plug-ins/plug-in';
+
+/** The picture of a recording that also shows the teacher. */
+const FRAME = { width: 1280, height: 720 };
 
 /** The player's events. Numbers are seconds. */
 export interface PlayerEvents {

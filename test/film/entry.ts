@@ -1,7 +1,8 @@
 /** The functions that the tests call in their page. */
-import { createYuvRenderer } from '../../pages/offline-room/picture/yuv-renderer';
+
 import { createNaClModule } from '../../pages/playback/plug-ins/plug-in';
 import { PpapiRecordPlayer } from '../../pages/playback/recorded-player';
+import { createYuvRenderer } from '../../pages/room/renderer/yuv-renderer';
 import { PlayerEngine } from '../../src/bridge/page/media/player-engine';
 
 const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'onCompleted', 'onError'];

@@ -1,10 +1,10 @@
 /** Where the lesson's film is seen: the courseware and the teacher are two parts of one picture. */
+import { copyPart, type Part, showVideo, WHOLE } from '../../kit/film-picture';
 import type { OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
 import type { LayoutConfigReader } from '../lesson/layout';
 import { ClipHoles } from './clip-holes';
 import { NativeWindows } from './native-windows';
-import { createYuvRenderer, type YuvRenderer } from './yuv-renderer';
 
 interface Needs {
   host: OfflineRoomHost;
@@ -13,8 +13,6 @@ interface Needs {
   isDrawnByClient: boolean;
 }
 
-/** Until the first picture comes, the room is seen behind the canvas instead of a black box. */
-const NOTHING = [0, 0, 0, 0] as const;
 const numbersOf = (text = '') => text.split(',').filter(Boolean).map(Number);
 
 export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) {
@@ -28,10 +26,8 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
       room: layout.getRoomUi()['background-color'],
     },
   });
-  /** Kept for as long as the page lives, so that a restarted player goes on drawing. */
-  let renderers: YuvRenderer[] = [];
 
-  /** Returns where the player draws: into windows of the client, or with renderers of this page. */
+  /** Returns the windows into which the client draws the film, or `show`, which places the player's video in the page. */
   async function findDrawTarget() {
     const { lecture_rect, teacher_rect } = lesson.getScissorInfo();
     const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
@@ -40,21 +36,18 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
     if (isDrawnByClient) {
       return { d3d_config: await D3DRenderHelper.getD3DPosition({ lecture, teacher, hasTeacher }) };
     }
-    if (renderers.length === 0) renderers = createRenderers(lecture, hasTeacher ? teacher : undefined);
-    return { renderpool: renderers };
+    return {
+      show(video: HTMLVideoElement): void {
+        showVideo(document.querySelector('#lbp-player')!, video, partOf(lecture), 'fill');
+        if (hasTeacher) copyPart(document.querySelector('#teacher-player')!, video, partOf(teacher), 'fill');
+      },
+    };
   }
 
   return { ClipHoleManager, findDrawTarget };
 }
 
-function createRenderers(lecture: number[], teacher: number[] | undefined): YuvRenderer[] {
-  const look = { dpr: devicePixelRatio, backgroundColor: NOTHING };
-  try {
-    const renderers = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture, ...look })];
-    if (teacher) renderers.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher, ...look }));
-    return renderers;
-  } catch (error) {
-    console.error('[getRenderPool]', error);
-    return [];
-  }
+/** Lessons without a rectangle show the whole picture. */
+function partOf([x, y, width, height]: number[]): Part {
+  return x !== undefined && y !== undefined && width && height ? { x, y, width, height } : WHOLE;
 }

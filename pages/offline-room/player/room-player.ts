@@ -1,5 +1,4 @@
 /** The room's one player: the client's media player under its id, for as long as there is one. */
-import type { FrameRenderer } from '../../../src/bridge/page/media/player-engine';
 import type { createPlayers } from '../../../src/bridge/page/media/players';
 import type { OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
@@ -8,7 +7,7 @@ import type { D3DRenderConfig, Position } from '../picture/native-windows';
 type PlayerModule = ReturnType<typeof createPlayers>;
 type MediaPlayer = InstanceType<PlayerModule['QelMediaPlayer']>;
 
-/** The lesson, and where its picture goes: into windows that the client draws, or to renderers of this page. */
+/** The lesson, and where its picture is seen: in windows that the client draws, or in this page. */
 export interface LessonFilm {
   /** The playlist on this disk; empty where there is none. */
   url: string;
@@ -17,8 +16,8 @@ export interface LessonFilm {
   appId: unknown;
   liveroomId: number;
   d3d_config?: D3DRenderConfig[];
-  /** The courseware's first, then the teacher's. */
-  renderpool?: readonly FrameRenderer[];
+  /** Places the player's video in this page. */
+  show?(video: HTMLVideoElement): void;
 }
 
 export interface FrameToSave {
@@ -57,8 +56,9 @@ export class LessonFilmPlayer {
     log('lbp-QelPlayerSDK', film, this.needs.isDrawnByClient);
     if (this.media || !this.module) return this.media;
     const MediaPlayer = getMediaPlayer(this.module, this.needs.lesson);
-    const media = new MediaPlayer({ renderpool: film.renderpool, useD3D: this.needs.isDrawnByClient });
+    const media = new MediaPlayer({ useD3D: this.needs.isDrawnByClient });
     this.media = media;
+    film.show?.(media.element);
     await media.setupPlayerSdk(String(film.lessonId), String(film.uid), String(film.appId));
     // The student has left the room meanwhile, which destroyed this player.
     if (this.media !== media) return undefined;

@@ -2,7 +2,7 @@
 import { pictureOf } from '../../../src/bridge/page/media/frame-picture';
 import { PlayerEngine, PlayerStatus } from '../../../src/bridge/page/media/player-engine';
 import type { DacetHost } from '../../kit/dacet-client';
-import { copyPart, type Part, showVideo, WHOLE } from './film-picture';
+import { copyPart, type Part, showVideo, WHOLE } from '../../kit/film-picture';
 import type { PlugIn, Tell } from './plug-in';
 
 type Layout = Partial<Record<`${'stream' | 'head'}_${'x' | 'y' | 'w' | 'h'}`, number>>;
@@ -118,8 +118,8 @@ function startPlayer(
   });
 
   const hasLayout = given.stream_w !== undefined;
-  showVideo(element, video, hasLayout ? partOf(given, 'stream') : WHOLE);
-  if (hasLayout && headElement) copyPart(headElement, video, partOf(given, 'head'));
+  showVideo(element, video, hasLayout ? partOf(given, 'stream') : WHOLE, 'contain');
+  if (hasLayout && headElement) copyPart(headElement, video, partOf(given, 'head'), 'contain');
   void player.pullAndPlay(1, {
     cdn_url: given.url,
     cdn_url_list: given.urlList.flatMap(place => (typeof place === 'string' ? place : (place.url ?? []))),

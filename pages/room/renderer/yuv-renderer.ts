@@ -1,6 +1,7 @@
 /**
- * Draws decoded video on a canvas of the page. Frames come as YUV planes, as the decoder has them. The graphics card
- * converts them to RGB and shows one region of the picture, so that one recording fills two places.
+ * Draws the frames of a player on a canvas, for pages that pass such renderers to their player as its `renderpool`. Frames
+ * come as YUV planes, as the decoder has them. The graphics card converts them to RGB and shows one region of the picture.
+ * On a computer without a graphics card, this takes three times the processor time of `pages/kit/film-picture.ts`.
  */
 import { GlProgram } from './gl-program';
 import { GlTexture } from './gl-texture';

@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import { clipAround } from './clippy';
 import { type FillMode, placeContent } from './fill-mode';
 import { LogHistory, NamedLogger } from './named-logger';
 import { ReplayEmitter } from './replay-emitter';
@@ -16,16 +15,6 @@ test.each<[FillMode, typeof CANVAS, number[]]>([
 ])('fill mode "%s" places content of the size %j', (mode, content, expected) => {
   const { left, bottom, width, height } = placeContent(mode, 0, 0, content, CANVAS);
   expect([left, bottom, width, height].map(value => Math.round(value * 100) / 100)).toEqual(expected);
-});
-
-test('the page gets a hole for one video below it, and for two', () => {
-  const lecture = { x: 100, y: 50, w: 640, h: 360 };
-  expect(clipAround(lecture)).toBe(
-    'polygon(0 0,0 100%,101px 100%,101px 52px,739px 52px,739px 408px,101px 408px,101px 100%,100% 100%,100% 0)',
-  );
-  expect(clipAround(lecture, { x: 800, y: 50, w: 200, h: 150 })).toMatch(
-    /,100% 100%,100% 198px,801px 198px,801px 52px,999px 52px,999px 198px,100% 198px,100% 0\)$/,
-  );
 });
 
 test('an event without a listener is replayed to all later listeners, and a once listener hears only one event', () => {

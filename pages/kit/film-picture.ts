@@ -1,0 +1,72 @@
+/** Shows parts of a film's picture: the video itself in one element, a copy of another part in a second one. */
+
+/** In pixels of a picture with 720 lines, whatever the film has. */
+export interface Part {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+/** Whether a part keeps its shape, or is stretched over its element. */
+type Fit = 'contain' | 'fill';
+
+const LINES = 720;
+export const WHOLE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: LINES };
+
+/** Returns the part in pixels of the video. All lengths are even, because 2 x 2 pixels share a colour. */
+function inVideo(part: Part, { videoWidth, videoHeight }: HTMLVideoElement): Part {
+  const scale = videoHeight / LINES;
+  const even = (length: number, longest: number) => 2 * Math.floor(Math.min(length * scale, longest) / 2);
+  const [x, y] = [even(part.x, videoWidth), even(part.y, videoHeight)];
+  return { x, y, width: even(part.width, videoWidth - x), height: even(part.height, videoHeight - y) };
+}
+
+const fillElement = (fit: Fit) => ({ display: 'block', width: '100%', height: '100%', objectFit: fit });
+
+/** Shows the video itself, no copy. */
+export function showVideo(element: Element, video: HTMLVideoElement, part: Part, fit: Fit): void {
+  Object.assign(video.style, fillElement(fit));
+  // This event tells the size of each new film.
+  video.addEventListener('resize', () => {
+    const { x, y, width, height } = inVideo(part, video);
+    video.style.setProperty('object-view-box', `xywh(${x}px ${y}px ${width}px ${height}px)`);
+  });
+  element.replaceChildren(video);
+}
+
+/** Copies each new frame, and therefore ends with the video. */
+export function copyPart(element: Element, video: HTMLVideoElement, part: Part, fit: Fit): void {
+  const canvas = document.createElement('canvas');
+  Object.assign(canvas.style, fillElement(fit));
+  element.replaceChildren(canvas);
+  const context = canvas.getContext('2d')!;
+  let pixels = context.createImageData(1, 1);
+  // Drawing straight from the video would keep frames in memory on a computer without a graphics card: half a gigabyte.
+  const copy = async () => {
+    const frame = new VideoFrame(video);
+    try {
+      const { x, y, width, height } = inVideo(part, video);
+      if (canvas.width !== width || canvas.height !== height) {
+        Object.assign(canvas, { width, height });
+        pixels = context.createImageData(width, height);
+      }
+      const options = { rect: { x, y, width, height }, format: 'RGBA' } as const;
+      // Older browsers copy a frame in its own format alone.
+      if (frame.format === 'I420' && frame.allocationSize(options) === pixels.data.length) {
+        await frame.copyTo(pixels.data, options);
+        context.putImageData(pixels, 0, 0);
+      } else {
+        context.drawImage(frame, x, y, width, height, 0, 0, width, height);
+      }
+    } finally {
+      frame.close();
+    }
+  };
+  const follow = () =>
+    video.requestVideoFrameCallback(() => {
+      void copy()
+        .catch(error => console.error('[film]', 'a picture could not be copied', error))
+        .then(follow);
+    });
+  follow();
+}
