@@ -85,7 +85,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       row("a downloaded lesson's first picture", first, LIMITS.first),
       row('a seek in a downloaded lesson', seek, LIMITS.seek),
       row('processor time of a downloaded lesson', load, LIMITS.load),
-      row('the same in its room, which shows two parts of the film', room, LIMITS.room),
+      row('the same in its room, with two pictures', room, LIMITS.room),
       { name: 'more memory after an hour of a lesson', value: memory, unit: 'MB', limit: LIMITS.memory },
     ];
   },
