@@ -21,7 +21,7 @@ const env = { ...process.env };
 if (env.VELMORA_SERVICE === 'configured') {
   await build({ driven: !isSeen });
 } else {
-  // Imported only now: whoever has a real service may delete the stand-in.
+  // Imported only now, because the stand-in may be deleted where there is a real service.
   const { buildWithStandIn, startStandIn } = await import('./stand-in');
   await buildWithStandIn({ driven: !isSeen });
   const service = await startStandIn(join(out, 'runtime.json'));

@@ -10,7 +10,7 @@ const together = path('node_modules/.velmora-trusted.pem');
 const given = process.env.NODE_EXTRA_CA_CERTS;
 const certificate = path('service/class/certificate.pem');
 
-// Whoever has a real service may have deleted the stand-in.
+// Where there is a real service, the stand-in may have been deleted.
 if (given !== together && existsSync(certificate)) {
   const certificates = [certificate, given].filter(Boolean);
   // Replaces the file in one step, because a client that another script has started may be reading it.

@@ -18,7 +18,7 @@ export type OwnDacetClient = Omit<DacetClientApi, keyof DacetHost> & DacetHost;
 /** Undefined in a plain browser. */
 export const client = (globalThis as { DacetClient?: OwnDacetClient }).DacetClient;
 
-/** The client or, in a plain browser, a stand-in whose methods do nothing. */
+/** The client or, in a plain browser, an object whose methods do nothing. */
 export function clientOrNobody(complaint: string): DacetHost {
   if (client) return client;
   console.log(complaint);

@@ -59,7 +59,7 @@ function factsOfClass(): ClassFacts {
 export const containerManager: ZozodAdContainerManager = new ZozodAdContainerManager({
   factsOfClass,
   storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
-  updates: lectureActionBus,
+  bus: lectureActionBus,
   makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, classCourseware),
   containerFailed: error => aiSignalPlayer._handleErrorSignalHandle(error),
   periods: ContainerPeroid,
@@ -76,7 +76,7 @@ const aiSignalPlayer = new AISignalPlayer({
 const services: LectureServices = {
   socket: socketManager,
   signals: signalPlayerManager,
-  updates: {
+  bus: {
     _bootstrap: (_, window) => lectureActionBus._bootstrap(window),
     _stop: () => lectureActionBus._stop(),
   },

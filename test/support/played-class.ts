@@ -52,7 +52,7 @@ export class PlayedClass {
         common: { lessonId: 7, liveRoomId: 8 },
       }),
       storedD3DForAI: () => undefined,
-      updates: {
+      bus: {
         dispatchToRenderer: this.told,
         listenRendererAction: listener => {
           this.hearFromRoomPage = listener;

@@ -30,7 +30,7 @@ interface CloseRequest {
 export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'periods' | 'withoutExcluded'> {
   factsOfClass(): ClassFacts;
   storedD3DForAI(): unknown;
-  updates: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
+  bus: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
   makeGate(tellRoomPage: (status: unknown) => void): ResourceGate;
   /** Tells the player of an AI class, which informs its own page as well. */
   containerFailed(error: ContainerTaskError): void;
@@ -65,14 +65,14 @@ export class ZozodAdContainerManager {
   }
 
   private makeGate(): ResourceGate {
-    const { updates } = this.needs;
+    const { bus } = this.needs;
     const { SIGNAL_RESOURCE_INTERCEPT, RETRY_TID_RESOURCE_INTERCEPT } = ILectureUpdateEventName;
     const gate = this.needs.makeGate(status => {
       // A package may come, or fail, when its class has ended.
-      if (this.gate === gate) updates.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status });
+      if (this.gate === gate) bus.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status });
     });
     this.gate = gate;
-    updates.listenRendererAction(({ event, data }) => {
+    bus.listenRendererAction(({ event, data }) => {
       if (event !== RETRY_TID_RESOURCE_INTERCEPT || !this.running) return;
       inBackground('retry of a package', this.running.retryPackage((data as { tid: number }).tid));
     });
@@ -82,7 +82,7 @@ export class ZozodAdContainerManager {
   private reportFailure(error: ContainerTaskError): void {
     const { timeout, name, task, message, sourceType } = error;
     const data = { timeout, name, task, message, sourceType };
-    this.needs.updates.dispatchToRenderer({ event: ILectureUpdateEventName.CONTAINER_TIMEOUT, data });
+    this.needs.bus.dispatchToRenderer({ event: ILectureUpdateEventName.CONTAINER_TIMEOUT, data });
     this.needs.containerFailed(error);
   }
 

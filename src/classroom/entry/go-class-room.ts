@@ -41,8 +41,8 @@ import type { Stages } from './stage-machine';
 
 /** Milliseconds that each request to the service may take before a class. */
 const PATIENCE = 5000;
-/** Milliseconds until the requests have left: the start of a process holds up the client for a moment. */
-const HELPER_AFTER = 50;
+/** Milliseconds. The start of the worker holds up the client for a moment, so requests to the service leave first. */
+const WORKER_AFTER = 50;
 /** The older classroom's generation in performance reports. */
 const OLDER_GENERATION = 10;
 
@@ -112,8 +112,8 @@ export class GoClassRoomEntry {
     if (request.isOffline) bandwidth.release();
     else {
       bandwidth.reserve();
-      // The class's page first has its courseware downloaded or checked.
-      setTimeout(() => heavyWork.prepare(), HELPER_AFTER);
+      // The worker downloads and checks courseware. That is the first thing that the class's page asks for.
+      setTimeout(() => heavyWork.prepare(), WORKER_AFTER);
     }
     const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
     if (isOvertaken()) return;

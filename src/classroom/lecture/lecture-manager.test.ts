@@ -42,7 +42,7 @@ beforeEach(() => {
   const services: LectureServices = {
     socket: service('socket'),
     signals: service('signals'),
-    updates: service('updates'),
+    bus: service('bus'),
     containers: { ...service('containers'), whenPermanentInitDone },
   };
   tellRoomPage.mockClear();
@@ -71,7 +71,7 @@ test('a live class connects when its permanent containers are open, and its end 
   manager._lectureStart(OPTIONS);
   expect(entered).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(500);
-  expect(told).toEqual(['socket+', 'signals+', 'updates+', 'containers+', 'containers!']);
+  expect(told).toEqual(['socket+', 'signals+', 'bus+', 'containers+', 'containers!']);
 
   containersReady({ 81: true, 85: false });
   expect(told.slice(5)).toEqual(['signals ready', 'socket!']);
@@ -79,7 +79,7 @@ test('a live class connects when its permanent containers are open, and its end 
   expect(tellRoomPage).toHaveBeenCalledWith({ event: 'INIT_CONTAINER_SETUP', data });
 
   leaveClass();
-  expect(told.slice(7)).toEqual(['socket-', 'signals-', 'containers-', 'updates-']);
+  expect(told.slice(7)).toEqual(['socket-', 'signals-', 'containers-', 'bus-']);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
 });
 
@@ -87,7 +87,7 @@ test('an AI class has a player and connects at once', () => {
   appState.setState(STATE.ROOM.ROOM_TYPE, RoomType.AI);
   manager._lectureBootstrap({}, windowOf('class'));
   manager._lectureStart({});
-  expect(told).toEqual(['socket+', 'signals+', 'updates+', 'player+', 'containers+', 'socket!']);
+  expect(told).toEqual(['socket+', 'signals+', 'bus+', 'player+', 'containers+', 'socket!']);
 });
 
 test('a second start from the same window is ignored, and one from another window starts the services', () => {
@@ -127,8 +127,8 @@ test('a switch of rooms stops the services, but keeps the room type of the next 
 
 test('services that fail to start are stopped, the page is told, and may try again', () => {
   const window = windowOf('class');
-  broken = 'updates';
-  expect(() => manager._lectureBootstrap(OPTIONS, window)).toThrow('updates is broken');
+  broken = 'bus';
+  expect(() => manager._lectureBootstrap(OPTIONS, window)).toThrow('bus is broken');
   expect(told).toContain('socket-');
   broken = undefined;
   expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);

@@ -14,7 +14,8 @@ export interface LectureService {
 export interface LectureServices {
   socket: LectureService & { _start(): Promise<void> };
   signals: LectureService & { _whenPermanentInitDone(status: PermanentStatus): void };
-  updates: LectureService;
+  /** Carries notices between these services and the room's page. */
+  bus: LectureService;
   /** Only the AI classroom has one. */
   aiPlayer?: LectureService;
   containers: LectureService & {
@@ -38,9 +39,8 @@ export class RoomLecture {
 
   _bootstrap(options: LectureOptions, window: MainWindow): void {
     const config = this._translateConfig(options);
-    const { socket, signals, updates, aiPlayer, containers } = this.services;
-    for (const service of [socket, signals, updates, aiPlayer, containers])
-      service?._bootstrap(config, window);
+    const { socket, signals, bus, aiPlayer, containers } = this.services;
+    for (const service of [socket, signals, bus, aiPlayer, containers]) service?._bootstrap(config, window);
     this.containerStart = setTimeout(() => containers._start(), CONTAINER_START_DELAY);
   }
 
@@ -75,8 +75,8 @@ export class RoomLecture {
   _close(): void {
     GoClassRoomLog.info(`${this.name} close`);
     clearTimeout(this.containerStart);
-    const { socket, signals, containers, aiPlayer, updates } = this.services;
-    for (const service of [socket, signals, containers, aiPlayer, updates]) {
+    const { socket, signals, containers, aiPlayer, bus } = this.services;
+    for (const service of [socket, signals, containers, aiPlayer, bus]) {
       try {
         service?._stop();
       } catch (error) {
