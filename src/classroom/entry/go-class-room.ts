@@ -166,7 +166,8 @@ export class GoClassRoomEntry {
     if (!leadsSomewhere(request)) return 'request';
     const { urlArguments } = request;
     const asked = list.length === 1 ? ['', list[0]] : [...list];
-    const slow = setTimeout(() => sayWait(PATIENCE), SPLASH_AFTER_MS);
+    // The service is asked twice, one after the other.
+    const slow = setTimeout(() => sayWait(2 * PATIENCE), SPLASH_AFTER_MS);
     try {
       const hasRules = await withinLimit(
         '课中双云',

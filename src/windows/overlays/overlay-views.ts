@@ -95,11 +95,14 @@ export class OverlayViews {
     const close = () => void this.close(id);
     const watches: Unsubscribe[] = [window.on('closed', close)];
     // A dialog closes when the page that asked for it has gone, because nobody else handles its buttons. A toast
-    // stays a little longer, so that it can be read.
+    // stays a little longer, so that it can be read. When its window is shown again, its message is out of date.
     if (this.kind === UITYPE.DIALOG) {
       const endings = ['did-navigate', 'process-gone', 'destroyed'] as const;
       watches.push(...endings.map(ending => asker.on(ending, close)));
-    } else watches.push(asker.on('destroyed', () => setTimeout(close, LAST_READING)));
+    } else {
+      watches.push(asker.on('destroyed', () => setTimeout(close, LAST_READING)));
+      watches.push(window.on('hide', close));
+    }
     return watches;
   }
 
