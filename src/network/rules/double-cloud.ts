@@ -212,7 +212,8 @@ export const doubleCloud = new DoubleCloudRules({
     const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
     const body = new URLSearchParams(fields).toString();
     const response = await netRequest(url, { method: 'POST', headers, body });
-    return JSON.parse(await response.text());
+    // An overloaded host sends an error page. That counts as silence, so that students can still enter their class.
+    return parsed(await response.text(), null, error => DoubleCloudLog.error('no rules:', messageOf(error)));
   },
   isOffline: () => appState.getState(STATE.APP.IS_ONLINE) === 'offline',
   appInfo: () => (localData.get(LocalDataKey.APP_INFO) ?? {}) as Record<string, string | number>,
