@@ -15,7 +15,8 @@ export const displayAwake = {
   },
 
   start(): void {
-    displayAwake.stop();
+    // When one class follows another, the display could go off between two blockers.
+    if (letSleep) return;
     letSleep = desktop.blockDisplaySleep();
     lastId += 1;
     appState.setState(STATE.APP.PREVENT_SLEEP_ID, lastId);
