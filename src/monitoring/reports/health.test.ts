@@ -12,7 +12,7 @@ import { HealthService } from './health';
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 
-/** What `ping` prints after ten echoes of which one was lost, by system. The average is 23 ms. */
+/** What `ping` prints after ten echoes, by system. Where some came back, one was lost, and the average is 23 ms. */
 const SUMMARIES = {
   'chinese-windows': Buffer.from(
     'MTI3LjAuMC4xILXEIFBpbmcgzbO8xtDFz6I6CiAgICDK/b7dsPw6INLRt6LLzSA9IDEwo6zS0b3TytUgPSA5o6y2qsqnID0gMSAoMTAlILaqyqcpo6wKzfm3tdDQs8y1xLnAvMbKsbzkKNLUusHD686qtaXOuyk6CiAgICDX7rbMID0gMjJtc6Os1+6zpCA9IDI0bXOjrMa9vvkgPSAyM21zCg==',
@@ -24,6 +24,11 @@ Ping statistics for 203.0.113.1:
     Packets: Sent = 10, Received = 9, Lost = 1 (10% loss),
 Approximate round trip times in milli-seconds:
     Minimum = 22ms, Maximum = 24ms, Average = 23ms
+`,
+  unreachable: `Reply from 192.168.1.5: Destination host unreachable.
+
+Ping statistics for 203.0.113.1:
+    Packets: Sent = 10, Received = 10, Lost = 0 (0% loss),
 `,
   macos: `--- 203.0.113.1 ping statistics ---
 10 packets transmitted, 9 packets received, 10.0% packet loss
@@ -64,6 +69,7 @@ afterAll(async () => {
 test.skipIf(isWindows).each([
   ['chinese-windows', { lost: 10, time: 23, success: true }],
   ['english-windows', { lost: 10, time: 23, success: true }],
+  ['unreachable', { lost: 100, time: 0, success: true }],
   ['macos', { lost: 10, time: 23, success: true }],
   ['silent', { lost: 100, time: 0, success: false }],
   ['-f', { lost: 0, time: 0, success: false }],

@@ -103,9 +103,12 @@ export const formatSpace = (text: string) => text.replace(/\s/g, '');
  * Average = 23ms" on Windows, "10% packet loss, [...] = 22.1/23.4/24.0/0.5 ms" elsewhere.
  */
 function readPingSummary(text: string): { lost: number; time: number } {
-  const [, lost = 0, times = ''] = /([\d.]+)%([^%]*)$/.exec(text) ?? [];
-  const [, time = 0] = /.*=(?:[\d.]+\/)?([\d.]+)/.exec(times) ?? [];
-  return { lost: Number(lost), time: Math.round(Number(time)) };
+  const [, lost, times = ''] = /([\d.]+)%([^%]*)$/.exec(text) ?? [];
+  if (!lost) return { lost: 0, time: 0 };
+  const [, average] = /.*=(?:[\d.]+\/)?([\d.]+)/.exec(times) ?? [];
+  // Windows counts a router's answer "Destination host unreachable" as a received packet, but tells no average then.
+  if (!average) return { lost: 100, time: 0 };
+  return { lost: Number(lost), time: Math.round(Number(average)) };
 }
 
 function readPageData(value: unknown): Record<string, unknown> {
