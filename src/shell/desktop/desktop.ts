@@ -113,8 +113,8 @@ export class ShellDesktop implements Desktop {
 
   async openExternal(url: string): Promise<void> {
     if (!URL.canParse(url)) throw new ShellError('refused', `"${url}" is no address`);
-    // Windows puts the address into the browser's command line, where a quotation mark could end it, and options follow.
-    // This form has none.
+    // Windows puts the address into the browser's command line, where options could follow after a quotation mark and a
+    // space. In this form, web addresses have no spaces.
     const { code, error } = await runProgram(openCall(new URL(url).href));
     if (code !== 0) throw new ShellError('refused', `the desktop did not open ${url}: ${error.trim()}`);
   }
