@@ -13,9 +13,8 @@ net.Socket.prototype.setKeepAlive = function () {
 const IN_ORDER = 1;
 
 /** On a busy computer Wine sometimes fails to start a program, without naming a reason. */
-const tryTwice =
-  start =>
-  (...given) => {
+function tryTwice(start) {
+  const again = (...given) => {
     try {
       return start(...given);
     } catch (error) {
@@ -23,9 +22,13 @@ const tryTwice =
       return start(...given);
     }
   };
+  // `execFile` has a property for `promisify`.
+  return Object.defineProperties(again, Object.getOwnPropertyDescriptors(start));
+}
 
 const spawn = tryTwice(children.spawn);
 children.fork = tryTwice(children.fork);
+children.execFile = tryTwice(children.execFile);
 children.spawn = (program, args, options) =>
   Array.isArray(args) && args.includes('--remote-debugging-pipe')
     ? borrowBrowser(args)
