@@ -109,13 +109,14 @@ const isMinimized = native<number>('user32.dll', 'int IsIconic(void *window)');
 /** Doesn't wait for the window's program, which may hang. */
 const showWindow = native<number>('user32.dll', 'int ShowWindowAsync(void *window, int how)');
 
+/** Also finds a window to whose title the browser has added its own name. */
 function findWindow(titleEnd: string): Pointer {
   const LONGEST = 1024;
   const text = Buffer.alloc(2 * LONGEST);
   let window = nextWindow(null, null, null, null);
   while (window) {
     const length = readTitle(window, text, LONGEST);
-    if (text.toString('utf16le', 0, 2 * length).endsWith(titleEnd)) return window;
+    if (text.toString('utf16le', 0, 2 * length).includes(titleEnd)) return window;
     window = nextWindow(null, window, null, null);
   }
   return null;
