@@ -8,6 +8,7 @@ import type { ProgramResult, WindowsTask } from '../programs';
 import {
   attempt,
   createWindow,
+  drawSharply,
   getModuleHandle,
   loadIcon,
   notifyIcon,
@@ -29,6 +30,7 @@ function run(): ProgramResult {
   const SINGLE_THREADED = 2;
   const [, , task, ...args] = process.argv;
   try {
+    drawSharply();
     initialize(null, SINGLE_THREADED);
     return { code: 0, output: String(TASKS[task as WindowsTask](...args) ?? ''), error: '' };
   } catch (error) {

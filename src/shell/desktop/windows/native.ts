@@ -61,6 +61,8 @@ export function attempt<Result>(call: () => Result): Result | undefined {
   }
 }
 
+/** Without this call, Windows draws the process's windows small and enlarges them, which blurs them on a scaled screen. */
+export const drawSharply = native<number>('user32.dll', 'int SetProcessDPIAware()');
 export const messageBox = native<number>(
   'user32.dll',
   'int MessageBoxW(void *owner, str16 text, str16 title, uint32 kind)',
