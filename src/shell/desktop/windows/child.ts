@@ -1,10 +1,11 @@
 /**
  * A process for functions of Windows that wait for the student, or run code of other programs. `windowsTask` starts it.
  */
+import { spawn } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { OpenDialogOptions } from '../../types';
 import { patterns, showErrorBoxSync } from '../dialogs';
-import type { ProgramResult, WindowsTask } from '../programs';
+import { type ProgramResult, systemProgram, type WindowsTask } from '../programs';
 import {
   attempt,
   createWindow,
@@ -30,8 +31,10 @@ function run(): ProgramResult {
   const SINGLE_THREADED = 2;
   const [, , task, ...args] = process.argv;
   try {
-    drawSharply();
-    initialize(null, SINGLE_THREADED);
+    attempt(() => {
+      drawSharply();
+      initialize(null, SINGLE_THREADED);
+    });
     return { code: 0, output: String(TASKS[task as WindowsTask](...args) ?? ''), error: '' };
   } catch (error) {
     return { code: -1, output: '', error: String(error) };
@@ -102,9 +105,20 @@ function notify(app = '', title = '', body = ''): void {
   setTimeout(() => notifyIcon(REMOVE, icon), 6000);
 }
 
-/** Opens a file, folder or address with its program. */
+/**
+ * Opens a file, folder or address with its program. Without koffi, the Explorer does that, but reports no failure. The file
+ * may be the installer that brings koffi back.
+ */
 function open(target = ''): void {
   const [NORMAL, LAST_ERROR] = [1, 32];
-  const result = shellExecute(null, null, target, null, null, NORMAL);
-  if (result <= LAST_ERROR) throw new Error(`Windows answers ${result}`);
+  const result = attempt(() => shellExecute(null, null, target, null, null, NORMAL));
+  if (result === undefined) openByExplorer(target);
+  else if (result <= LAST_ERROR) throw new Error(`Windows answers ${result}`);
+}
+
+function openByExplorer(target: string): void {
+  // Windows ends all child processes with this one, except detached ones.
+  const options = { detached: true, stdio: 'ignore', windowsVerbatimArguments: true } as const;
+  // Without quotes, a comma or "=" would end the address.
+  spawn(systemProgram('explorer'), [`"${target.replaceAll('"', '')}"`], options);
 }
