@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { allowOthersInFront, attempt } from '../desktop/windows/native';
 import { renameSync, rmSync } from '../tools/held-files';
 import { type InstanceLock, lockIn } from './instance-lock';
 
@@ -75,6 +76,8 @@ export class SingleInstance {
   }
 
   private handOver(args: readonly string[]): void {
+    // Otherwise the running client's window would only flash in the task bar.
+    if (process.platform === 'win32') attempt(allowOthersInFront);
     const name = `${Date.now()}-${randomUUID()}`;
     const draft = join(this.folder, `draft-${name}`);
     try {

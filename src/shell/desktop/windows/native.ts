@@ -142,6 +142,17 @@ export function showAgain(window: Pointer): void {
   showWindow(window, IN_ITS_STATE);
 }
 
+const allowForeground = native<number>('user32.dll', 'int AllowSetForegroundWindow(uint32 process)');
+
+/**
+ * Lets other programs bring their windows to the front until the student's next click or key. Only a program that the
+ * student has just started or used can allow that.
+ */
+export function allowOthersInFront(): void {
+  const ALL = 0xffffffff;
+  allowForeground(ALL);
+}
+
 export const openProcess = native<Pointer>(
   'kernel32.dll',
   'void *OpenProcess(uint32 access, int inherit, uint32 pid)',
