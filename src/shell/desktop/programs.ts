@@ -79,7 +79,7 @@ export function isInstalled(program: string): boolean {
   });
 }
 
-export type WindowsTask = 'errorBox' | 'openDialog' | 'notify' | 'open';
+export type WindowsTask = 'errorBox' | 'openDialog' | 'notify' | 'open' | 'setDefaultDevice';
 
 /** Carries out a task of `windows/child.ts`. */
 export const windowsTask = (task: WindowsTask, ...args: string[]): ProgramCall => ({

@@ -16,13 +16,21 @@ import {
   type Pointer,
   shellExecute,
 } from './native';
-import { type ComObject, IFileOpenDialog, IShellItem, IShellItemArray, initialize } from './objects';
+import {
+  type ComObject,
+  IFileOpenDialog,
+  IPolicyConfig,
+  IShellItem,
+  IShellItemArray,
+  initialize,
+} from './objects';
 
 const TASKS: Record<WindowsTask, (...args: string[]) => unknown> = {
   errorBox: (title = '', text = '') => showErrorBoxSync(title, text),
   openDialog: options => chooseFiles(JSON.parse(options!)).join('\n'),
   notify,
   open,
+  setDefaultDevice,
 };
 
 process.send!(run());
@@ -121,4 +129,14 @@ function openByExplorer(target: string): void {
   const options = { detached: true, stdio: 'ignore', windowsVerbatimArguments: true } as const;
   // Without quotes, a comma or "=" would end the address.
   spawn(systemProgram('explorer'), [`"${target.replaceAll('"', '')}"`], options);
+}
+
+/**
+ * Makes a sound device the default for all purposes. Programs are known to do that only with single-threaded COM, and in the
+ * client's main process COM is multithreaded.
+ */
+function setDefaultDevice(id = ''): void {
+  const [CONSOLE, MULTIMEDIA, COMMUNICATION] = [0, 1, 2];
+  using policy = IPolicyConfig.create();
+  for (const role of [CONSOLE, MULTIMEDIA, COMMUNICATION]) IPolicyConfig.SetDefaultEndpoint(policy, id, role);
 }

@@ -1,6 +1,8 @@
 /** Sound on Windows: the volume, and the default devices. */
+import { ShellError } from '../../tools/errors';
 import type { Desktop } from '../../types';
 import type { DefaultDevices } from '../default-device';
+import { runProgram, windowsTask } from '../programs';
 import { koffi } from './native';
 import {
   type ComObject,
@@ -9,13 +11,12 @@ import {
   IMMDevice,
   IMMDeviceCollection,
   IMMDeviceEnumerator,
-  IPolicyConfig,
   IPropertyStore,
   text,
 } from './objects';
 
 const FLOWS = { audiooutput: 0, audioinput: 1 };
-const [CONSOLE, MULTIMEDIA, COMMUNICATION] = [0, 1, 2];
+const MULTIMEDIA = 1;
 const ACTIVE = 1;
 const READ = 0;
 
@@ -66,8 +67,7 @@ export const windowsDevices: DefaultDevices = {
     });
   },
   async setDefault(_kind, id) {
-    using policy = IPolicyConfig.create();
-    for (const role of [CONSOLE, MULTIMEDIA, COMMUNICATION])
-      IPolicyConfig.SetDefaultEndpoint(policy, id, role);
+    const { code, error } = await runProgram(windowsTask('setDefaultDevice', id));
+    if (code !== 0) throw new ShellError('refused', `the default device stays: ${error}`);
   },
 };
