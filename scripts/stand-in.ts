@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
-import { isOnInternet } from '../service/public-hosts';
+import { isOnInternet, withPublicHosts } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
 import { allPlayedBy } from '../src/config/endpoints';
 import { APP_ROOT, build, buildPages, filesOf } from './build';
@@ -48,10 +48,9 @@ export async function startStandIn(
   const endpoints = allPlayedBy(service.origin);
   const { storage, reachability } = endpoints;
   const config = {
-    ...built,
+    ...withPublicHosts(built),
     envType: 'Test',
     lorqUrl: `${service.origin}/lorq/list`,
-    // On the private internet the stand-in has the hosts that the built configuration names.
     ...(isOnInternet ? { endpoints: { storage, reachability } } : { appHost: service.origin, endpoints }),
     ...changes,
   };

@@ -39,6 +39,17 @@ export function publish(host: string): string {
 /** Gives the student's computer another address, as a new network does. The browser then drops its connections. */
 export const changeAddress = () => spawnSync('ip', ['address', 'add', '192.0.2.1/24', 'dev', 'card']);
 
+/**
+ * Takes the addresses of a real service out of the client's configuration, so that the stand-in's hosts remain. Tests
+ * also pass then when the client is configured for a release.
+ */
+export const withPublicHosts = ({ lorqUrl, endpoints, keys, ...others }: Record<string, unknown>) => ({
+  ...others,
+  appHost: `https://${DEFAULT_ENDPOINTS.webSite}`,
+  // With a public key, the client would refuse the stand-in's updates, which aren't signed.
+  keys: { ...(keys as object), updates: undefined },
+});
+
 type Headers = NonNullable<ServiceAnswer['headers']>;
 
 /** What real hosts add: nobody else may frame their pages, and the session is good for all hosts of the service. */

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { vi } from 'vitest';
+import { withPublicHosts } from '../../service/public-hosts';
 import { allPlayedBy } from '../../src/config/endpoints';
 
 const CONFIG = fileURLToPath(new URL('../../config/appConfig/runtime.json', import.meta.url));
@@ -24,7 +25,7 @@ export async function prepareShell({ service, config, files = {} }: ShellSetting
   const folder = await mkdtemp(join(tmpdir(), 'velmora-'));
   const root = join(folder, 'application');
   const runtime = {
-    ...JSON.parse(await readFile(CONFIG, 'utf8')),
+    ...withPublicHosts(JSON.parse(await readFile(CONFIG, 'utf8'))),
     appHost: service,
     endpoints: allPlayedBy(service),
     ...config,

@@ -44,6 +44,8 @@ const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
   ...process.env,
   XDG_CONFIG_HOME: join(root, 'data'),
   LOCALAPPDATA: join(root, 'data'),
+  // The client has a configuration of its own.
+  VELMORA_RUNTIME_CONFIG: '',
 };
 const programs = join(env.LOCALAPPDATA, 'Small/program');
 let url: string;
