@@ -29,7 +29,8 @@ function installPackages() {
     // Another process may have installed them while this one waited for its turn.
     if (isInstalled()) return;
     console.log('Installing packages ...');
-    const { status } = run('npm', ['ci', '--no-audit', '--no-fund'], { shell: process.platform === 'win32' });
+    const options = ['--no-audit', '--no-fund', '--loglevel=error'];
+    const { status } = run('npm', ['ci', ...options], { shell: process.platform === 'win32' });
     if (status !== 0) throw new Error('the packages could not be installed');
     copyFileSync(new URL('package-lock.json', root), installed);
   } finally {
