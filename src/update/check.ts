@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, existsSync, statSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
-import { netRequest } from '../base/http/net-request';
+import { type NetResponse, netRequest } from '../base/http/net-request';
 import { AppUpgradeLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
@@ -20,9 +20,11 @@ import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent }
 import type { UpdateInfo, UpdateResponse } from '../vocabulary/contracts/update';
 import { hotUpdateManager } from './hot/hot-update-manager';
 import type { StoredUpdateInfo } from './manual-download';
-import { checkSignature } from './signature';
+import { checkSignature, type SignedManifest } from './signature';
 
 const CHECK_LIMIT_MS = 3000;
+/** Together with the check, this is less than a student on the way to class waits for. */
+const SIGNATURE_LIMIT_MS = 1500;
 const USUAL_SYSTEM = 'win10';
 const OS = isMac ? 4 : 3;
 const TRIGGER_SOURCE = 255;
@@ -67,9 +69,11 @@ export class PkgUpdateLogicCore {
       const answer = await checkUpdateRequest(query);
       AppUpgradeLog.info('[版本更新]：checkUpdate成功，result=', JSON.stringify(answer));
       const data = readResponse(answer);
+      const isNewer = Number(data.match) === 1;
+      if (isNewer && UPDATE_TRUST.key) await checkOffer(data.updateInfo);
       this.trigger = event.trigger;
       this.isForceUpdate = data.updateInfo?.forceUpdate ?? 0;
-      return { NEED_UPDATE: Number(data.match) === 1, data };
+      return { NEED_UPDATE: isNewer, data };
     } catch (error) {
       AppUpgradeLog.error('[版本更新]：checkUpdate失败，e=', messageOf(error));
       return { NEED_UPDATE: false, data: {} };
@@ -165,19 +169,35 @@ export const checkUpdateRequest = (params: Fields): Promise<unknown> =>
 export const updateReportRequest = (params: Fields): Promise<unknown> => post(apis.UPDATE_REPORT, params);
 
 /**
- * Fails if the client must not run this installer. The installer's manifest has the same address, with ".sig" at the end of
- * the path.
+ * Fails if the signature already says that the client must not run this installer. Otherwise the student would download it
+ * in vain at each start. If the signature doesn't arrive in time, it is checked after the download.
  */
+async function checkOffer({ url = '' }: UpdateInfo = {}): Promise<void> {
+  const answer = await requestSignature(url, SIGNATURE_LIMIT_MS).catch(() => undefined);
+  if (!answer) return;
+  const manifest = await readManifest(answer);
+  checkSignature(manifest, String(manifest.sha256), UPDATE_TRUST);
+}
+
+/** Fails if the client must not run this installer. */
 async function checkInstaller(path: string, url: string): Promise<void> {
   if (!UPDATE_TRUST.key) return;
-  const address = new URL(await cdnRetryService.query(url));
-  address.pathname += '.sig';
-  const answer = await netRequest(address.href);
-  if (!answer.ok) throw new Error(`${address} 返回 ${answer.status}`);
-  const manifest = JSON.parse(await answer.text());
+  const manifest = await readManifest(await requestSignature(await cdnRetryService.query(url)));
   const digest = createHash('sha256');
   await pipeline(createReadStream(path), digest);
   checkSignature(manifest, digest.digest('hex'), UPDATE_TRUST);
+}
+
+/** An installer's manifest has the same address, with ".sig" at the end of the path. */
+async function requestSignature(url: string, timeout?: number): Promise<NetResponse> {
+  const address = new URL(url);
+  address.pathname += '.sig';
+  return netRequest(address.href, { timeout });
+}
+
+async function readManifest(answer: NetResponse): Promise<SignedManifest> {
+  if (!answer.ok) throw new Error(`没有签名: ${answer.status}`);
+  return JSON.parse(await answer.text());
 }
 
 async function post(path: string, body: Fields, timeout?: number): Promise<unknown> {

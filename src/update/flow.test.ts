@@ -161,28 +161,28 @@ test('a client with a public key opens a signed installer, whoever has downloade
 
 test.each([
   ['no signature', undefined],
-  ['the signature of another file', signed({ ...manifest, sha256: '0' }, privateKey)],
-  [
-    'the version of the client',
-    signed({ ...manifest, appVersionCode: runtimeConfig.appVersionCode }, privateKey),
-  ],
-])(
-  'a client with a public key does not open an installer with %s, even if it is forced',
-  async (_what, signature) => {
-    UPDATE_TRUST.key = publicHalf(privateKey);
-    Object.assign(updates, { signature, offer: { forceUpdate: 1 } });
-    await flow.checkUpdate(SIGN_IN);
-    press('UPDATE_PAGE_FINISH');
-    press('UPDATE_DOWNING');
-    await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
-    expect([desktop.openPath.mock.calls, made.quits]).toEqual([[], 0]);
-    // With an address, the page would offer the browser, and no way to skip the update.
-    expect(told('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
-    press('UPDATE_SHOW_MAIN');
-    // Otherwise the student would have to download it again before each class.
-    expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(0);
-  },
-);
+  ['the version of the client', { ...manifest, appVersionCode: runtimeConfig.appVersionCode }],
+])('a client with a public key does not offer an installer with %s', async (_what, signs) => {
+  UPDATE_TRUST.key = publicHalf(privateKey);
+  Object.assign(updates, { signature: signs && signed(signs, privateKey), offer: { forceUpdate: 1 } });
+  expect((await flow.checkUpdate(SIGN_IN)).IS_UPDATE).toBe(0);
+});
+
+test('a client with a public key does not open an installer with the signature of another one', async () => {
+  UPDATE_TRUST.key = publicHalf(privateKey);
+  const signature = signed({ ...manifest, sha256: '0' }, privateKey);
+  Object.assign(updates, { signature, offer: { forceUpdate: 1 } });
+  await flow.checkUpdate(SIGN_IN);
+  press('UPDATE_PAGE_FINISH');
+  press('UPDATE_DOWNING');
+  await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
+  expect([desktop.openPath.mock.calls, made.quits]).toEqual([[], 0]);
+  // With an address, the page would offer the browser, and no way to skip the update.
+  expect(told('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
+  press('UPDATE_SHOW_MAIN');
+  // Otherwise the student would have to download it again before each class.
+  expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(0);
+});
 
 test('if the service does not accept the report of an update, the client stays open', async () => {
   updates.reportFault = { status: 502, body: '<h1>Bad Gateway</h1>' };
