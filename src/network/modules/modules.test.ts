@@ -39,12 +39,12 @@ afterEach(async () => {
 afterAll(() => heavyWork.end());
 
 /** A run of the client over what earlier runs have left. */
-function startRun(disabled: string[] = []) {
+function startRun(disabled: string[] = [], scheme = 'http') {
   const preloadHelper = new PreloadHelper({
     dest,
-    listUrl: `${service.origin}/lorq/list`,
+    listUrl: `${service.origin.replace('http', scheme)}/lorq/list`,
     appId: 'me',
-    request: async url => (await fetch(url)).json(),
+    request: async url => (await fetch(url.replace(scheme, 'http'))).json(),
     disabledModules: () => disabled,
     install: (packages, help) => heavyWork.run('installModules', packages, help),
     fileList: createModuleLRUCache(),
@@ -99,6 +99,14 @@ test('an unusable module does not affect those that were downloaded before it', 
   });
   await run._request();
   expect(downloaded().filter(name => name === 'good/g1')).toHaveLength(1);
+  run.stop();
+});
+
+test('a service that lists its modules over https can not have them downloaded over http', async () => {
+  moduleHosts.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
+  const run = startRun([], 'https');
+  await run._bootstrap();
+  expect(downloaded()).toEqual([]);
   run.stop();
 });
 

@@ -161,11 +161,15 @@ export class PreloadHelper {
   }
 
   private tasksOf(answer: LorqListResponse): ModulePackage[] {
-    const { dest, disabledModules } = this.needs;
+    const { dest, disabledModules, listUrl } = this.needs;
     const disabled = disabledModules();
+    // Over plain http an attacker could send other scripts, which would run in the service's pages.
+    const isUnsafe = (url: string) => listUrl.startsWith('https:') && !url.startsWith('https:');
     return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
       const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
-      return !url || isKnown || disabled.includes(name) ? [] : [{ tarURL: url, dest, filename: name, hash }];
+      return !url || isUnsafe(url) || isKnown || disabled.includes(name)
+        ? []
+        : [{ tarURL: url, dest, filename: name, hash }];
     });
   }
 
