@@ -16,6 +16,7 @@ import { apmTool } from '../monitoring/senders/apm';
 import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracking';
 import { cdnRetryService } from '../network';
 import { application, desktop } from '../shell';
+import { rm } from '../shell/tools/held-files';
 import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent } from '../vocabulary';
 import type { UpdateInfo, UpdateResponse } from '../vocabulary/contracts/update';
 import { hotUpdateManager } from './hot/hot-update-manager';
@@ -122,6 +123,8 @@ export class PkgUpdateLogicCore {
       await checkInstaller(path, url);
     } catch (error) {
       AppUpgradeLog.error('[版本更新]：安装包没有有效签名，不打开：', messageOf(error));
+      // Somebody could find it, and open it by hand.
+      await rm(path, { force: true }).catch(failure => AppUpgradeLog.error(messageOf(failure)));
       return false;
     }
     AppUpgradeLog.info('[版本更新]：开始打开文件：', path);

@@ -177,6 +177,7 @@ test('a client with a public key does not open an installer with the signature o
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
   expect([desktop.openPath.mock.calls, made.quits]).toEqual([[], 0]);
+  expect(existsSync(join(folder, 'appData/Orvane/Update1.exe'))).toBe(false);
   // With an address, the page would offer the browser, and no way to skip the update.
   expect(told('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
   press('UPDATE_SHOW_MAIN');
