@@ -164,12 +164,12 @@ export class PreloadHelper {
     const { dest, disabledModules, listUrl } = this.needs;
     const disabled = disabledModules();
     // Over plain http an attacker could send other scripts, which would run in the service's pages.
-    const isUnsafe = (url: string) => listUrl.startsWith('https:') && !url.startsWith('https:');
+    const safe = (url: string) => (listUrl.startsWith('https:') ? url.replace(/^http:/, 'https:') : url);
     return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
       const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
-      return !url || isUnsafe(url) || isKnown || disabled.includes(name)
+      return !url || isKnown || disabled.includes(name)
         ? []
-        : [{ tarURL: url, dest, filename: name, hash }];
+        : [{ tarURL: safe(url), dest, filename: name, hash }];
     });
   }
 
