@@ -47,7 +47,7 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
   return { ClipHoleManager, findDrawTarget };
 }
 
-/** Lessons without a rectangle show the whole picture. */
-function partOf([x, y, width, height]: number[]): Part {
-  return x !== undefined && y !== undefined && width && height ? { x, y, width, height } : WHOLE;
+/** Lessons without a valid rectangle show the whole picture. */
+function partOf([x = -1, y = -1, width = 0, height = 0]: number[]): Part {
+  return x >= 0 && y >= 0 && width > 0 && height > 0 ? { x, y, width, height } : WHOLE;
 }
