@@ -13,12 +13,12 @@ type Fit = 'contain' | 'fill';
 const LINES = 720;
 export const WHOLE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: LINES };
 
-/** Returns the part in pixels of the video. All lengths are even, because 2 x 2 pixels share a colour. */
-function inVideo(part: Part, { videoWidth, videoHeight }: HTMLVideoElement): Part {
-  const scale = videoHeight / LINES;
+/** Returns the part in pixels of a picture of this size. All lengths are even, because 2 x 2 pixels share a colour. */
+function partIn(width: number, height: number, part: Part): Part {
+  const scale = height / LINES;
   const even = (length: number, longest: number) => 2 * Math.floor(Math.min(length * scale, longest) / 2);
-  const [x, y] = [even(part.x, videoWidth), even(part.y, videoHeight)];
-  return { x, y, width: even(part.width, videoWidth - x), height: even(part.height, videoHeight - y) };
+  const [x, y] = [even(part.x, width), even(part.y, height)];
+  return { x, y, width: even(part.width, width - x), height: even(part.height, height - y) };
 }
 
 const fillElement = (fit: Fit) => ({ display: 'block', width: '100%', height: '100%', objectFit: fit });
@@ -28,7 +28,7 @@ export function showVideo(element: Element, video: HTMLVideoElement, part: Part,
   Object.assign(video.style, fillElement(fit));
   // This event tells the size of each new film.
   video.addEventListener('resize', () => {
-    const { x, y, width, height } = inVideo(part, video);
+    const { x, y, width, height } = partIn(video.videoWidth, video.videoHeight, part);
     video.style.setProperty('object-view-box', `xywh(${x}px ${y}px ${width}px ${height}px)`);
   });
   element.replaceChildren(video);
@@ -45,15 +45,15 @@ export function copyPart(element: Element, video: HTMLVideoElement, part: Part, 
   const copy = async () => {
     const frame = new VideoFrame(video);
     try {
-      const { x, y, width, height } = inVideo(part, video);
+      // The frames of some films are a few pixels narrower than their video: 848 x 480 is shown as 853 x 480.
+      const frameSize = frame.visibleRect!;
+      const { x, y, width, height } = partIn(frameSize.width, frameSize.height, part);
       if (canvas.width !== width || canvas.height !== height) {
         Object.assign(canvas, { width, height });
         pixels = context.createImageData(width, height);
       }
-      const options = { rect: { x, y, width, height }, format: 'RGBA' } as const;
-      // Older browsers copy a frame in its own format alone.
-      if (frame.format === 'I420' && frame.allocationSize(options) === pixels.data.length) {
-        await frame.copyTo(pixels.data, options);
+      if (frame.format === 'I420') {
+        await frame.copyTo(pixels.data, { rect: { x, y, width, height }, format: 'RGBA' });
         context.putImageData(pixels, 0, 0);
       } else {
         context.drawImage(frame, x, y, width, height, 0, 0, width, height);
