@@ -24,12 +24,18 @@ function partIn(width: number, height: number, part: Part): Part {
 const fillElement = (fit: Fit) => ({ display: 'block', width: '100%', height: '100%', objectFit: fit });
 
 /** Shows the video itself, no copy. */
-export function showVideo(element: Element, video: HTMLVideoElement, part: Part, fit: Fit): void {
-  Object.assign(video.style, fillElement(fit));
+export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: Part, fit: Fit): void {
+  Object.assign(video.style, fillElement('fill'));
+  Object.assign(element.style, { containerType: 'size', display: 'grid', placeItems: 'center' });
   // This event tells the size of each new film.
   video.addEventListener('resize', () => {
     const { x, y, width, height } = partIn(video.videoWidth, video.videoHeight, part);
     video.style.setProperty('object-view-box', `xywh(${x}px ${y}px ${width}px ${height}px)`);
+    if (fit === 'fill') return;
+    // The video gets the part's shape. With `object-fit: contain`, the film would also be seen beside the part.
+    const ratio = width / height;
+    video.style.width = `min(100%, ${100 * ratio}cqh)`;
+    video.style.height = `min(100%, ${100 / ratio}cqw)`;
   });
   element.replaceChildren(video);
 }

@@ -70,8 +70,8 @@ async function drawInTwoPlaces(playlist: string, format: VideoPixelFormat): Prom
 function playInOlderPage(playlist: string): Promise<string[]> {
   const places = [960, 320].map(width => {
     const place = document.body.appendChild(document.createElement('div'));
-    Object.assign(place.style, { position: 'fixed', top: 0, width: `${width / 8}px`, height: '90px' });
-    place.style.left = width === 320 ? '120px' : '0';
+    Object.assign(place.style, { position: 'fixed', top: 0, left: width === 320 ? '120px' : 0 });
+    Object.assign(place.style, { width: `${width / 8}px`, height: '60px', background: 'white' });
     return place;
   });
   const heard: string[] = [];

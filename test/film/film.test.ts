@@ -70,6 +70,7 @@ const call = (code: string, ...values: unknown[]) =>
 /** The colours in the middle of the courseware's second page, and of the teacher's part. */
 const LEAF = [166, 214, 158];
 const SKIN = [255, 220, 196];
+const WHITE = [255, 255, 255];
 const isNear = (colour: readonly number[], wanted: readonly number[]) =>
   colour.every((value, at) => Math.abs(value - wanted[at]!) < 16);
 
@@ -161,7 +162,8 @@ test('an older page plays the stored playlist, and is told its start, its length
   const heard = await call('playInOlderPage', stored);
   expect(heard).toEqual(['not watching', 'code 0', 'length 80', 'start', 'watching', 'not watching']);
   const picture = await (await page.capture()).toPNG();
-  expect(isNear(colorAt(picture, 140, 45), SKIN)).toBe(true);
+  expect(isNear(colorAt(picture, 140, 30), SKIN)).toBe(true);
+  expect(colorAt(picture, 110, 10), 'nothing of the teacher is seen beside the courseware').toEqual(WHITE);
 });
 
 test('a browser that supports only MP4 plays a film without interruption', async () => {

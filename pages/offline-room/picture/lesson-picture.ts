@@ -38,7 +38,7 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
     }
     return {
       show(video: HTMLVideoElement): void {
-        showVideo(document.querySelector('#lbp-player')!, video, partOf(lecture), 'fill');
+        showVideo(document.querySelector<HTMLElement>('#lbp-player')!, video, partOf(lecture), 'fill');
         if (hasTeacher) copyPart(document.querySelector('#teacher-player')!, video, partOf(teacher), 'fill');
       },
     };
