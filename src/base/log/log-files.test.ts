@@ -114,7 +114,7 @@ test('logging does not throw while its folder cannot be written, and continues w
   expect(linesOf('simple.log')[0]).toContain('"back"');
 });
 
-test('console.log writes lines of loggers to the log files, and prints all others', () => {
+test('the console writes lines of loggers, errors and warnings to the log files, and prints all others', () => {
   const { log, error, warn } = console;
   try {
     loggerSetup(makeFiles());
@@ -123,11 +123,15 @@ test('console.log writes lines of loggers to the log files, and prints all other
     console.log('Other', 'INFO', 'from anyone');
     console.log('plain', 'line');
     IpcLog.warn('only printed');
+    console.error('a request failed:', new Error('gone').message);
+    console.warn('slow');
   } finally {
     Object.assign(console, { log, error, warn });
   }
   expect(linesOf('simple.log').map(line => line.slice(22))).toEqual([
     '[INFO][IPC][__] - "from a logger"',
     '[INFO][Other][__] - "from anyone"',
+    '[ERROR][Console][__] - "a request failed:","gone"',
+    '[INFO][Console][__] - "slow"',
   ]);
 });

@@ -1,6 +1,7 @@
 /**
  * Redirects the process's console to the log files. If the second value of a `console.log` call is a log level, the
- * call is written to the log, and its first value is the category. All other calls are printed as before.
+ * call is written to the log, and its first value is the category. All other calls are printed as before. Errors and
+ * warnings are also written to the log, because nobody sees what an installed client prints.
  */
 import { EOL } from 'node:os';
 import { join } from 'node:path';
@@ -58,7 +59,7 @@ export class LogFiles {
     for (const file of [this.simple, this.fe, this.http]) file.open();
   }
 
-  write(category: string, level: FileLevel, values: unknown[]): void {
+  write(category: string, level: FileLevel, values: unknown[], isPrinted = false): void {
     if (!this.settings.everything && DETAILS.includes(level)) return;
     const start = `[${now()}] [${level}][${category}]`;
     const end = ` - ${masked(shortened(render(values)))}`;
@@ -72,7 +73,7 @@ export class LogFiles {
       return;
     }
     this.simple.write(line + EOL);
-    this.settings.print?.(line);
+    if (!isPrinted) this.settings.print?.(line);
   }
 
   /** Nobody has the id 0: it stands for "not signed in". */
@@ -127,8 +128,15 @@ export function loggerSetup(files = filesOfThisRun()): void {
     if (isFileLevel(level)) files.write(String(category), level, rest);
     else if (values.length > 0) consoleAction(...values);
   };
-  console.error = (...values: unknown[]) => values.length > 0 && consoleErrAction(...values);
-  console.warn = (...values: unknown[]) => values.length > 0 && consoleWarnAction(...values);
+  const alsoPrints =
+    (print: typeof console.error, level: FileLevel) =>
+    (...values: unknown[]) => {
+      if (values.length === 0) return;
+      print(...values);
+      files.write('Console', level, values, true);
+    };
+  console.error = alsoPrints(consoleErrAction, 'ERROR');
+  console.warn = alsoPrints(consoleWarnAction, 'INFO');
 }
 
 export class LoggerAdapter {
