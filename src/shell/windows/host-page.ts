@@ -99,6 +99,7 @@ const FACILITIES = [
   'clipboard-write',
   'display-capture',
   'encrypted-media',
+  'focus-without-user-activation',
   'fullscreen',
   'gamepad',
   'microphone',
