@@ -79,14 +79,16 @@ test('a log line contains only the beginning of a long value, with its secrets m
   expect(line!.length).toBeLessThan(11_000);
 });
 
-test('an error is logged with code, message and stack, and a circular value still makes a line', () => {
+test('an error is logged with code, message, stack and cause, and a circular value still makes a line', () => {
   const files = makeFiles();
   const circular: Record<string, unknown> = { name: 'round' };
   circular.self = circular;
-  files.write('IPC', 'ERROR', ['failed', Object.assign(new Error('no disk'), { code: 'ENOSPC' })]);
+  const error = new Error('no disk', { cause: new Error('quota') });
+  files.write('IPC', 'ERROR', ['failed', Object.assign(error, { code: 'ENOSPC' })]);
   files.write('IPC', 'INFO', [circular, 5n]);
   const [withError, withCircle] = linesOf('simple.log');
   expect(withError).toContain('- "failed",{"code":"ENOSPC","message":"no disk","stack":"Error: no disk');
+  expect(withError).toContain('"cause":{"message":"quota"');
   expect(withCircle).toContain('round');
 });
 

@@ -109,8 +109,10 @@ const shortened = (text: string) =>
   text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… (${text.length})` : text;
 
 /** As plain JSON an error would be an empty record. */
-const withReason = (value: unknown) =>
-  value instanceof Error ? { ...value, message: value.message, stack: value.stack } : value;
+const withReason = (value: unknown): unknown =>
+  value instanceof Error
+    ? { ...value, message: value.message, stack: value.stack, cause: withReason(value.cause) }
+    : value;
 
 const filesOfThisRun = () =>
   new LogFiles({
