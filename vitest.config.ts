@@ -44,6 +44,8 @@ export default defineConfig({
           name: 'client',
           sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
+          // `own-settings.ts` sets it for the unit tests, but the clients of these tests have configurations of their own.
+          env: { VELMORA_RUNTIME_CONFIG: '' },
           testTimeout: 120_000 * PATIENCE,
           hookTimeout: 120_000 * PATIENCE,
           expect: { poll: { timeout: 15_000 * PATIENCE } },
