@@ -111,26 +111,26 @@ const isMinimized = native<number>('user32.dll', 'int IsIconic(void *window)');
 /** Doesn't wait for the window's program, which may hang. */
 const showWindow = native<number>('user32.dll', 'int ShowWindowAsync(void *window, int how)');
 
-/** Also finds a window to whose title the browser has added its own name. */
-function findWindow(titleEnd: string): Pointer {
+/** Looks for the mark anywhere in the titles, because the browser may add its own name at their end. */
+function findWindow(mark: string): Pointer {
   const LONGEST = 1024;
   const text = Buffer.alloc(2 * LONGEST);
   let window = nextWindow(null, null, null, null);
   while (window) {
     const length = readTitle(window, text, LONGEST);
-    if (text.toString('utf16le', 0, 2 * length).includes(titleEnd)) return window;
+    if (text.toString('utf16le', 0, 2 * length).includes(mark)) return window;
     window = nextWindow(null, window, null, null);
   }
   return null;
 }
 
 /**
- * Hides the window whose title ends with `titleEnd`. Returns null if there is none, or if it isn't minimised: the browser
+ * Hides the window that has `mark` in its title. Returns null if there is none, or if it isn't minimised: the browser
  * can bring back only minimised windows.
  */
-export function hideMinimized(titleEnd: string): Pointer {
+export function hideMinimized(mark: string): Pointer {
   const HIDE = 0;
-  const window = findWindow(titleEnd);
+  const window = findWindow(mark);
   if (!window || !isMinimized(window)) return null;
   showWindow(window, HIDE);
   return window;
