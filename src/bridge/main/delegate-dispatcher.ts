@@ -8,8 +8,8 @@ import { windows } from '../../shell';
 import type { MessageEvent, Window } from '../../shell/types';
 import {
   type DelegateMessage,
-  UNUSUAL_METHODS,
-  USUAL_METHOD,
+  METHOD_OF_MAIN_PAGES,
+  METHODS_OF_OTHER_PAGES,
 } from '../../vocabulary/contracts/first-generation';
 import { DacetClientInvokeMethod, PAYLOAD_RULES } from '../../vocabulary/first-generation';
 import { DELEGATE_TEXTS } from './call-log';
@@ -29,7 +29,7 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
-  const row = UNUSUAL_METHODS[name as Method] ?? USUAL_METHOD;
+  const row = METHODS_OF_OTHER_PAGES[name as Method] ?? METHOD_OF_MAIN_PAGES;
   const args = argumentsOf(message);
   if (!mayAsk(row, name, event, args)) return;
   void runMethod(name, method, createCall(event, asker, args), DELEGATE_TEXTS);

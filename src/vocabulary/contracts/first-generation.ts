@@ -53,18 +53,44 @@ const EXERCISE_BOOK_METHODS = [
 ] as const;
 export type ExerciseBookMethod = (typeof EXERCISE_BOOK_METHODS)[number];
 
-/** The row of all methods on the common channel that every page of the service may call. */
-export const USUAL_METHOD: Channel = message();
-/** The other methods on the common channel, and the rights that each of them needs. */
-export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, Channel>>> = {
+/** The row of all methods on the common channel that have none of their own: only main pages may call them. */
+export const METHOD_OF_MAIN_PAGES: Channel = acting.message();
+/** The methods that other pages may call, too, and the rights that each of them needs. */
+export const METHODS_OF_OTHER_PAGES: Readonly<Partial<Record<DacetClientInvokeMethod, Channel>>> = {
+  ...tableOf(
+    [
+      'TESTMETHOD',
+      'FeStorageLocalData',
+      'IsSupportEyepro',
+      'getOSVersion',
+      'Max',
+      'GetCourseCloudReqCtrl',
+      'Explorer',
+      'ErrorRefresh',
+      'EyeproMode',
+      'IsNetWorkAlive',
+      'NeedUpdate',
+      'DevTestForce',
+      'GetTestAudioFile',
+      'OpenUrl',
+      'onDragAreaMouse',
+      'GetAppDataTemDirectory ',
+      'GetAppDataTempDirectory',
+      'SetTargetOrigin',
+      'upLoadPerformanceLog',
+      'upLoadHealthLog',
+      'pingCheck',
+      'ApmSwitchMatch',
+      'isPC',
+      'RefreshCloudRules',
+      'GetAppInfo',
+      'setBrowserWindowResetZoom',
+      'CacheSharedData',
+      'QuerySharedData',
+    ],
+    () => message(),
+  ),
   AppLoadFail: failed.message(),
-  PCTrySpawn: acting.message(),
-  PCTryExec: acting.message(),
-  PCTryExecFile: acting.message(),
-  startUpdate: acting.message(),
-  endUpdate: acting.message(),
-  /** The signed-in user decides whose lessons and answers the client handles. */
-  Login: acting.message(),
   /** These open other pages, sign the student out, hide or resize the window, or change what the home page shows. */
   ...tableOf(
     [
