@@ -31,3 +31,4 @@ for (const system of asked.length > 0 ? asked : systems) {
 }
 // Clients count how often a file has failed by its name.
 await writeFile(join(out, `update-${config.appVersionCode}.zip`), await updateBundle(APP_ROOT, key));
+if (!key) console.warn('These clients run updates without a signature: see "Make a key" in OPERATING.md.');
