@@ -40,7 +40,8 @@ export class DataCentre {
   }
 
   get addresses() {
-    const [wsPort, wssPort] = this.servers.map(server => (server.address() as AddressInfo).port);
+    const ports = this.servers.map(server => (server.address() as AddressInfo).port);
+    const [wsPort, wssPort] = ports as [number, number];
     return { idcTag: this.tag, wsHost: '127.0.0.1', wsPort, wssHost: '127.0.0.1', wssPort };
   }
 
