@@ -26,7 +26,7 @@ const send = (label: string, signal: () => { sig_no: number; data: object }): De
 });
 
 export const teaching: Record<string, Deed[]> = {
-  课件: [1, 2, 3, 4].map(page => send(`第 ${page} 页`, () => turnTo(page))),
+  课件: [0, 1, 2, 3, 4].map(page => send(`第 ${page + 1} 页`, () => turnTo(page))),
   选择题: [
     send('出题', () => ask('choice', { interactId: newId(), question: fenceQuestion })),
     send('公布答案', () => solve('choice', { solution: FENCE_SOLUTION })),
