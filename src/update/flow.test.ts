@@ -196,6 +196,8 @@ test('if the service does not accept the report of an update, the client stays o
 
 test.each([
   [{ forceUpdate: 0 }, 0],
+  [{ forceUpdate: '0' }, 0],
+  [{ forceUpdate: 'false' }, 0],
   [{ forceUpdate: 1 }, 1],
   [{ forceUpdate: 1, url: '' }, 0],
 ])('a skipped update with %o is offered again by the next check: %i', async (offered, again) => {

@@ -118,7 +118,9 @@ export class UpdateFlow {
     // An update that the student can't install is not offered for ever, even if it is marked as forced: one without an
     // address, and with a public key, which excludes the browser, one that has failed.
     const canInstall = updateInfo.url && !(UPDATE_TRUST.key && this.hasFailed);
-    return Boolean(updateInfo.forceUpdate && canInstall) || this.offers < MAX_OFFERS;
+    // The service may write 0 and false as texts, which are truthy.
+    const isForced = !['', '0', 'false'].includes(String(updateInfo.forceUpdate ?? ''));
+    return Boolean(isForced && canInstall) || this.offers < MAX_OFFERS;
   }
 
   private offer(data: UpdateResponse): void {
