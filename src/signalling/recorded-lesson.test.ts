@@ -39,8 +39,8 @@ test.each([
   ['1 without a header is read', [first(1), first(2)], [1, 2]],
   ['1 with a header is read', [{ version: 1 }, first(1), first(2)], [1, 2]],
   ['2 is read', [{ version: 2 }, record(1), record(2)], [1, 2]],
-  ['3 is read', [{ version: 3 }, record(1), several], [1, 3, 4]],
-  ['4 is read', [{ version: 4 }, record(1), several], [1, 3, 4]],
+  ['3 is read', [{ version: 3 }, record(1), record(2)], [1, 2]],
+  ['4 is read without its lists, which are for AI classes', [{ version: 4 }, several, record(1)], [1]],
   ['4 is read except for a truncated line', [{ version: 4 }, record(1), '{"time_pro', record(2)], [1, 2]],
   ['5, which is unknown, gives no signals', [{ version: 5 }, record(1)], []],
 ])('a recording of version %s', (_version, lines, expected) => {

@@ -18,8 +18,8 @@ export interface RecordedSignal {
 const ARRAY = 1;
 
 /**
- * A line of the versions 2 to 4. It may have both a list and a single signal. A store that is keyed by time then takes
- * the single signal, one that is keyed by interaction the list.
+ * A line of the versions 2 to 4. The list is for AI classes, whose page chooses among its questions. So a store that is
+ * keyed by time takes only the single signal, while one that is keyed by interaction prefers the list.
  */
 interface RecordedLine {
   time_produce: number;
@@ -96,14 +96,11 @@ export class SignalStore {
   }
 
   private addRecordedLine({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {
-    const isByTime = this.dataMode === 'time' || this.version === 2;
-    const isList = !signal_data || (signal_type === ARRAY && !isByTime);
-    const signals = isList ? signal_list : [signal_data];
-    if (isByTime) {
-      for (const signal of signals) this.addByTime(time_produce, signal);
+    if (this.dataMode === 'time' || this.version === 2) {
+      if (signal_data) this.addByTime(time_produce, signal_data);
       return;
     }
-    for (const signal of signals) {
+    for (const signal of signal_data && signal_type !== ARRAY ? [signal_data] : signal_list) {
       const interactId = isObject(signal.data) ? Number(signal.data.interactId) : 0;
       if (interactId) this.signals.set(interactId, { startTime: interactId, data: signal });
       else LocalSignalLog.info(`v${this.version} 信令数据中没有interact_id字段`, signal);
