@@ -12,6 +12,9 @@ test('special characters are removed from names of new folders, but not of exist
     `${there.replaceAll('\\', '/')}/第1讲 ab/a.b.jpg`,
   );
   expect(await cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
+  expect(await cleanFolders('\\\\files.school\\home$\\my.folder\\a.jpg')).toBe(
+    '//files.school/home$/myfolder/a.jpg',
+  );
   expect(await cleanFolders('a.jpg')).toBe('a.jpg');
   rmSync(folder, { recursive: true });
 });

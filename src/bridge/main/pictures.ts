@@ -1,5 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises';
-import { dirname, normalize } from 'node:path';
+import { dirname, normalize, win32 } from 'node:path';
 import { exists } from '../../base/files/file-system';
 import type { Page } from '../../shell/types';
 
@@ -26,9 +26,12 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
  * without that folder, a ".." after it would lead to another place.
  */
 export async function cleanFolders(path: string): Promise<string> {
-  const parts = normalize(path).replaceAll('\\', '/').split('/');
+  const whole = normalize(path).replaceAll('\\', '/');
+  // The drive, or the names of a server and its share: a school may keep the students' desktops there.
+  const { root } = win32.parse(whole);
+  const parts = whole.slice(root.length).split('/');
   const file = parts.pop()!;
-  let folder = '';
+  let folder = root;
   for (const part of parts) {
     folder += (await exists(`${folder}${part}/`))
       ? `${part}/`

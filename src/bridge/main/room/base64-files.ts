@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { normalize, posix, win32 } from 'node:path';
 
 /** Characters that pages leave out when they make folder names of lesson titles. */
 const LEFT_OUT = /[~!@#$%^&()\-+=<>?:{}|,./;[\]*_`"'·！￥…（）—《》？：“”【】、；‘，。]/g;
@@ -7,7 +7,9 @@ const LEFT_OUT = /[~!@#$%^&()\-+=<>?:{}|,./;[\]*_`"'·！￥…（）—《》�
 /** A file as Base64 text; null when there is none. Pages may give the path as it was before its names were cleaned. */
 export async function readAsBase64(path: string): Promise<string | null> {
   if (typeof path !== 'string' || !path) return null;
-  for (const tried of [join(...partsOf(path)), cleaned(path)]) {
+  // Resolves "..": after a symbolic link, it would lead to files that the page may not read. Windows takes slashes too.
+  const given = normalize(path).replaceAll('\\', '/');
+  for (const tried of [given, cleaned(given)]) {
     const bytes = await readFile(tried).catch(() => null);
     if (bytes) return bytes.toString('base64');
   }
@@ -15,14 +17,9 @@ export async function readAsBase64(path: string): Promise<string | null> {
   return null;
 }
 
-const partsOf = (path: string): string[] => {
-  const [first = '', ...others] = path.replaceAll('\\', '/').split('/');
-  return [first || sep, ...others];
-};
-
-/** Drive and file name stay as they are. */
+/** The drive, or the server and its share, and the file's name stay as they are. */
 function cleaned(path: string): string {
-  const [drive = '', ...others] = partsOf(path);
-  const file = others.pop() ?? '';
-  return join(drive, ...others.map(name => name.replace(LEFT_OUT, '')), file);
+  const { root, dir, base } = win32.parse(path);
+  const folders = dir.slice(root.length).split('/');
+  return root + posix.join(...folders.map(name => name.replace(LEFT_OUT, '')), base);
 }
