@@ -98,9 +98,9 @@ export class Activity {
     return 'view' in this.stage ? this.stage.view : undefined;
   }
 
-  /** The page has died and may be loaded again. */
-  get isWithoutPage(): boolean {
-    return this.stage.at === 'starting' && !this.stage.view;
+  /** The page has died or hasn't become ready, so the next attempt must load a new one. */
+  get needsPage(): boolean {
+    return this.stage.at === 'starting';
   }
 
   private enter(stage: Stage, state = this.state, why = ''): void {

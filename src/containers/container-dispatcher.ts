@@ -283,7 +283,7 @@ export class ContainerDispatcher {
     const isCourse = name === ContainerName.courseContainer;
     if (isCourse && (this.options.restartsCourse || !activity.view))
       return () => this.restartCourse(activity, retryCount + 1);
-    return activity.isWithoutPage ? () => activity.show() : undefined;
+    return activity.needsPage ? () => activity.show() : undefined;
   }
 
   private async restartCourse(activity: Activity, retryCount: number): Promise<Hooks> {

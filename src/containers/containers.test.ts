@@ -183,6 +183,20 @@ test('a container page that reloads itself gets its start and its last update ag
   await vi.waitFor(() => expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']));
 });
 
+test('an update whose page dies is not sent to a page that has not loaded yet', async () => {
+  dispatcher = new ContainerDispatcher({ retries: 3 });
+  dispatcher._bootstrap(register);
+  await dispatch(1);
+  host.behaviour = (page, hook) => {
+    const isFirst = page === host.pages[0];
+    if (isFirst) page.emit('process-gone', { reason: 'crashed' });
+    else if (hook !== 'LOAD' || page !== host.pages[1]) finish(page, hook);
+  };
+  await dispatch(2);
+  expect(host.pages).toHaveLength(3);
+  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
+});
+
 test('signals for a crashed container do not wait for a time limit', async () => {
   host.behaviour = (page, hook) => {
     if (hook === 'UPDATE') page.emit('process-gone', { reason: 'crashed' });
