@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { FakePage } from '../../../test/support/fake-shell';
 import { netRequest } from '../../base/http/net-request';
 import { proxyForm, proxyRequest } from './requests-for-pages';
+import { uploadMarkedPicture } from './uploads-for-pages';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../base/http/net-request');
@@ -43,4 +44,11 @@ test('a failed request is answered with an error number instead of a rejection',
     errNo: 1,
   });
   expect(await proxyRequest(sender, { url: '/a' } as never)).toMatchObject({ errCode: -1 });
+});
+
+test('a picture is uploaded with its name and type', async () => {
+  answer('{}');
+  await uploadMarkedPicture('docs/home.png');
+  const form = vi.mocked(netRequest).mock.lastCall?.[1]?.body as FormData;
+  expect(form.get('image')).toMatchObject({ name: 'home.png', type: 'image/png' });
 });

@@ -1,5 +1,6 @@
 /** Files and pictures that pages have the main process upload to the service. */
 import { openAsBlob } from 'node:fs';
+import { basename } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
 import { decodePicture } from './pictures';
@@ -9,7 +10,7 @@ const UPLOAD_TIME_LIMIT_MS = 10_000;
 const SLOWEST_LINE = 10;
 
 export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {
-  const file = await openAsBlob(path);
+  const file = await openForForm(path);
   return upload(
     apis.UPLOAD_FILE,
     {
@@ -31,7 +32,13 @@ export function uploadPicture(text: string): Promise<unknown> {
 
 /** Uploads a picture on which the student has marked something. */
 export async function uploadMarkedPicture(path: string): Promise<unknown> {
-  return upload(apis.UPLOAD_MARK_PIC, { act: 'picture', image: await openAsBlob(path) });
+  return upload(apis.UPLOAD_MARK_PIC, { act: 'picture', image: await openForForm(path) });
+}
+
+/** A file as a browser's form sends it, with its name and type. */
+async function openForForm(path: string): Promise<File> {
+  const { default: mime } = await import('mime');
+  return new File([await openAsBlob(path)], basename(path), { type: mime.getType(path) ?? '' });
 }
 
 async function upload(
