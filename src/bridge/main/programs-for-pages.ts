@@ -44,7 +44,7 @@ export function tryExec(command: unknown): Promise<ProgramResult> {
 export function tryExecFile(program: unknown): Promise<ProgramResult> {
   return new Promise(resolve => {
     try {
-      execFile(readText(program), { timeout: TIME_LIMIT_MS }, error =>
+      execFile(readText(program), { timeout: TIME_LIMIT_MS, maxBuffer: Infinity }, error =>
         resolve(error ? failure(error) : SUCCESS),
       );
     } catch (error) {
