@@ -78,7 +78,7 @@ function fileNameOf(fileName: string, type: IMG_TYPE): string {
   const random = Math.random().toString(36).slice(2, 7);
   // The type comes from a page: it may be in capitals, or be anything else, such as a path.
   const ending = /^\w+$/.test(type) ? type.toLowerCase() : 'jpeg';
-  return `${fileName ? sanitizeFileName(fileName) : `${Date.now()}_${random}`}.${ending}`;
+  return `${sanitizeFileName(fileName) || `${Date.now()}_${random}`}.${ending}`;
 }
 
 function rounded({ x, y, width, height }: Rectangle): Rectangle {

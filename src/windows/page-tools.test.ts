@@ -48,6 +48,11 @@ test.each([
   expect(readFileSync(filePath, 'utf8')).toBe(content);
 });
 
+test('a picture that a page names by a number does not replace the one before it', async () => {
+  const save = (fileName: unknown) => SaveImg({ data: 'AAAA', saveTo: pictures, fileName } as object);
+  expect((await save(7)).filePath).not.toBe((await save(8)).filePath);
+});
+
 test('a picture whose folder cannot be written is saved in the default folder', async () => {
   const file = join(pictures, 'a-file');
   writeFileSync(file, '');
