@@ -29,7 +29,7 @@ export function dialogBounds(content: Size, mask: boolean, type: number | undefi
 export function toastBounds(content: Size, { msg = '', loading, position = {} }: ToastOptions): Rectangle {
   const size = loading
     ? LOADING_TOAST
-    : { width: TOAST_LETTER * msg.length + TOAST_PADDING, height: TOAST_HEIGHT };
+    : { width: TOAST_LETTER * String(msg).length + TOAST_PADDING, height: TOAST_HEIGHT };
   const width = Math.min(size.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(size.height, content.height - MARGIN) + MARGIN;
   const left = percentage(position.left);

@@ -165,6 +165,7 @@ test.each([
   ['dialog with a picture', dialogBounds(LARGE, false, 2), [303, 230, 395, 280]],
   ['dialog in a small window', dialogBounds(SMALL, false, 1), [-10, -10, 320, 170]],
   ['toast', toastBounds(LARGE, { msg: 'abc' }), [406, 290, 188, 80]],
+  ['toast with a number', toastBounds(LARGE, { msg: 123 as never }), [406, 290, 188, 80]],
   ['loading toast', toastBounds(LARGE, { loading: true }), [440, 267, 120, 126]],
   ['toast at the top', toastBounds(LARGE, { msg: 'abc', position: { top: '0%' } }), [406, -20, 188, 80]],
   ['toast at 12.5%', toastBounds(LARGE, { msg: 'abc', position: { left: '12.5%' } }), [125, 290, 188, 80]],
