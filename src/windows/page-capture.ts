@@ -91,12 +91,13 @@ function screenShotFolder(): string {
   return folder;
 }
 
-function captureFolder({ useSetting = true, lessonName = '', saveTo = '' }: CaptureOptions): string {
+function captureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOptions): string {
   if (!useSetting) return saveTo;
   try {
     // Pages write folders as Windows does, on every system.
     const last = win32.basename(saveTo);
-    const name = lessonName.trim() || (['.', '..'].includes(last) ? '' : last.trim());
+    // A page reads the name of a lesson that is called "2024" as a number.
+    const name = String(lessonName ?? '').trim() || (['.', '..'].includes(last) ? '' : last.trim());
     if (name) {
       // Windows opens no folder whose name ends with a dot.
       const folder = within(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^. ])[. ]+$/, ''));

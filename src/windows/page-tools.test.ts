@@ -40,6 +40,7 @@ test.each([
   [{ fileName: 'shot', fileType: 'PNG', lessonName: '第3课' }, '第3课/shot.png', 'png'],
   [{ fileName: 'shot', saveTo: '/x/Lesson1' }, 'Lesson1/shot.jpeg', 'jpeg'],
   [{ fileName: 'shot', saveTo: '/x/Lesson1\\\\' }, 'Lesson1/shot.jpeg', 'jpeg'],
+  [{ fileName: 'shot', lessonName: 2024 as never }, '2024/shot.jpeg', 'jpeg'],
   [{ fileName: 'shot', lessonName: 'Look at me...' }, 'Look at me/shot.jpeg', 'jpeg'],
   [{ fileName: '../../shot', lessonName: '../../out' }, 'out/shot.jpeg', 'jpeg'],
 ] as const)('a screenshot with the options %o is saved as %s', async (options, path, content) => {
