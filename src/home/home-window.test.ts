@@ -188,6 +188,7 @@ test('a launch link opens the home page with its query once, and closes the view
   // The folder that the client lies in may have the scheme's name.
   const program = `/opt/${runtimeConfig.appUrlScheme}/client`;
   fakeShell.application.argv = [program, link, '--flag'];
+  appState.setState(STATE.APP.IS_ONLINE, 'offline');
   home.bootstrap();
   const window = homeWindow();
   const load = (url: string) => {
@@ -214,4 +215,5 @@ test('a launch link opens the home page with its query once, and closes the view
   const before = window.page.url;
   home.secondInstance([program]);
   expect(window.page.url).toBe(before);
+  expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });

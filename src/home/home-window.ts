@@ -338,6 +338,8 @@ export class BeforeClassWindow extends WindowController {
     const window = this.current;
     if (argv.some(isLaunchLink)) {
       this.launchArguments = argv;
+      // This may lead away from the offline page. Without a network the load fails, and that page comes back.
+      appState.setState(STATE.APP.IS_ONLINE, 'online');
       // Pages that lie over the home page would hide it.
       for (const { id } of beforeClassBvManager.getAllBrowserViewsByType(BEFORE_BROWSERVIEW_TYPE.COMMON_BV))
         inBackground('end of a view', beforeClassBvManager.destroyBrowserView(id));
