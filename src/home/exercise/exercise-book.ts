@@ -2,7 +2,6 @@
 import { inBackground } from '../../base/log/background';
 import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
-import { sleep } from '../../base/tools/tasks';
 import { digestOf } from '../../courseware/package-places';
 import { findNowCocosContainers, findNowContainersWithoutCocos } from '../../courseware/source-rules';
 import type { Page } from '../../shell/types';
@@ -53,7 +52,6 @@ export interface ExerciseBookNeeds {
 export const BOOK = 'exercise';
 const COCOSRESET = 'exerciseBookCocosReset';
 const QUEUE = { concurrency: 1, timeout: 20_000 };
-const LOOK_AGAIN_MS = 100;
 
 const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
   [source, bundle].filter((item): item is ListedPackage => Boolean(item));
@@ -261,10 +259,14 @@ export class ExerciseBusiness {
     }
   }
 
-  /** Closes the game, but waits until no more packages are being downloaded. */
+  /**
+   * Closes the game after the downloads that run or wait. The beginning of another practice ends this wait, because a
+   * later close would hit the new game.
+   */
   exerciseBookCloseCocos = async (): Promise<{ data: true }> => {
     const started = Date.now();
-    while (this.queue.getQueueLength() > 0) await sleep(LOOK_AGAIN_MS);
+    if (this.queue.getQueueLength() > 0)
+      await this.queue.addTask({ type: ITASKS.CLOSE_COCOS, execute: async () => true });
     BeforeClassLog.info(`exerciseBookCloseCocos 等待执行耗时=${Date.now() - started}ms`);
     await this.needs.game.closeCocos();
     return { data: true };

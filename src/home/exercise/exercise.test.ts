@@ -136,6 +136,18 @@ test('a game whose page has died is started again with the next question', async
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(2);
 });
 
+test('a practice that is left while its packages come does not close the game of the next', async () => {
+  arrives = new Promise(() => {});
+  void book.exerciseBookProgramList(undefined, { data: [engine] });
+  const left = book.exerciseBookCloseCocos();
+  arrives = true;
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, paper(1));
+  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
+  await left;
+  expect(containers.containerClose).not.toHaveBeenCalled();
+});
+
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paper(1));
