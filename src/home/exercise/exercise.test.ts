@@ -148,6 +148,17 @@ test('a practice that is left while its packages come does not close the game of
   expect(containers.containerClose).not.toHaveBeenCalled();
 });
 
+test('a game that is still starting when the student leaves is parked, and shows no question', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, paper(1));
+  containers.containerBootstrap.mockImplementationOnce(() => book.exerciseBookCocosReset(undefined, true));
+  await book.exerciseBookOpenCocos(undefined, show(1));
+  expect(containers.containerBackend).toHaveBeenCalledOnce();
+  expect(containers.containerUpdate).not.toHaveBeenCalled();
+  await book.exerciseBookOpenCocos(undefined, show(1));
+  expect(containers.containerUpdate).toHaveBeenCalledOnce();
+});
+
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paper(1));

@@ -35,6 +35,8 @@ export class ExerciseBusinessCocosDispatch {
   private hasRegistered = false;
   private hasStarted = false;
   private starting: Promise<boolean> | undefined;
+  /** A page has parked the game before it had started, and hasn't opened a question since. */
+  private isLeft = false;
   /** Settles when the last game has closed. The next one waits for that. */
   private closing: Promise<unknown> = Promise.resolve();
 
@@ -77,13 +79,17 @@ export class ExerciseBusinessCocosDispatch {
 
   /** Each question reaches the game as an update; the first one starts it. */
   async openCocos(request: OpenRequest): Promise<boolean> {
+    this.isLeft = false;
     await this.closing;
     try {
       if (!this.isStarted && !(await this.start(request.forceHide))) {
         BeforeClassLog.error('openCocos _tryCocosBootstrap=false stop openCocos!!');
         return false;
       }
-      return await this.updateCocos(request);
+      if (!this.isLeft) return await this.updateCocos(request);
+      // With its first question the game would cover the home page.
+      await this.containers.containerBackend(NAME);
+      return true;
     } catch (error) {
       BeforeClassLog.error(`openCocos error=${messageOf(error)}`);
       return false;
@@ -121,6 +127,7 @@ export class ExerciseBusinessCocosDispatch {
 
   async resetCocos(withHidden: boolean): Promise<boolean> {
     if (!this.isStarted) {
+      if (withHidden) this.isLeft = true;
       BeforeClassLog.info('resetCocos cocos not bootstrap, resetCocos stop!');
       return true;
     }
