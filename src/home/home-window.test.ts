@@ -209,6 +209,7 @@ test('a launch link opens the home page with its query once, and closes the view
       expect(later).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
     home.secondInstance([program, link.replace('7', '8')]);
     expect(window.page.url).toMatch(/&lessonId=8&from=web$/);
+    expect(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL)).toBe(window.page.url);
   }
   expect(beforeClassBvManager.getAllBVs()).toEqual([]);
   expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);

@@ -343,9 +343,10 @@ export class BeforeClassWindow extends WindowController {
       // Pages that lie over the home page would hide it.
       for (const { id } of beforeClassBvManager.getAllBrowserViewsByType(BEFORE_BROWSERVIEW_TYPE.COMMON_BV))
         inBackground('end of a view', beforeClassBvManager.destroyBrowserView(id));
-      window.page
-        .loadURL(swapHost(this.pageList.online))
-        .catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
+      const url = swapHost(this.pageList.online);
+      // If the page hangs or crashes before the new one is there, it is loaded again from this address.
+      appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
+      window.page.loadURL(url).catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
     }
     // In class the home window is hidden.
     const front = window.isVisible() ? window : (windows.all().findLast(one => one.isVisible()) ?? window);
