@@ -31,7 +31,7 @@ import {
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import { createTempM3U8File } from './playable-playlist';
-import { getM3U8FileNameFromURL, segmentName } from './playlists';
+import { getM3U8FileNameFromURL, getTsList, segmentName } from './playlists';
 
 vi.mock('../../downloads/heavy-work', async () => {
   const { sourceProcess } = await import('../../downloads/testing');
@@ -524,3 +524,6 @@ test.each([
   ['seg-1.ts', 'seg-1.ts'],
   ['..\\seg-1.ts', ''],
 ])('the segment of %s is called %j', (line, name) => expect(segmentName(line)).toBe(name));
+
+test('a tag that holds ".ts" is no segment', () =>
+  expect(getTsList('#EXTINF:10,seg-1.ts\nseg-1.ts')).toEqual(['seg-1.ts']));

@@ -54,7 +54,8 @@ export const getTsList = (text: string): string[] => text.split('\n').filter(isS
 export const replaceTSList = (text: string, replace: (line: string) => string): string =>
   text.split('\n').map(replace).join('\n');
 
-export const isSegment = (line: string) => line.includes(SEGMENT);
+/** Tags begin with "#". One may hold ".ts" too, for example in the segment's title. */
+export const isSegment = (line: string) => !line.startsWith('#') && line.includes(SEGMENT);
 
 /** The file that a segment line names: the part of its path with the ending. Empty when that is no plain name. */
 export function segmentName(line: string): string {
