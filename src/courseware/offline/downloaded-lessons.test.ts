@@ -243,6 +243,17 @@ test('a lesson without extInfo reports a full disk, and the next lesson is still
   expect(await told('after')).toMatchObject({ code: 200 });
 });
 
+test('a lesson for which the page names no student belongs to the one who is signed in', async () => {
+  const { downloads, told } = manager();
+  const uid = vi.spyOn(appState, 'getState').mockReturnValue(7);
+  const unnamed = { ...lesson('unnamed'), extInfo: { lessonId: 8106 } } as unknown as OfflineLectureRequest;
+  freeMegabytes.mockResolvedValueOnce(0);
+  await downloads.startDownload(unnamed);
+  await told('unnamed');
+  uid.mockRestore();
+  expect(stored('unnamed').extInfo).toEqual({ uid: 7, lessonId: 8106 });
+});
+
 test('a full disk is reported as such, and the download works as soon as there is space', async () => {
   const { downloads, told } = manager();
   freeMegabytes.mockResolvedValueOnce(0);

@@ -106,8 +106,9 @@ export class DownloadedLessons {
     await this.ready;
     if (asked.type === LectureDownloadType.NORMAL) return this.files.save(asked);
     OfflineLog.info('Starting download ', asked.id);
-    // If the page sends no `extInfo`, the lesson is for the student who is signed in.
-    const request = { ...asked, extInfo: asked.extInfo ?? { uid: signedIn() } };
+    // If the page names no student, the lesson is for the one who is signed in.
+    const extInfo = { ...asked.extInfo, uid: asked.extInfo?.uid || signedIn() };
+    const request = { ...asked, extInfo };
     const entry = { request, status: PENDING };
     this.entries.set(keyOf(request), entry);
     addLesson(request, PENDING);
