@@ -14,10 +14,10 @@ export const isLocalPath = (place: string): boolean => /^([a-z]:)?[\\/]/i.test(p
 export const isLocalPlaylist = (place: string): boolean =>
   isLocalPath(place) && (place.endsWith('.m3u8') || !/\.\w+$/.test(place));
 
-/** The file URL of a path from any operating system. */
+/** The file URL of a path from any operating system. The path of a network share begins with its computer. */
 export function fileAddress(path: string): string {
-  const address = encodeURI(path.replaceAll('\\', '/').replace(/^\//, ''));
-  return `file:///${address.replace(/[?#]/g, encodeURIComponent)}`;
+  const address = encodeURI(path.replaceAll('\\', '/')).replace(/[?#]/g, encodeURIComponent);
+  return address.startsWith('//') ? `file:${address}` : `file:///${address.replace(/^\//, '')}`;
 }
 
 /** Decodes a playlist, which the client stores as Base64 text. */
