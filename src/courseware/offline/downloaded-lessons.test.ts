@@ -168,6 +168,15 @@ test('all recordings of a lesson that was held in several rooms are downloaded a
   expect(new Set(paths).size).toBe(2);
 });
 
+test('a lesson gets its theme even if the package has another digest than the service names', async () => {
+  const { downloads, told } = manager();
+  const url = `${service.origin}/package-files/film-theme.zip`;
+  const themeConfigData = { sourceType: 11, digest: 'theme-of-8106', url };
+  await downloads.startDownload(lesson('themed', { extInfo: { uid: 7, themeConfigData } }));
+  expect(await told('themed')).toMatchObject({ code: 200 });
+  expect(readdirSync(stored('themed').extInfo.themeConfig!.path)).toEqual(['config.json']);
+});
+
 test('segments with the same file name are all downloaded, and played in their order', async () => {
   const { downloads, told } = manager();
   const film = (name: string) => readFileSync(join(folderOf('a'), name));
