@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer as lessons } from '../../../service/peers/downloaded-lessons';
 import { addPackageFile, peer as files, packageFiles, setFaults } from '../../../service/peers/package-files';
@@ -39,6 +39,11 @@ vi.mock('../../downloads/heavy-work', async () => {
 });
 const freeMegabytes = vi.hoisted(() => vi.fn(async () => 10_000));
 vi.mock('../../base/files/free-space', async original => ({ ...(await original<object>()), freeMegabytes }));
+const exists = vi.hoisted(() => vi.fn<(path: string) => Promise<boolean>>());
+vi.mock('../../base/files/file-system', async original => {
+  const real = await original<typeof import('../../base/files/file-system')>();
+  return { ...real, exists: exists.mockImplementation(real.exists) };
+});
 // A connection that breaks off is a failure only while there is a network.
 vi.mock('../../shell/tools/in-network', () => ({ isInNetwork: () => true }));
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
@@ -476,6 +481,20 @@ test('while their drive is missing lessons are kept, and interrupted downloads a
   vi.spyOn(offlinePaths, 'getOfflineVideoPath').mockReturnValueOnce(join(root, 'drive/video'));
   await scanLocalOffLineFile(7);
   expect([stored('broken').status, stored('paused').status]).toEqual([3, 5]);
+});
+
+test('a drive that is away is asked for one lesson, and lessons of one that wakes up meanwhile are kept', async () => {
+  const on = (drive: string, id: string) => ({
+    [id]: { ...lesson(id), status: 6, path: join(root, drive, `video/7_${id}/1.m3u8`) },
+  });
+  const awake = on('awake', 'c');
+  mkdirSync(dirname(awake['c']!.path), { recursive: true });
+  writeFileSync(awake['c']!.path, '');
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { ...awake, ...on('away', 'd'), ...on('away', 'e') } });
+  exists.mockClear().mockResolvedValueOnce(false);
+  await scanLocalOffLineFile(7);
+  expect(['c', 'd', 'e'].map(stored)).not.toContain(undefined);
+  expect(exists.mock.calls.filter(([path]) => path.startsWith(join(root, 'away')))).toHaveLength(2);
 });
 
 test('how far a lesson was watched is stored with it, and never for a lesson that was deleted', () => {

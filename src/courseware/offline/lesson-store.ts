@@ -1,7 +1,7 @@
 /** What the client remembers of downloaded lessons, for each student. */
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
-import { existenceKind } from '../../base/files/file-system';
+import { exists } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
 import { removeFolder } from '../../base/files/whole-folders';
 import { OfflineLog } from '../../base/log/logger';
@@ -106,16 +106,8 @@ export function cacheOfflineData2LocalData(record: Change): void {
  * are marked as stopped. Lessons whose files are gone are removed from the store.
  */
 export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
-  const onDisk = await lessonsOnDisk(String(uid));
+  const stale = await deletedLessons(uid);
   const lessons = readLessons(uid);
-  const isStale = ({ id, status, path }: OfflineLectureRecord) => {
-    if (status !== FINISH && status !== USERPAUSE) return false;
-    // At the stored path, a finished lesson must have its playlist, which is written last, and a paused one its folder.
-    if (path) return isGone(status === FINISH ? path : dirname(path), path);
-    // A paused lesson without a path was still waiting in the queue, so it has no files yet.
-    return status === FINISH && onDisk?.has(String(id)) === false;
-  };
-  const stale = Object.values(lessons).filter(isStale);
   const isBroken = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
   if (stale.length === 0 && !Object.values(lessons).some(isBroken)) {
     OfflineLog.info('离线课程下载模块V2，前置检测完成');
@@ -123,17 +115,42 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   }
   if (stale.length > 0)
     OfflineLog.info('离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ', stale.map(summary));
+  const gone = new Set(stale.map(({ id }) => String(id)));
   const kept = Object.entries(lessons)
-    .filter(([, lesson]) => !isStale(lesson))
+    .filter(([id]) => !gone.has(id))
     .map(([id, lesson]) => [id, isBroken(lesson) ? { ...lesson, status: STOP } : lesson]);
   writeLessons(uid, Object.fromEntries(kept));
   OfflineLog.info('离线课程下载模块V2： 更新本地数据');
   return true;
 }
 
-/** Whether a lesson was deleted. When its parent folder is missing too, its drive was pulled out, and may come back. */
-const isGone = (part: string, playlist: string) =>
-  !existenceKind(part) && existenceKind(dirname(dirname(playlist))) === 'dir';
+/**
+ * The student's finished and paused lessons whose files were deleted. When a video folder is missing too, its drive was
+ * pulled out, and may come back.
+ */
+async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
+  const onDisk = await lessonsOnDisk(String(uid));
+  const deleted: OfflineLectureRecord[] = [];
+  // A network drive that is away may take half a minute for each answer. So it is asked for one lesson only.
+  const missingFolders = new Set<string>();
+  for (const lesson of Object.values(readLessons(uid))) {
+    const { id, status, path } = lesson;
+    if (status !== FINISH && status !== USERPAUSE) continue;
+    if (!path) {
+      // A paused lesson without a path was still waiting in the queue, so it has no files yet.
+      if (status === FINISH && onDisk?.has(String(id)) === false) deleted.push(lesson);
+      continue;
+    }
+    const videos = dirname(dirname(path));
+    // A finished lesson must have its playlist, which is written last, and a paused one its folder.
+    const part = status === FINISH ? path : dirname(path);
+    if (missingFolders.has(videos) || (await exists(part))) continue;
+    if (!(await exists(videos))) missingFolders.add(videos);
+    // The drive may have woken up only after the first question.
+    else if (!(await exists(part))) deleted.push(lesson);
+  }
+  return deleted;
+}
 
 const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRecord) => ({
   id,
@@ -172,11 +189,11 @@ export async function folderSize(folder: string): Promise<number> {
 /**
  * The folder where the lesson is. It may be in an earlier video folder, if the student has chosen another one since.
  */
-function folderOf(uid: unknown, id: unknown): string {
+async function folderOf(uid: unknown, id: unknown): Promise<string> {
   const folder = makeVideoPathByData(uid, id);
   const former = dirname(readLessons(uid)[String(id)]?.path ?? '');
   const place = join(sep, basename(dirname(folder)), basename(folder));
-  return folder && former.endsWith(place) && existenceKind(former) === 'dir' ? former : folder;
+  return folder && former.endsWith(place) && (await exists(former)) ? former : folder;
 }
 
 /**
@@ -185,7 +202,7 @@ function folderOf(uid: unknown, id: unknown): string {
  */
 export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise<string | undefined> {
   const { uid } = lesson.extInfo;
-  const [former, folder] = [folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
+  const [former, folder] = [await folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
   if (former === folder) return undefined;
   try {
     await mkdir(dirname(folder), { recursive: true });
@@ -203,7 +220,7 @@ export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Pr
   if (Object.keys(readLessons(uid)).length === 0) return [];
   const removed: unknown[] = [];
   for (const id of ids) {
-    const folder = folderOf(uid, id);
+    const folder = await folderOf(uid, id);
     if (!folder) continue;
     OfflineLog.info('removeOffLineLectureFiles pathStr', folder);
     try {
