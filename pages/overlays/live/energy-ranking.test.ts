@@ -13,6 +13,15 @@ test("groups with equal scores share a rank, and the student's own group comes f
   ]);
 });
 
+test("the student's own group is marked as soon as a record names it", () => {
+  const ranking = new EnergyRanking();
+  ranking.update(groups(50, 50), 0);
+  expect(ranking.update(groups(50, 50), 2)).toMatchObject([
+    { groupId: 2, isOwn: true, color: '' },
+    { groupId: 1 },
+  ]);
+});
+
 test('a group keeps its colour and its last gain, and its score never falls', () => {
   const ranking = new EnergyRanking();
   const [first] = ranking.update(groups(10), 9);
