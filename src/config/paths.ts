@@ -33,10 +33,16 @@ export const APP_USER_CODECACHE_PATH = join(APP_DATA_PATH, appName, LOCAL_PATH_E
 
 /** Windows keeps large data out of the roaming profile; elsewhere there's one folder for both. */
 const localData = APP_DATA_PATH.replace('Roaming', '');
+/**
+ * A school may have moved the roaming folder to a server, as in "\\server\anna\AppData\Roaming". Not every form of
+ * address can name such a folder, so packages stay on the computer. Lessons lie on the server, like the list of them: the
+ * student may sit at another computer tomorrow.
+ */
+const packages = APP_DATA_PATH.startsWith('\\\\') ? join(APP_HOME_PATH, 'AppData') : localData;
 export const prefix = isWindows ? `Local/${appName}` : appName;
 export const windowAppPrefix = `/${prefix}/VodeZoruduv/`;
 
-/** The root of logs, packages and downloaded lessons; ends with a separator. Settings are in `APP_USER_DATA_PATH`. */
+/** The root of logs and downloaded lessons; ends with a separator. Settings are in `APP_USER_DATA_PATH`. */
 export const APP_USER_LOCAL_DATA_PATH = join(localData, windowAppPrefix);
 const below = (...names: string[]) => join(APP_USER_LOCAL_DATA_PATH, ...names);
 
@@ -49,7 +55,7 @@ export const APP_LOG_HTTPDNS_PATH = below(LOCAL_PATH_ENUM.httpdns);
 export const APP_LOG_GLOBAL_PATH = below(LOCAL_PATH_ENUM.global);
 export const APP_LCS_LOG_PATH = below(LOCAL_PATH_ENUM.lcslog);
 
-export const APP_USER_LOCAL_TEMP_PATH = below(LOCAL_PATH_ENUM.temp);
+export const APP_USER_LOCAL_TEMP_PATH = join(packages, windowAppPrefix, LOCAL_PATH_ENUM.temp);
 export const APP_USER_LOCAL_LECTURE_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.LECTURE);
 export const APP_USER_LOCAL_DOWNLOAD_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.DOWNLOAD);
 export const APP_USER_THEME_CACHE_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.Theme);

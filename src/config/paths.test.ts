@@ -1,0 +1,16 @@
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { APP_HOME_PATH, APP_USER_LOCAL_OFFLINE_PATH, APP_USER_LOCAL_TEMP_PATH } from './paths';
+
+const ON_SERVER = vi.hoisted(() => '\\\\server\\anna\\AppData\\');
+vi.mock('../shell', () => ({
+  application: {
+    setName: () => {},
+    getPath: (folder: string) => (folder === 'appData' ? `${ON_SERVER}Roaming` : folder),
+  },
+}));
+
+test('if a school keeps the roaming folder on a server, packages are on the computer, but no lessons', () => {
+  expect(APP_USER_LOCAL_TEMP_PATH).toContain(join(APP_HOME_PATH, 'AppData'));
+  expect(APP_USER_LOCAL_OFFLINE_PATH).toContain(ON_SERVER);
+});
