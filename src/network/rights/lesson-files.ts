@@ -3,7 +3,7 @@
  * pictures. Nothing in them starts by itself, and no page in them has more rights than courseware.
  */
 import { statSync } from 'node:fs';
-import { relative, resolve, sep } from 'node:path';
+import { basename, relative, resolve, sep } from 'node:path';
 import { hasTooLongName, LONGEST_PATH } from '../../base/files/plain-names';
 import { localData } from '../../base/store/local-data';
 import { isWindows } from '../../base/tools/environment';
@@ -17,8 +17,18 @@ import { protocolConvert } from '../schemes/protocol-convert';
 const { screenShot, desktop, documents, vrellDocument } = FILE_DIR;
 const PICTURES = [screenShot, desktop, documents, vrellDocument];
 
-/** "AppData", "Library" or ".config". */
-const SETTINGS = bareName(relative(APP_HOME_PATH, APP_DATA_PATH).split(sep, 1)[0]!) || undefined;
+/**
+ * "Library" or ".config" in the student's home. On Windows "AppData", its two older names, which Windows still links to
+ * it, and the roaming folder, wherever they are: a school may keep them on the drive that the student has chosen for
+ * pictures.
+ */
+const SETTINGS = (
+  isWindows
+    ? ['AppData', 'Application Data', 'Local Settings', basename(APP_DATA_PATH)]
+    : relative(APP_HOME_PATH, APP_DATA_PATH).split(sep, 1)
+)
+  .map(bareName)
+  .filter(Boolean);
 
 const { LECTURE, DOWNLOAD } = TEMP_SUB_PATH_ENUM;
 const PACKAGES = new Set(
@@ -51,7 +61,9 @@ function isPicture(folder: unknown, path: string): boolean {
   if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
   const [inHome = ''] = relative(APP_HOME_PATH, path).split(sep);
   const names = relative(folder, path).split(sep);
-  return bareName(inHome) !== SETTINGS && !names.some(name => isHidden(name) || isOtherName(name));
+  const places = isWindows ? [inHome, ...names] : [inHome];
+  if (places.some(name => SETTINGS.includes(bareName(name)))) return false;
+  return !names.some(name => isHidden(name) || isOtherName(name));
 }
 
 /**
@@ -61,9 +73,11 @@ function isPicture(folder: unknown, path: string): boolean {
 export function isLessonsOwn(name: unknown): boolean {
   if (!isLessonFile(name)) return false;
   const path = pathOf(name as string);
-  const [folder = ''] = relative(APP_USER_LOCAL_TEMP_PATH, path).split(sep);
+  const inTemp = relative(APP_USER_LOCAL_TEMP_PATH, path);
+  const [folder = ''] = inTemp.split(sep);
   const isModel = MODELS.some(place => isInside(resolve(APP_USER_LOCAL_TEMP_PATH, place), path));
-  return folder !== '' && (isModel || !(PACKAGES.has(bareName(folder)) || isOtherName(folder)));
+  // For a file on a server, `inTemp` is its whole path, which begins with "\\".
+  return inTemp !== '' && (isModel || !(PACKAGES.has(bareName(folder)) || isOtherName(folder)));
 }
 
 /**
