@@ -182,6 +182,16 @@ test('a click on a class right after leaving one shows a notice, and the class o
   openRooms()[0]!.close();
 });
 
+test('a click on a class counts even if the window of the class before has yet to close', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.spyOn(home, 'whenShown').mockImplementationOnce(() => click(AI));
+  await leaveByPage();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  openRooms()[0]!.close();
+});
+
 test('a double click on a class enters it once, even if the student leaves it soon', async () => {
   const told = vi.spyOn(toast, 'create').mockClear();
   await click();

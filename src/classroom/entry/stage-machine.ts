@@ -92,7 +92,6 @@ export class AppBusinessManager implements Stages {
     activeRoom.on('closing', room => {
       // Forgotten here as well, because not every room reports that it has been entered.
       lostClass.forget();
-      clearTimeout(this.early);
       leave(ExitRoomType.fromWindowClose, room);
     });
     activeRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
@@ -145,14 +144,18 @@ export class AppBusinessManager implements Stages {
   private goWhenItIsTime(args: unknown[]): void {
     // The home page's requests name a window, those of rooms don't.
     const isAtHome = args.length > 1;
+    const { current } = activeRoom;
     // The room is open already, so a request from home is the second half of a double click.
-    const hasCome = activeRoom.current?.isLeft === false;
+    const hasCome = current?.isLeft === false;
     const isInVain = this.needs.goClassRoom.isUnderway || (isAtHome && hasCome);
     if (isInVain || application.isQuitting) return;
     const last = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
     const rest = last + GO_CLASS_INTERVAL - Date.now();
     clearTimeout(this.early);
-    this.early = setTimeout(() => inBackground('class after a moment', this.goToClass(args, true)), rest);
+    this.early = setTimeout(() => {
+      // A student who has left the room meanwhile doesn't go where its page wanted to.
+      if (isAtHome || !current?.isLeft) inBackground('class after a moment', this.goToClass(args, true));
+    }, rest);
     if (isAtHome) sayWait(rest);
   }
 
