@@ -258,6 +258,19 @@ test('a downloaded film that is opened while a class waits for the service repla
   openRooms()[0]!.close();
 });
 
+test('a class keeps its rules when the service answers late for the class that it has replaced', async () => {
+  slowService();
+  await click();
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(true);
+  checkUpdate.mockResolvedValue({ IS_UPDATE: 0 });
+  const removed = vi.mocked(doubleCloud.removeCourseRules).mockClear();
+  await click(AI);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([openRooms().length, removed.mock.calls]).toEqual([1, []]);
+  openRooms()[0]!.close();
+});
+
 test('an older classroom that is opened while a class waits for the service gets its own host object', async () => {
   slowService();
   await click();
@@ -333,6 +346,21 @@ test('a switch to another class opens its window before the old one closes, and 
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
   expect(shown).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
+  openRooms()[0]!.close();
+});
+
+test('a student who closes the next class while its window is empty gets home, and can enter it again', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  home.hide();
+  slowService();
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  await vi.advanceTimersByTimeAsync(1000);
+  openRooms()[0]!.closeForUser();
+  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+  await click();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
   openRooms()[0]!.close();
 });
 

@@ -21,6 +21,7 @@ import {
 import { preload } from '../ahead/class-preload';
 import { activeRoom } from '../rooms/active-room';
 import { EV2AppInit } from '../rooms/classroom-controller';
+import { showHome } from '../rooms/home-return';
 import { SPLASH_AFTER_MS } from '../rooms/launch-splash';
 import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
@@ -49,7 +50,7 @@ const OLDER_GENERATION = 10;
 /** Carries out requests to enter a room: leaves the open room, checks the request, opens the new one. */
 export class GoClassRoomEntry {
   /** The room that the student has asked for last and is on the way to. */
-  private awaited: string | undefined;
+  private awaited: { asked: string } | undefined;
   /** Enters the class before which an update was offered. Called if the student skips the update. */
   private enterWithoutUpdate: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
@@ -87,21 +88,22 @@ export class GoClassRoomEntry {
     }
     if (!request) return refuse('request');
     const asked = request.urlArguments.lessonId ?? JSON.stringify(request.options);
-    if (asked === this.awaited) return GoClassRoomLog.info('going there already', asked);
-    this.awaited = asked;
+    if (asked === this.awaited?.asked) return GoClassRoomLog.info('going there already', asked);
+    const awaited = { asked };
+    this.awaited = awaited;
     try {
       await this.go(list, request, stages);
     } catch (error) {
       GoClassRoomLog.error('进教室异常', error);
       if (!activeRoom.isOpen) refuse('window');
     } finally {
-      if (this.awaited === asked) this.awaited = undefined;
+      if (this.awaited === awaited) this.awaited = undefined;
     }
   }
 
   private async go(list: GoClassRoomArgs, request: RoomRequest, stages: Stages): Promise<void> {
     const { awaited } = this;
-    // The student has chosen another room meanwhile, or ends the client.
+    // The student has chosen another room meanwhile, has turned back, or ends the client.
     const isOvertaken = () => this.awaited !== awaited || application.isQuitting;
     const road = chooseRoad(request);
     await this.makePlace(request, road);
@@ -116,6 +118,8 @@ export class GoClassRoomEntry {
       setTimeout(() => heavyWork.prepare(), WORKER_AFTER);
     }
     const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
+    // A student who has turned back is at home, where the rules of a course don't apply.
+    if (!this.isUnderway && !activeRoom.isOpen) doubleCloud.removeCourseRules();
     if (isOvertaken()) return;
     if (refusal) {
       if (refusal === 'update') {
@@ -150,12 +154,18 @@ export class GoClassRoomEntry {
     // With this set, the end of the old class keeps the state that the next room needs.
     appState.setState(STATE.ROOM.IS_SWITCH, true);
     try {
-      await (isClassroom ? EV2AppInit.switchRoom(options) : activeRoom.leave());
+      await (isClassroom ? EV2AppInit.switchRoom(options, () => this.turnBack()) : activeRoom.leave());
     } finally {
       appState.setState(STATE.ROOM.IS_SWITCH, false);
     }
     // Announced again, because the old class has ended only after the first announcement.
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER);
+  }
+
+  /** The student has closed the next class's window before the class was there. */
+  private turnBack(): void {
+    this.awaited = undefined;
+    showHome();
   }
 
   /**

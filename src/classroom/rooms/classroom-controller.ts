@@ -118,11 +118,15 @@ class ClassroomController {
     roomControllerEvent.on('render-process-gone', onPageGone);
   }
 
-  /** Shows the next class's window over the open room before it leaves the room. The student never sees the desktop. */
-  async switchRoom(options: RoomOptions): Promise<void> {
+  /**
+   * Shows the next class's window over the open room before it leaves the room. The student never sees the desktop.
+   * Calls `turnBack` if the student closes that window before there is a class in it.
+   */
+  async switchRoom(options: RoomOptions, turnBack: () => void): Promise<void> {
     const { current } = activeRoom;
     const next = this.prepare(options);
     if (next && current) {
+      next.on('close', () => this.prepared?.currentWindow === next && turnBack());
       current.isBeingReplaced = true;
       await showNextRoom(current, next);
       await within(next.whenShown(), NEXT_ROOM_LIMIT);
