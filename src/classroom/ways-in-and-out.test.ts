@@ -11,7 +11,7 @@ import { desktop } from '../shell';
 import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
 import { modal } from '../windows/overlays/dialog';
 import { toast } from '../windows/overlays/toast';
-import { appManager, connectClassroom, EV2AppInit } from './index';
+import { appManager, connectClassroom, EV2AppInit, lectureManager } from './index';
 import type { ClassroomUpcalls } from './rooms/upcalls';
 
 const blockers = vi.hoisted(() => ({ active: 0 }));
@@ -121,6 +121,15 @@ test.each<[string, (room: FakeWindow) => unknown, told: number]>([
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(goesOn).toHaveBeenCalled();
   expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(told);
+});
+
+test('a class whose page starts its services while its window closes does not begin', async () => {
+  const room = await enter();
+  // The window stays for a moment, as if its pages were still saving their data.
+  vi.spyOn(room, 'destroy').mockImplementationOnce(() => {});
+  await leaveByPage();
+  expect(() => lectureManager._lectureBootstrap({}, EV2AppInit.mainManager!)).toThrow('left');
+  room.destroy();
 });
 
 test.each<[string, (room: FakeWindow) => unknown]>([

@@ -4,6 +4,7 @@ import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { ILectureUpdateEventName, type LectureUpdateMessage, LocalDataKey, RoomType } from '../../vocabulary';
 import type { PermanentStatus } from '../containers/class-containers';
+import { activeRoom } from '../rooms/active-room';
 import type { MainWindow } from '../rooms/main-window';
 import type { LectureOptions } from './room-config';
 import type { RoomLecture } from './room-lecture';
@@ -40,6 +41,9 @@ export class LectureManager {
 
   /** Returns true when it has started the services, undefined when they were running. Throws if one can't be started. */
   _lectureBootstrap(options: LectureOptions, window: MainWindow): true | undefined {
+    // Its services would go on at home, because the event on which they stop has passed already.
+    if (window.currentWindow && activeRoom.hasLeft(window.currentWindow))
+      throw new Error('the class has been left');
     if (this.running?.window === window) {
       GoClassRoomLog.info('LECTURE => RESTART');
       return undefined;
