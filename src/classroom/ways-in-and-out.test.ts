@@ -231,7 +231,7 @@ function slowService(): void {
   checkUpdate.mockImplementation(() => late({ IS_UPDATE: 0 }));
 }
 
-test('while the service is slow the student is told to wait', async () => {
+test('while the service is slow the student is told to wait, but not in a room', async () => {
   slowService();
   const told = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
   await click();
@@ -239,6 +239,10 @@ test('while the service is slow the student is told to wait', async () => {
   expect(told.mock.lastCall?.[1].msg).toContain('请稍等');
   await vi.advanceTimersByTimeAsync(7000);
   expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
+  home.hide();
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(told).toHaveBeenCalledOnce();
   openRooms()[0]!.close();
 });
 

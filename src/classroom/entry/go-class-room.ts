@@ -177,7 +177,7 @@ export class GoClassRoomEntry {
     const { urlArguments } = request;
     const asked = list.length === 1 ? ['', list[0]] : [...list];
     // The service is asked twice, one after the other.
-    const slow = setTimeout(() => sayWait(2 * PATIENCE), SPLASH_AFTER_MS);
+    const slow = setTimeout(() => this.isUnderway && sayWait(2 * PATIENCE), SPLASH_AFTER_MS);
     try {
       const hasRules = await withinLimit(
         '课中双云',

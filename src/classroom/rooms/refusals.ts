@@ -34,8 +34,14 @@ export function showBrokenRequest(text: string): void {
   else tellAtHome(text);
 }
 
-/** Tells a student who is on the way to class that it opens within so many milliseconds. */
-export const sayWait = (duration: number): void => tellAtHome('正在进入教室，请稍等', duration);
+/**
+ * Tells a student who goes to class from home that it opens within so many milliseconds. One who comes from another room
+ * sees the splash, and would read this only when back at home.
+ */
+export function sayWait(duration: number): void {
+  const isAtHome = windowAdapter.beforeClassMainWindow()?.isVisible();
+  if (isAtHome) tellAtHome('正在进入教室，请稍等', duration);
+}
 
 function tellAtHome(msg: string, duration = READING_TIME_MS): void {
   const home = windowAdapter.beforeClassMainWindow();
