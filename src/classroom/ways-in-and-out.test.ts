@@ -332,6 +332,16 @@ test('a class whose page crashes while the home page comes up after it is not op
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
+test('a class that hangs, and crashes while the student closes it, is not opened again', async () => {
+  const room = await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  room.page.answer = () => new Promise<never>(() => {});
+  room.closeForUser();
+  roomControllerEvent.emit('render-process-gone', { name: 'room' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+});
+
 test('a class of which several pages crash at once is opened again only once', async () => {
   const lost = await enter();
   await vi.advanceTimersByTimeAsync(6000);

@@ -11,6 +11,8 @@ export class Room {
   isBeingReplaced = false;
   /** The student is somewhere else already; the window may still end its pages. */
   isLeft = false;
+  /** The student has tried to close the window, and its page hasn't answered yet. */
+  isBeingClosed = false;
   /** The arguments with which the room's page has asked to leave. They are handed to the home page. */
   exitArguments: unknown;
 
@@ -50,7 +52,7 @@ class ActiveRoom extends Events<RoomNews> {
   enter(window: Window, page: () => Page = () => window.page): void {
     const room = new Room(window, page);
     this.current = room;
-    askBeforeClosing(window, page);
+    askBeforeClosing(room);
     window.on('close', () => {
       room.isLeft = true;
       this.emit('closing', room);

@@ -1,7 +1,7 @@
 import { inBackground } from '../../base/log/background';
 import { within } from '../../shell/tools/time-limit';
-import type { Page, Window } from '../../shell/types';
 import { CLOSE_WANTED } from '../../vocabulary';
+import type { Room } from './active-room';
 
 /**
  * Milliseconds that a page has to answer whether its room may close. A busy page answers late. One that takes longer
@@ -28,16 +28,18 @@ const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancela
  * closes the window a second time while the question is open. If the student tries again and again without a pause, the
  * window closes whatever the page says.
  */
-export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
-  let isAsking = false;
+export function askBeforeClosing(room: Room): void {
+  const { window } = room;
   let answeredAt = Number.NEGATIVE_INFINITY;
   let refusedAt: number[] = [];
   const ask = async () => {
-    isAsking = true;
-    const page = pageToAsk();
+    room.isBeingClosed = true;
+    const page = room.page();
     const answer = page.executeJavaScript<boolean>(MAY_CLOSE).catch(() => true);
     const mayClose = await within(answer, page.isLoading ? ARRIVAL_LIMIT : ANSWER_LIMIT);
-    isAsking = false;
+    // The student has chosen meanwhile to enter the room again, because its page hangs.
+    if (!room.isBeingClosed) return;
+    room.isBeingClosed = false;
     answeredAt = performance.now();
     refusedAt = [...refusedAt.filter(at => answeredAt - at < INSISTENCE.within), answeredAt];
     if (mayClose !== false || refusedAt.length >= INSISTENCE.refusals) window.close();
@@ -45,7 +47,7 @@ export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   window.on('close-wanted', question => {
     question.prevent();
     // A second press before the question could be read is no answer to it.
-    if (isAsking || performance.now() - answeredAt < READING_TIME) return;
+    if (room.isBeingClosed || performance.now() - answeredAt < READING_TIME) return;
     inBackground('question before a room closes', ask());
   });
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { FakeView, FakeWindow } from '../../../test/support/fake-shell';
+import { activeRoom } from './active-room';
 import { askStudent } from './ask-student';
 import type { MainWindow } from './main-window';
 import { followPage, openPage } from './room-page';
@@ -106,5 +107,23 @@ test('a classroom that hangs while it reloads asks the student what to do', asyn
   followPage({ window, load: async () => true });
   await vi.advanceTimersByTimeAsync(30_000);
   expect(askStudent).toHaveBeenCalledTimes(1);
+  vi.useRealTimers();
+});
+
+test('a student who tries to close a class that hangs, and then chooses to enter it again, stays', async () => {
+  vi.useFakeTimers();
+  vi.mocked(askStudent).mockClear().mockResolvedValueOnce(true);
+  const window = new FakeWindow();
+  const { page } = window;
+  page.answer = code => !code.includes('responseStatus');
+  activeRoom.enter(window);
+  followPage({ window, load: async () => true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  page.answer = () => new Promise<never>(() => {});
+  window.closeForUser();
+  page.emit('unresponsive');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(window.isDestroyed).toBe(false);
+  window.destroy();
   vi.useRealTimers();
 });

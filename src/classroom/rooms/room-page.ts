@@ -81,8 +81,11 @@ function offerWayOut(window: Window, page: Page): void {
   const offer = async () => {
     const goesOn = await askStudent(window, page, HANGS, answers);
     if (goesOn === false) window.close();
+    if (!goesOn) return;
+    // Cancels an attempt to close the window that the page has left without an answer.
+    if (activeRoom.current) activeRoom.current.isBeingClosed = false;
     // This ends the process that hangs, so the room comes back as after a crash.
-    else if (goesOn) await page.loadURL(page.url);
+    await page.loadURL(page.url);
   };
   page.on('unresponsive', () => {
     if (!isCovered(window, page)) inBackground('question over a room that hangs', offer());
