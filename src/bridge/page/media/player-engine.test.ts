@@ -54,7 +54,12 @@ test('"onPrepared" is emitted before "onFirstVideo", even if the first frame is 
 });
 
 test('a film resumes where decoding has failed, and fails for good if the same place fails again', async () => {
-  const video = Object.assign(new PlayedVideo(), { src: '', error: { code: 3, message: '' }, pause() {} });
+  const video = Object.assign(new PlayedVideo(), {
+    src: '',
+    duration: 100,
+    error: { code: 3, message: '' },
+    pause() {},
+  });
   vi.stubGlobal('document', { createElement: () => video });
   vi.stubGlobal('MediaError', { MEDIA_ERR_DECODE: 3 });
   const player = new PlayerEngine();
@@ -63,8 +68,9 @@ test('a film resumes where decoding has failed, and fails for good if the same p
   await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
   video.dispatchEvent(new Event('loadedmetadata'));
   for (const second of [40, 90]) {
-    Object.assign(video, { currentTime: second, src: '' });
+    Object.assign(video, { currentTime: second, src: '', duration: Number.NaN });
     video.dispatchEvent(new Event('error'));
+    player.seekTo(1, second);
     expect(video).toMatchObject({ src: 'https://x/lesson.mp4', currentTime: second });
   }
   expect(failed).not.toHaveBeenCalled();

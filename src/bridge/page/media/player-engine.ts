@@ -276,7 +276,8 @@ export class PlayerEngine {
   seekTo(_id: unknown, position: number): void {
     this.isSeeking = true;
     this.feed?.tryAgain();
-    const end = this.duration ? this.video.duration - BEFORE_END : Number.POSITIVE_INFINITY;
+    // The length isn't known while the browser opens the film, also after a failure.
+    const end = (this.video.duration || Number.POSITIVE_INFINITY) - BEFORE_END;
     this.video.currentTime = Math.max(0, Math.min(position, end));
   }
   setPlaySpeed(_id: unknown, speed: number): void {
