@@ -94,17 +94,21 @@ test('getLectureTotalCache lists the downloaded lessons of one student, with the
   }
 });
 
-test('a downloaded lesson is listed as failed when a segment of its film is missing', async () => {
+const { FINISH, ERROR, USERPAUSE } = ILectureDownloadListStatus;
+
+test.each([
+  ['finished', FINISH, ERROR],
+  ['paused', USERPAUSE, USERPAUSE],
+])('a %s lesson is listed as finished until a segment of its film is missing', async (_, stored, later) => {
   const path = join(folder, 'film.m3u8');
   writeFileSync(path, '#EXTM3U\n#EXTINF:5,\nseg-1.ts\n#EXTINF:5,\nseg-2.ts\n#EXT-X-ENDLIST\n');
   for (const name of ['seg-1.ts', 'seg-2.ts']) writeFileSync(join(folder, name), 'film');
-  const { FINISH, ERROR } = ILectureDownloadListStatus;
-  localData.set('OFFLINE_CACHE_DATA', { u1: { 7: { id: '7', status: FINISH, path } } });
+  localData.set('OFFLINE_CACHE_DATA', { u1: { 7: { id: '7', status: stored, path } } });
   const status = async () => {
     const answer = await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' });
     return (answer as { data: { fileList: { status: number }[] } }).data.fileList[0]!.status;
   };
   expect(await status()).toBe(FINISH);
   rmSync(join(folder, 'seg-2.ts'));
-  expect(await status()).toBe(ERROR);
+  expect(await status()).toBe(later);
 });

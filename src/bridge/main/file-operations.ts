@@ -130,8 +130,13 @@ function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
   );
 }
 
-/** A finished lesson that has lost files since counts as failed, so that the missing files can be fetched again. */
+/**
+ * A finished lesson that has lost files since counts as failed, so that the missing files can be fetched again. One that
+ * still has all its files is finished, even if another download of it was paused or has failed.
+ */
 async function statusOf({ status, path }: OfflineLectureRecord): Promise<ILectureDownloadListStatus> {
-  const { FINISH, ERROR } = ILectureDownloadListStatus;
-  return status === FINISH && !(await isComplete(path)) ? ERROR : status;
+  const { ING, PENDING, FINISH, ERROR } = ILectureDownloadListStatus;
+  if (status === ING || status === PENDING) return status;
+  if (await isComplete(path)) return FINISH;
+  return status === FINISH ? ERROR : status;
 }
