@@ -77,10 +77,13 @@ export class LessonFilmPlayer {
     return this.media?.getStatus() === PAUSED;
   }
 
-  /** Resumes a paused film, otherwise opens it. */
+  /**
+   * Resumes a paused film, otherwise opens it. Does nothing until `init` has ended, because the page hears no events
+   * before that. It then opens the film anyway.
+   */
   async play(): Promise<void> {
     const { media, playerId, film } = this;
-    if (!media || !film || this.isPlaying) return;
+    if (!media || !film || !playerId || this.isPlaying) return;
     log('player-play', playerId, film.url);
     if (this.isPause) media.resume();
     else {

@@ -1,0 +1,23 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { LessonFilmPlayer } from './room-player';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+test('"play" opens the film only once the player is ready', async () => {
+  const prepareAndPlay = vi.fn();
+  class QelMediaPlayer {
+    prepareAndPlay = prepareAndPlay;
+    setupPlayerSdk = async () => {};
+    distributePlayer = () => 1;
+    getStatus = () => 0;
+    on = () => {};
+  }
+  const needs = { host: { QELPLAYER: { QelMediaPlayer } }, lesson: {}, isDrawnByClient: false };
+  const player = new LessonFilmPlayer(needs as never);
+  const ready = player.init({ url: '/tmp/play.m3u8', uid: 7, lessonId: 1, appId: 2, liveroomId: 3 });
+  await player.play();
+  expect(prepareAndPlay).not.toHaveBeenCalled();
+  await ready;
+  await player.play();
+  expect(prepareAndPlay).toHaveBeenCalledOnce();
+});
