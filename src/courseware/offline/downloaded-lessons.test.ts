@@ -236,6 +236,8 @@ test('a lesson that is paused and continued in the queue is downloaded once, and
   const { downloads, told } = manager();
   setFaults({ '*': { speed: 100_000 } });
   await downloads.startDownload(lesson('first'));
+  await told('first', 'progressCallback');
+  await downloads.startDownload(lesson('first'));
   await downloads.startDownload(lesson('twice'));
   await downloads.stopDownload({ id: 'twice' });
   expect(stored('twice').status).toBe(5);

@@ -233,6 +233,8 @@ export class DownloadedLessons {
   private complete(entry: QueueEntry, file: LessonFile): void {
     const { request } = entry;
     OfflineLog.info('end downloading', request.id);
+    // Also fulfils a request that came while the lesson was being downloaded.
+    this.entries.set(keyOf(request), entry);
     this.change(entry, FINISH, file);
     if (isHeard(request)) this.page.done({ id: request.id, errmsg: '下载完成', ...file });
   }
