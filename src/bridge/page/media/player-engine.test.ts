@@ -78,3 +78,19 @@ test('a film resumes where decoding has failed, and fails for good if the same p
   expect(failed).toHaveBeenCalledOnce();
   player.destroy();
 });
+
+test('a seek made while a film opens at its start is reported once', async () => {
+  const video = Object.assign(new PlayedVideo(), { src: '', duration: Number.NaN });
+  vi.stubGlobal('document', { createElement: () => video });
+  const player = new PlayerEngine();
+  const sought = vi.fn();
+  player.on('onSeekCompleted', sought);
+  await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
+  player.seekTo(1, 0);
+  // The browser sends "seeked" only when it opens the film anew at a later position.
+  for (const event of ['loadeddata', 'seeked']) {
+    video.dispatchEvent(new Event(event));
+    expect(sought).toHaveBeenCalledOnce();
+  }
+  player.destroy();
+});

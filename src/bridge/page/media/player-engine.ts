@@ -74,7 +74,8 @@ export class PlayerEngine {
     const { video } = this;
     video.addEventListener('loadedmetadata', () => this.prepared());
     video.addEventListener('loadeddata', () => setTimeout(() => this.shown(), FIRST_FRAME_LIMIT));
-    video.addEventListener('seeked', () => this.sought());
+    // A film that opens at its start sends no 'seeked' event, even if a seek has led there.
+    for (const name of ['loadeddata', 'seeked']) video.addEventListener(name, () => this.sought());
     video.addEventListener('ended', () => this.completed());
     video.addEventListener('error', () => this.broken());
   }
@@ -176,7 +177,7 @@ export class PlayerEngine {
   }
 
   private sought(): void {
-    if (!this.isSeeking) return;
+    if (!this.isSeeking || this.video.seeking) return;
     this.isSeeking = false;
     this.tell('onSeekCompleted');
   }
