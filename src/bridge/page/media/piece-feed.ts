@@ -27,7 +27,9 @@ export interface FeedEvents {
 
 export class PieceFeed {
   private readonly ready = new Set<number>();
-  private readonly unreadable = new Set<number>();
+  private unreadable = new Set<number>();
+  /** The unreadable pieces that the browser has refused. Each new try interrupts the film. */
+  private readonly refused = new Set<number>();
   private source = new MediaSource();
   /** The piece added last, if it reached its end: the next one can follow without a new offset. */
   private last: number | undefined;
@@ -94,9 +96,13 @@ export class PieceFeed {
     this.wake();
   }
 
-  /** Lets unreadable pieces be read again, because the student may have plugged the drive in again. */
-  tryAgain(): void {
-    this.unreadable.clear();
+  /**
+   * Lets unreadable pieces be read again, because the student may have plugged the drive in again. After a seek also
+   * those that the browser has refused: it may have been the sound that failed.
+   */
+  tryAgain(isSeek = true): void {
+    if (isSeek) this.refused.clear();
+    this.unreadable = new Set(this.refused);
   }
 
   /**
@@ -116,6 +122,7 @@ export class PieceFeed {
       this.events.failed(NOTHING_LEFT);
       return;
     }
+    this.refused.add(bad);
     this.unreadable.add(bad);
     this.open(currentTime);
   }

@@ -251,6 +251,7 @@ export class PlayerEngine {
   }
   resume(): void {
     if (this.status === PlayerStatus.PAUSED) this.status = PlayerStatus.PLAYING;
+    this.feed?.tryAgain(false);
     this.start();
   }
   stop(): void {
