@@ -7,8 +7,15 @@ import { PlayerEngine } from '../../src/bridge/page/media/player-engine';
 
 const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'onCompleted', 'onError'];
 
-/** Plays from a second on until the film ends or fails. Returns the events of the player, with the seconds. */
-function playToEnd(playlist: string, from: number): Promise<string[]> {
+/**
+ * Plays from a second on until the film ends or fails. Returns the events of the player, with the seconds. `early` is a
+ * second at which the film is opened, or to which the student goes before the browser knows the film.
+ */
+function playToEnd(
+  playlist: string,
+  from: number,
+  early: { start?: number; seek?: number } = {},
+): Promise<string[]> {
   const player = new PlayerEngine();
   const said: string[] = [];
   return new Promise(resolve => {
@@ -20,7 +27,9 @@ function playToEnd(playlist: string, from: number): Promise<string[]> {
         if (event === 'onCompleted' || event === 'onError') resolve(said);
       });
     }
-    void player.pullAndPlay(1, { cdn_url: playlist, start_pos: 0, current_pos_interval: 1000 });
+    const { start: start_pos = 0, seek } = early;
+    const opening = player.pullAndPlay(1, { cdn_url: playlist, start_pos, current_pos_interval: 1000 });
+    if (seek) void opening.then(() => player.seekTo(1, seek));
     player.setPlaySpeed(1, 4);
   });
 }

@@ -108,6 +108,14 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
   expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(said);
 });
 
+test.each([{ start: 80 }, { start: 3000 }, { seek: 3000 }])(
+  'a film that opens beyond its end ends (%o)',
+  async early => {
+    const film = filmIn('early', () => {});
+    expect((await call('playToEnd', film, 80, early)).at(-1)).toBe('onCompleted 80');
+  },
+);
+
 test.runIf(process.platform === 'linux')(
   "a film keeps playing when the browser's audio service crashes",
   async () => {

@@ -15,6 +15,8 @@ const AHEAD = 30;
 const BEHIND = 30;
 /** Seconds. Pictures and sound of a piece don't end together, nor exactly when the playlist says. */
 const TOLERANCE = 0.25;
+/** Seconds that a position stays away from the end: after the last frame the browser would wait for ever. */
+export const BEFORE_END = 0.5;
 
 const NOTHING_LEFT = 'what follows of the recording cannot be read';
 
@@ -86,7 +88,8 @@ export class PieceFeed {
       { once: true },
     );
     this.video.src = address;
-    this.video.currentTime = position;
+    // A page that doesn't know the length yet, or only as a whole second, may ask for more than there is.
+    this.video.currentTime = Math.min(position, this.length - BEFORE_END);
   }
 
   close(): void {
@@ -223,8 +226,8 @@ export class PieceFeed {
     const { buffered, currentTime, duration } = this.video;
     const playable = this.playableUntil(currentTime);
     if (playable - currentTime > this.minimumBuffer()) return;
-    const isWhole = this.source.readyState === 'ended' && playable > duration - 2 * TOLERANCE;
-    if (isWhole || this.findMissing() !== undefined) return;
+    const hasEnd = this.ready.has(this.pieces.length - 1) && playable > duration - 2 * TOLERANCE;
+    if (hasEnd || this.findMissing() !== undefined) return;
     for (let range = 0; range < buffered.length; range++) {
       const next = buffered.start(range);
       if (next <= currentTime) continue;
