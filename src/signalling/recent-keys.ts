@@ -16,6 +16,10 @@ export class RecentKeys {
     return this.keys.has(key);
   }
 
+  delete(key: unknown): void {
+    this.keys.delete(key);
+  }
+
   clear(): void {
     this.keys.clear();
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { signalNumber } from '../../service/courseware/catalogue';
 import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
 import { SignalManagerLog } from '../base/log/logger';
 
@@ -97,6 +98,17 @@ test('the next class starts without the signals and registrations of the last on
   await settle();
   await say(5);
   expect([student.heard.NORMAL!.length, reached()]).toEqual([1, []]);
+});
+
+test('a student who comes back gets what is open each time', async () => {
+  const sig_no = signalNumber('pages', 'Update');
+  room.teacher.act({ room: ROOM, send: { sig_no, msg_id: 'page-2', data: { page: 2 } } });
+  await room.seconds(5, student);
+  for (const visits of [2, 3]) {
+    student.leave();
+    await student.enter({ liveRoomId: ROOM, lessonId: LESSON, enableSocketChannel6: true });
+    expect(student.heard.NOTE).toHaveLength(visits);
+  }
 });
 
 test('a note that still waits for the one before it when the class ends leaves a line in the log', async () => {

@@ -37,6 +37,7 @@ test('repeated signals are dropped, except recovered ones', () => {
   filter._stop();
   filter._bootstrap({});
   expect(filter._filterMsgId([first])).toEqual([]);
+  expect(filter._filterMsgId([first, first], true)).toEqual([first]);
   expect(filter._LCSDataFilter([whole], {})).toHaveLength(1);
 
   const [old, recent] = [
@@ -44,6 +45,8 @@ test('repeated signals are dropped, except recovered ones', () => {
     { ...whole, sig_v: 1 as const },
   ];
   expect(filter._filterMsgIdV2([old, old, recent, recent])).toEqual([old, old, recent]);
+  filter._stop();
+  expect(filter._filterMsgIdV2([recent])).toEqual([]);
 });
 
 test('signals that the page has handled itself are left out, except in an AI class', () => {

@@ -79,7 +79,9 @@ export class SignalFilter {
     });
   }
 
-  _filterMsgId(signals: ClassSignal[]): ClassSignal[] {
+  /** Drops repeated signals. Recovered ones pass at each entry: they show a student who comes back what is open now. */
+  _filterMsgId(signals: ClassSignal[], isRecovery = false): ClassSignal[] {
+    if (isRecovery) for (const { msg_id } of signals) this._cacheMsgId.delete(msg_id);
     return signals.filter(signal => {
       if (!signal.msg_id || this._cacheMsgId.add(signal.msg_id)) return true;
       dropped('_filterMsgId', signal, `filterMsgId msg 重复 ${signal.msg_id}`);
@@ -87,6 +89,7 @@ export class SignalFilter {
     });
   }
 
+  /** Drops notes that pages have had, also in an earlier visit: an AI class gets all its notes again at each entry. */
   _filterMsgIdV2(signals: ClassSignal[]): ClassSignal[] {
     return signals.filter(signal => {
       const { sig_v, time_produce, sig_uid } = signal;

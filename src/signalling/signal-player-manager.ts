@@ -93,7 +93,7 @@ export class SignalPlayerManager {
       else for (const signal of ours) dropped('SignalPlayerManager', signal, 'the course has no notes');
       return;
     }
-    const fresh = filter._filterMsgId(ours);
+    const fresh = filter._filterMsgId(ours, isRecovery);
     this.announce(fresh, channel, isRecovery);
     // The tests' collector compares what came in with what was handed on, so it gets both.
     forwarder._sendData(fresh);
