@@ -256,10 +256,14 @@ export class ContainerDispatcher {
     activity: Activity,
     work: () => Promise<Hooks>,
   ): Promise<Hooks> {
-    const { cancelToken } = activity;
+    const { cancelToken, view } = activity;
     for (let attempt = work; ; ) {
       try {
-        return await attempt();
+        const done = await attempt();
+        const isHandled = config.consumeResult !== undefined;
+        // The room's page gives each view its place, so it has to be told of one that comes after its signal was handled.
+        if (isHandled && activity.view !== view) await executeHook(this.hooks.afterSignalHandled, config);
+        return done;
       } catch (error) {
         // An activity that has ended is not retried. It can't end between this check and the next attempt, because there
         // is no `await` in between.
@@ -306,8 +310,6 @@ export class ContainerDispatcher {
     config.retryCount = 0;
     await activity.comeBack();
     config.broughtBackAt = Date.now();
-    // This hook tells the room's page of the new view, so that the page gives it its place.
-    await executeHook(this.hooks.afterSignalHandled, config);
   }
 
   private count(config: SignalConsumeConfig): void {

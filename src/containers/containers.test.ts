@@ -251,6 +251,19 @@ describe('a start that fails is tried again', () => {
     expect(given).toEqual(told);
   });
 
+  test('each new page is announced, also one that replaces a page which has died after its own reload', async () => {
+    const announced: unknown[] = [];
+    owner();
+    dispatcher._registerContainerHook({
+      afterSignalHandled: ({ container }) => announced.push(container?.viewInstanceID),
+    });
+    await dispatcher._handleSignalDispatch(signals(1));
+    failing('BOOTSTRAP', 1);
+    finish(host.pages[0]!, 'LOAD');
+    await vi.waitFor(() => expect(announced).toHaveLength(2));
+    expect(announced).toEqual(host.pages.map(({ id }) => id));
+  });
+
   test('a failed update of the course container is sent again with its data after a restart', async () => {
     await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
     owner(true);
