@@ -74,3 +74,10 @@ test('the client restarts after its browser has crashed, but shows an error afte
   recoverFromLostBrowser();
   expect([relaunch.mock.calls.length, said.length]).toEqual([1, 1]);
 });
+
+test('a client that the student closes does not restart when its browser crashes on the way', () => {
+  vi.spyOn(application, 'isQuitting', 'get').mockReturnValue(true);
+  const relaunch = vi.spyOn(application, 'relaunch').mockReturnValue();
+  expect(recoverFromLostBrowser()).toBe(false);
+  expect([relaunch.mock.calls.length, said.length]).toEqual([0, 0]);
+});

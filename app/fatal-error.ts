@@ -71,6 +71,8 @@ function deleteIfPossible(path: string): void {
 
 /** The browser has died, and all windows with it: the client starts again by itself, once. Returns whether it does. */
 export function recoverFromLostBrowser(): boolean {
+  // The student has closed the client, or an installer is about to replace it.
+  if (application.isQuitting) return false;
   tellTrial('failed');
   const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
