@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer, updates } from '../../service/peers/updates';
 import { Service } from '../../service/server';
-import { FakeWindow, made, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
+import { FakeWindow, fakeShell, made, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
 import { netRequest } from '../base/http/net-request';
 import { appState, STATE } from '../base/store/state-hub';
 import { runtimeConfig, studentAppConfig, UPDATE_TRUST } from '../config';
@@ -236,8 +236,14 @@ test.each<[WindowGeneration, number, boolean]>([
   expect([onTheWay!.IS_UPDATE, isOffered()]).toEqual([answer, opens]);
 });
 
-test('no update is offered during a class', async () => {
-  appState.setState(STATE.ROOM.ROOM_TYPE, 1);
+test.each([
+  ['during a class', () => appState.setState(STATE.ROOM.ROOM_TYPE, 1)],
+  [
+    'when the student has closed the client meanwhile',
+    () => vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValueOnce(true),
+  ],
+])('no update is offered %s', async (_when, happens) => {
+  happens();
   expect(await flow.checkUpdate(SIGN_IN)).toEqual({ IS_UPDATE: 0 });
 });
 

@@ -111,10 +111,10 @@ export class UpdateFlow {
     return { IS_UPDATE: 0 };
   }
 
-  /** Nobody is taken out of a class for an update; the next check offers it. */
+  /** Nobody is taken out of a class for an update, or sees one after closing the client; the next check offers it. */
   private mayOffer({ updateInfo = {} }: UpdateResponse): boolean {
     const isTooLate = this.stage.at === 'checking' && this.stage.isTooLate;
-    if (isTooLate || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
+    if (isTooLate || application.isQuitting || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
     // An update that the student can't install is not offered for ever, even if it is marked as forced: one without an
     // address, and with a public key, which excludes the browser, one that has failed.
     const canInstall = updateInfo.url && !(UPDATE_TRUST.key && this.hasFailed);
