@@ -210,6 +210,12 @@ test('after the last window has gone another one can be opened', async () => {
   window.destroy();
 });
 
+test('a window that opens while all windows close is closed too', async () => {
+  const window = await open({});
+  window.once('closed', () => void real.shell.windows.create());
+  expect(await real.shell.windows.closeAll()).toBe(true);
+});
+
 const hasIPv6 = Object.values(networkInterfaces()).some(all => all?.some(({ address }) => address === '::1'));
 test.skipIf(!hasIPv6)("another user's program at the same port can't fill the windows", async () => {
   const asked = vi.fn();

@@ -242,13 +242,15 @@ export class WindowManager
     return [...this.pagesById.values()];
   }
 
-  /** Asks every window to close; false when one stays open. */
+  /** Asks every window to close, also those that open meanwhile; false when one stays open. */
   async closeAll(): Promise<boolean> {
-    const closed = this.windows.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
-    for (const window of [...this.windows]) window.close();
+    const asked = [...this.windows];
+    const closed = asked.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
+    for (const window of asked) window.close();
     await within(Promise.all(closed), 1500);
     await within(this.leaving.whenGone(), LEAVING_LIMIT_MS);
-    return this.windows.length === 0;
+    const hasNew = this.windows.some(window => !asked.includes(window));
+    return hasNew ? this.closeAll() : this.windows.length === 0;
   }
 
   // --- what windows and views ask

@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { FakeWindow, fakeShell, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { JUDGE, type Outcome } from '../../base/files/program-trial';
 import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
@@ -46,7 +46,10 @@ test('a page of another host in place of the home page counts as "no home", not 
   expect(told).toEqual(['no home']);
 });
 
-test('a new version without a home window has failed, and quits', () => {
+test('a new version without a home window has failed, and quits, unless it is quitting already', () => {
+  vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValueOnce(true);
+  startHomeTrial(undefined);
+  expect(told).toEqual([]);
   startHomeTrial(undefined);
   expect(told).toEqual(['failed']);
   expect(made.quits).toBe(1);

@@ -40,6 +40,8 @@ export function startHomeTrial(window: Window | undefined): void {
 
 /** Quits a version that has no home window: the student could not close it, and it would block the next start. */
 function giveUp(): void {
+  // The student has closed the client while it started, and the home window with it.
+  if (application.isQuitting) return;
   HotUpdateLog.error('the new version has no home window, and ends');
   tellTrial('failed');
   application.quit();
