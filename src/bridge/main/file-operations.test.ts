@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -92,6 +94,18 @@ test('getLectureTotalCache lists the downloaded lessons of one student, with the
       data: { fileList: [] },
     });
   }
+});
+
+test.runIf(process.platform !== 'win32')('a silent drive leaves other files readable', async () => {
+  // A pipe is as silent as such a drive, until something is written into it.
+  const pipes = [1, 2, 3, 4].map(id => join(folder, `${id}.m3u8`));
+  execFileSync('mkfifo', pipes);
+  const lessons = pipes.map((path, id) => ({ id, status: ILectureDownloadListStatus.FINISH, path }));
+  localData.set('OFFLINE_CACHE_DATA', { u1: { ...lessons } });
+  const list = isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' });
+  await readFile('package.json');
+  for (const pipe of pipes) await writeFile(pipe, '');
+  expect(await list).toMatchObject({ data: { fileList: lessons.map(({ id }) => ({ id })) } });
 });
 
 const { FINISH, ERROR, USERPAUSE } = ILectureDownloadListStatus;
