@@ -479,10 +479,11 @@ test('a start removes lessons whose files are missing, and marks interrupted dow
 
 test('while their drive is missing lessons are kept, and interrupted downloads are marked as stopped', async () => {
   const record = (id: string, status: number) => ({ [id]: { ...lesson(id), status } });
-  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { ...record('broken', 1), ...record('paused', 5) } });
+  const records = { ...record('broken', 1), ...record('paused', 5), ...record('whole', 6) };
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records });
   vi.spyOn(offlinePaths, 'getOfflineVideoPath').mockReturnValueOnce(join(root, 'drive/video'));
   await scanLocalOffLineFile(7);
-  expect([stored('broken').status, stored('paused').status]).toEqual([3, 5]);
+  expect(['broken', 'paused', 'whole'].map(id => stored(id).status)).toEqual([3, 5, 6]);
 });
 
 test('a drive that is away is asked for one lesson, and lessons of one that wakes up meanwhile are kept', async () => {

@@ -129,11 +129,14 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
  * pulled out, and may come back.
  */
 async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
-  const onDisk = await lessonsOnDisk(String(uid));
+  const lessons = Object.values(readLessons(uid));
+  // Looks through the files of all lessons, which may take seconds. Only a finished lesson without a path needs that.
+  const isNeeded = lessons.some(({ status, path }) => status === FINISH && !path);
+  const onDisk = isNeeded ? await lessonsOnDisk(String(uid)) : undefined;
   const deleted: OfflineLectureRecord[] = [];
   // A network drive that is away may take half a minute for each answer. So it is asked for one lesson only.
   const missingFolders = new Set<string>();
-  for (const lesson of Object.values(readLessons(uid))) {
+  for (const lesson of lessons) {
     const { id, status, path } = lesson;
     if (status !== FINISH && status !== USERPAUSE) continue;
     if (!path) {
