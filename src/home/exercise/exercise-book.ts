@@ -225,8 +225,10 @@ export class ExerciseBusiness {
       BeforeClassLog.error(`_exerciseBookOpenCocos viewModule error tid=${tid}`);
       return IOpenCocosResultType.FAIL;
     }
+    const { beginnings } = this;
     if (await this.needs.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
-    this.forgetPackages();
+    // A practice that has begun meanwhile needs its downloads.
+    if (beginnings === this.beginnings) this.forgetPackages();
     return IOpenCocosResultType.FAIL;
   }
 

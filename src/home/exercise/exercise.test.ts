@@ -148,6 +148,21 @@ test('a practice that is left while its packages come does not close the game of
   expect(containers.containerClose).not.toHaveBeenCalled();
 });
 
+test('a practice that is left while its game starts does not stop the downloads of the next', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, paper(1));
+  // The start fails when the container is removed.
+  const removed = () =>
+    new Promise<boolean>(fail => containers.unregisterContainer.mockImplementationOnce(() => fail(false)));
+  containers.containerBootstrap.mockImplementationOnce(removed);
+  const opened = book.exerciseBookOpenCocos(undefined, show(1));
+  await vi.waitFor(() => expect(containers.containerBootstrap).toHaveBeenCalled());
+  void book.exerciseBookCloseCocos();
+  void book.exerciseBookProgramList(undefined, { data: [engine] });
+  expect(await book.exerciseBookSourceList(undefined, paper(2))).toBe(true);
+  expect(await opened).toEqual({ data: { result: 3 } });
+});
+
 test('a game that is still starting when the student leaves is parked, and shows no question', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paper(1));
