@@ -240,7 +240,7 @@ test('a lesson that is paused and continued in the queue is downloaded once, and
   await downloads.startDownload(lesson('first'));
   await downloads.startDownload(lesson('twice'));
   await downloads.stopDownload({ id: 'twice' });
-  expect(stored('twice').status).toBe(5);
+  expect([stored('first').status, stored('twice').status]).toEqual([1, 5]);
   await downloads.startDownload(lesson('twice'));
   await downloads.startDownload(lesson('last'));
   setFaults({});

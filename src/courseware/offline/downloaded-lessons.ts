@@ -42,8 +42,8 @@ export interface DownloadedLessonsNeeds extends PageNewsNeeds {
 }
 
 /**
- * A student's request to download a lesson. Another request for the same lesson makes a new entry, and the queue skips
- * the older one. The lesson itself is only in the store.
+ * A student's request to download a lesson. Another request for a lesson that still waits makes a new entry, and the
+ * queue skips the older one. The lesson itself is only in the store.
  *
  *     PENDING → ING → FINISH, or ERROR
  *     PENDING, ING, ERROR → USERPAUSE by the student, STOP when the client quits
@@ -109,6 +109,8 @@ export class DownloadedLessons {
     // If the page names no student, the lesson is for the one who is signed in.
     const extInfo = { ...asked.extInfo, uid: asked.extInfo?.uid || signedIn() };
     const request = { ...asked, extInfo };
+    // The student has pressed "download" twice.
+    if (this.entries.get(keyOf(request))?.status === ING) return;
     const entry = { request, status: PENDING };
     this.entries.set(keyOf(request), entry);
     addLesson(request, PENDING);
@@ -233,8 +235,6 @@ export class DownloadedLessons {
   private complete(entry: QueueEntry, file: LessonFile): void {
     const { request } = entry;
     OfflineLog.info('end downloading', request.id);
-    // Also fulfils a request that came while the lesson was being downloaded.
-    this.entries.set(keyOf(request), entry);
     this.change(entry, FINISH, file);
     if (isHeard(request)) this.page.done({ id: request.id, errmsg: '下载完成', ...file });
   }
