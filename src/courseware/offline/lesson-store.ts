@@ -37,12 +37,6 @@ export function makeVideoPathByData(uid: unknown, id: unknown): string {
   return isPlainName(name) ? join(offlinePaths.getOfflineVideoPath(), name) : '';
 }
 
-/** Only names of exactly two parts are lessons. */
-export function parseVideoPath(name: string): { uid?: string; id?: string } {
-  const [uid, id, ...more] = name.split('_');
-  return uid && id && more.length === 0 ? { uid, id } : {};
-}
-
 /** Whether this is the path of a downloaded lesson's playlist. */
 export const isLessonPlaylist = (path: string): boolean =>
   Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
@@ -129,24 +123,17 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
  * pulled out, and may come back.
  */
 async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
-  const lessons = Object.values(readLessons(uid));
-  // Looks through the files of all lessons, which may take seconds. Only a finished lesson without a path needs that.
-  const isNeeded = lessons.some(({ status, path }) => status === FINISH && !path);
-  const onDisk = isNeeded ? await lessonsOnDisk(String(uid)) : undefined;
   const deleted: OfflineLectureRecord[] = [];
   // A network drive that is away may take half a minute for each answer. So it is asked for one lesson only.
   const missingFolders = new Set<string>();
-  for (const lesson of lessons) {
+  for (const lesson of Object.values(readLessons(uid))) {
     const { id, status, path } = lesson;
-    if (status !== FINISH && status !== USERPAUSE) continue;
-    if (!path) {
-      // A paused lesson without a path was still waiting in the queue, so it has no files yet.
-      if (status === FINISH && onDisk?.has(String(id)) === false) deleted.push(lesson);
-      continue;
-    }
-    const videos = dirname(dirname(path));
+    // A paused lesson without a path was still waiting in the queue, so it has no files yet.
+    if (status !== FINISH && !(status === USERPAUSE && path)) continue;
+    const folder = path ? dirname(path) : makeVideoPathByData(uid, id);
+    const videos = dirname(folder);
     // A finished lesson must have its playlist, which is written last, and a paused one its folder.
-    const part = status === FINISH ? path : dirname(path);
+    const part = status === FINISH && path ? path : folder;
     if (missingFolders.has(videos) || (await exists(part))) continue;
     if (!(await exists(videos))) missingFolders.add(videos);
     // The drive may have woken up only after the first question.
@@ -164,19 +151,6 @@ const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRe
   courseId: extInfo?.courseId,
   lessonId: extInfo?.lessonId,
 });
-
-/** Ids of the student's lessons with something in their folders; nothing while their drive is pulled out. */
-async function lessonsOnDisk(wanted: string): Promise<Set<string> | undefined> {
-  const root = offlinePaths.getOfflineVideoPath();
-  const names = await readdir(root).catch(() => undefined);
-  if (!names) return undefined;
-  const found = new Set<string>();
-  for (const name of names) {
-    const { uid, id } = parseVideoPath(name);
-    if (uid === wanted && id && (await folderSize(join(root, name))) > 0) found.add(id);
-  }
-  return found;
-}
 
 /** Bytes of all files below the folder; 0 when it isn't one. */
 export async function folderSize(folder: string): Promise<number> {
