@@ -119,15 +119,15 @@ async function chooseFolder(title: string, path: string): Promise<string | undef
 }
 
 /** The student's downloaded lessons. Each record has the service's data, overridden by what the client knows. */
-async function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
-  const found: FileAnswer[] = [];
-  // One after the other: if their network drive is silent, four questions at once would stop all other work with files.
-  for (const lesson of Object.values(readLessons(uid))) {
-    const { extInfo, current, playProgress = 0, id, type, url, total, path } = lesson;
-    const status = await statusOf(lesson);
-    found.push({ ...extInfo, current, playProgress, id, type, url, total, status, path });
-  }
-  return found;
+function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
+  const lessons = Object.values(readLessons(uid));
+  return Promise.all(
+    lessons.map(async lesson => {
+      const { extInfo, current, playProgress = 0, id, type, url, total, path } = lesson;
+      const status = await statusOf(lesson);
+      return { ...extInfo, current, playProgress, id, type, url, total, status, path };
+    }),
+  );
 }
 
 /**

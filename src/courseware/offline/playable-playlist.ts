@@ -3,6 +3,7 @@ import { randomInt } from 'node:crypto';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { OfflineLog } from '../../base/log/logger';
+import { KeyedQueue } from '../../base/tools/keyed-queue';
 import { network } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { offlinePaths } from './offline-paths';
@@ -46,16 +47,22 @@ async function readPlaylist(path: string): Promise<string> {
   return content;
 }
 
-/** Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. */
-export async function isComplete(path = ''): Promise<boolean> {
-  try {
-    const segments = getTsList(await readPlaylist(path)).map(segmentName);
-    const files = new Set(await readdir(dirname(path)));
-    return segments.length > 0 && segments.every(name => files.has(name));
-  } catch {
-    return false;
-  }
-}
+const turns = new KeyedQueue();
+
+/**
+ * Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. One lesson
+ * is checked after the other: if their network drive is silent, four checks at once would stop all other work with files.
+ */
+export const isComplete = (path = ''): Promise<boolean> =>
+  turns.run('lessons', async () => {
+    try {
+      const segments = getTsList(await readPlaylist(path)).map(segmentName);
+      const files = new Set(await readdir(dirname(path)));
+      return segments.length > 0 && segments.every(name => files.has(name));
+    } catch {
+      return false;
+    }
+  });
 
 /** Writes the playlist. If a player still has the last one locked, the new one gets another name. */
 async function write(text: string): Promise<string> {
