@@ -500,6 +500,17 @@ test('a drive that is away is asked for one lesson, and lessons of one that wake
   expect(exists.mock.calls.filter(([path]) => path.startsWith(join(root, 'away')))).toHaveLength(2);
 });
 
+test('lessons stay in the list when the client starts with another drive in the place of theirs', async () => {
+  const path = join(root, 'drive/video/7_away/1.m3u8');
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { away: { ...lesson('away'), status: 6, path } } });
+  const chosen = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'drive'));
+  const uid = vi.spyOn(appState, 'getState').mockReturnValue(7);
+  await manager().downloads.stopDownload({ id: 'none' });
+  chosen.mockReturnValue(root);
+  uid.mockRestore();
+  expect(stored('away')).toBeDefined();
+});
+
 test('how far a lesson was watched is stored with it, and never for a lesson that was deleted', () => {
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, {
     7: { watched: lesson('watched') },

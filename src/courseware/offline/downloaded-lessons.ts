@@ -155,7 +155,8 @@ export class DownloadedLessons {
     await this.needs.foldersAreKnown();
     const { getOfflineNotesPath, getOfflineVideoPath, getOfflineNormalPath } = offlinePaths;
     try {
-      for (const folder of [getOfflineNotesPath(), getOfflineVideoPath(), getOfflineNormalPath()]) {
+      // Not the folder of the lessons: on another drive in the place of theirs, it would make them look deleted.
+      for (const folder of [getOfflineNotesPath(), getOfflineNormalPath()]) {
         await mkdir(folder, { recursive: true });
       }
     } catch (error) {
