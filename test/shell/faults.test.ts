@@ -109,6 +109,16 @@ test('a page that hangs while it reloads can be replaced, too', async () => {
   for (const one of [view, neighbour]) one.destroy();
 });
 
+test('a page that loads in a hidden window does not end a busy page of the same process', async () => {
+  const hidden = real.shell.windows.create({ show: false });
+  await hidden.page.loadURL(real.page('home', 'busy.localhost'));
+  const view = await addView('busy.localhost');
+  const lesson = view.page.executeJavaScript('for (const end = Date.now() + 4000; Date.now() < end;); 1');
+  await hidden.page.loadURL(real.page('home again', 'busy.localhost'));
+  expect(await lesson).toBe(1);
+  for (const one of [view, hidden]) one.destroy();
+});
+
 test.each([
   ['the shell has noticed it', (page: Page) => next(page, 'unresponsive')],
   ['giveUp was called for it', (page: Page) => delay(100).then(() => page.giveUp())],

@@ -22,6 +22,8 @@ const BLANK = 'about:blank';
 const PICTURES_LIMIT_MS = 3000;
 /** A page that is busy for longer is given up when another one is to take its place. */
 const BUSY_LIMIT_MS = 3000;
+/** The same if the window is hidden: nobody waits for the new page, and a class in front may share the process. */
+const HIDDEN_BUSY_LIMIT_MS = 10_000;
 /** Milliseconds. A nested frame that is busy for twice as long no longer holds up the next page. */
 const FRAME_LIMIT_MS = 1500;
 
@@ -213,10 +215,11 @@ export class PageLoading implements LoadListener {
     const { page } = this;
     const { witness } = page;
     if (!page.session || !witness) return false;
+    const limit = page.window?.isVisible() === false ? HIDDEN_BUSY_LIMIT_MS : BUSY_LIMIT_MS;
     // A page with an open dialog can't navigate, so the dialog is closed first. A page that opens another one hangs.
     page.endDialogs();
     do {
-      if (await witness.pulse.answersWithin(BUSY_LIMIT_MS)) return false;
+      if (await witness.pulse.answersWithin(limit)) return false;
       page.endDialogs();
       // While another page shows a dialog, the whole process waits for the student.
     } while (page.isHeldByDialog);
