@@ -49,7 +49,7 @@ const OLDER_GENERATION = 10;
 
 /** Carries out requests to enter a room: leaves the open room, checks the request, opens the new one. */
 export class GoClassRoomEntry {
-  /** The room that the student has asked for last and is on the way to. */
+  /** The last request, until its room is open. A new object each time, because the same room may be asked for again. */
   private awaited: { asked: string } | undefined;
   /** Enters the class before which an update was offered. Called if the student skips the update. */
   private enterWithoutUpdate: (() => Promise<void>) | undefined;

@@ -41,7 +41,7 @@ export class LectureManager {
 
   /** Returns true when it has started the services, undefined when they were running. Throws if one can't be started. */
   _lectureBootstrap(options: LectureOptions, window: MainWindow): true | undefined {
-    // Its services would go on at home, because the event on which they stop has passed already.
+    // The services of a class stop when it is left. Those that start later would go on at home.
     if (window.currentWindow && activeRoom.hasLeft(window.currentWindow))
       throw new Error('the class has been left');
     if (this.running?.window === window) {

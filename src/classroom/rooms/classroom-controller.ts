@@ -110,7 +110,7 @@ class ClassroomController {
       // The student is on the way home, or to the next class.
       const { current } = activeRoom;
       if (current?.isLeft || current?.isBeingReplaced) return;
-      // Often the page has been hanging before, and the student has given up.
+      // The student wants to leave, often because the page was hanging.
       if (current?.isBeingClosed) return window.close();
       // Several pages may die at once, but the class must be entered again only once.
       stopWatching();
