@@ -239,6 +239,13 @@ test.each<[WindowGeneration, number, boolean]>([
 test.each([
   ['during a class', () => appState.setState(STATE.ROOM.ROOM_TYPE, 1)],
   [
+    'between two rooms',
+    () => {
+      const replaced = Object.assign(new BeforeClassWindow(), { BW: home, isReplaced: true });
+      vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(replaced);
+    },
+  ],
+  [
     'when the student has closed the client meanwhile',
     () => vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValueOnce(true),
   ],

@@ -120,7 +120,10 @@ export class UpdateFlow {
     const canInstall = updateInfo.url && !(UPDATE_TRUST.key && this.hasFailed);
     // The service may write 0 and false as texts, which are truthy.
     const isForced = !['', '0', 'false'].includes(String(updateInfo.forceUpdate ?? ''));
-    return Boolean(isForced && canInstall) || this.offers < MAX_OFFERS;
+    if (isForced && canInstall) return true;
+    // An update that can wait isn't offered between two rooms, or before a return to a class that has crashed. The home
+    // page stays replaced then.
+    return this.offers < MAX_OFFERS && !windowAdapter.home.isReplaced;
   }
 
   private offer(data: UpdateResponse): void {
