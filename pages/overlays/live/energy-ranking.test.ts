@@ -13,10 +13,10 @@ test("groups with equal scores share a rank, and the student's own group comes f
   ]);
 });
 
-test("the student's own group is marked as soon as a record names it", () => {
+test("the student's own group is marked as soon as a record names it, and stays marked", () => {
   const ranking = new EnergyRanking();
-  ranking.update(groups(50, 50), 0);
-  expect(ranking.update(groups(50, 50), 2)).toMatchObject([
+  for (const ownGroup of [0, 2]) ranking.update(groups(50, 50), ownGroup);
+  expect(ranking.update(groups(50, 50), undefined)).toMatchObject([
     { groupId: 2, isOwn: true, color: '' },
     { groupId: 1 },
   ]);

@@ -55,9 +55,8 @@ export class EnergyRanking {
       this.known.set(String(groupId), created);
       return created;
     }
-    // The first records may come before the classroom page knows the student's group.
-    row.isOwn = isOwn;
-    if (isOwn) row.color = '';
+    // The first records may come before the classroom page knows the student's group, and later ones may not name it.
+    if (isOwn) Object.assign(row, { isOwn, color: '' });
     if (score >= row.score) Object.assign(row, { addScore: score - row.score, score, percent });
     return row;
   }
