@@ -18,8 +18,8 @@ export interface RecordedSignal {
 const ARRAY = 1;
 
 /**
- * A line of the versions 2 to 4. The list is for AI classes, whose page chooses among its questions. So a store that is
- * keyed by time takes only the single signal, while one that is keyed by interaction prefers the list.
+ * A line of the versions 2 to 4. The list is for AI classes, whose page chooses among its questions. A store that is
+ * keyed by time leaves it out.
  */
 interface RecordedLine {
   time_produce: number;
