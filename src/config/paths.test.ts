@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { APP_HOME_PATH, APP_USER_LOCAL_OFFLINE_PATH, APP_USER_LOCAL_TEMP_PATH } from './paths';
+import { APP_HOME_PATH, APP_USER_LOCAL_DATA_PATH, APP_USER_LOCAL_OFFLINE_PATH } from './paths';
 
 const ON_SERVER = vi.hoisted(() => '\\\\server\\anna\\AppData\\');
 vi.mock('../shell', () => ({
@@ -10,7 +10,7 @@ vi.mock('../shell', () => ({
   },
 }));
 
-test('if a school keeps the roaming folder on a server, packages are on the computer, but no lessons', () => {
-  expect(APP_USER_LOCAL_TEMP_PATH).toContain(join(APP_HOME_PATH, 'AppData'));
+test('if a school keeps the roaming folder on a server, only lessons lie there', () => {
+  expect(APP_USER_LOCAL_DATA_PATH).toContain(join(APP_HOME_PATH, 'AppData'));
   expect(APP_USER_LOCAL_OFFLINE_PATH).toContain(ON_SERVER);
 });

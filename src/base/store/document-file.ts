@@ -1,4 +1,5 @@
 import { copyFileSync, mkdirSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { patiently, readTextSync, renameSync } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
@@ -94,7 +95,8 @@ export class DocumentFile {
     const start = performance.now();
     let wait = 0;
     try {
-      mkdirSync(dirname(this.path), { recursive: true });
+      // Asynchronous, since a school may keep the folder on a server that is silent.
+      await mkdir(dirname(this.path), { recursive: true });
       await writeDurably(beside, this.content());
       // A virus scanner may lock the new file for a moment. The retries are asynchronous, so that pages needn't wait.
       await patiently(() => this.putInPlace(beside, version));

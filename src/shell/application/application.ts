@@ -160,6 +160,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const settings = await this.parts.engineSettings();
     const own = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
     const switches = new Switches().addAll(own).addAll(settings.switches);
+    switches.add('disk-cache-dir', this.cacheFolder);
     await profileIsFree(this.profile);
     watchHelpers(this.crashFolder, type => this.emit('child-process-gone', { reason: 'crashed', type }));
     const { preferences, localState } = settings;

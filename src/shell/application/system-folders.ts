@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { type KeyValues, readKeySync } from '../desktop/registry-export';
 import type { FolderName } from '../types';
 
@@ -43,10 +43,13 @@ export function findFolder(
 }
 
 /**
- * The folder of the engine's caches. On Linux and macOS the engine keeps them in the system's folder for caches,
- * under the same path as the profile in the folder for settings.
+ * The folder of the engine's caches. On Linux and macOS it is in the system's folder for caches, under the same path as
+ * the profile in the folder for settings. On Windows it is the profile, unless that is on a server: while the server is
+ * silent, no page could load anything.
  */
 export function engineCacheFolder(profile: string, { platform, env, home } = systemFacts()): string {
+  if (profile.startsWith('\\\\'))
+    return join(home, 'AppData/Local', basename(dirname(profile)), basename(profile));
   const [settings, caches] =
     platform === 'darwin'
       ? [join(home, 'Library', 'Application Support'), join(home, 'Library', 'Caches')]

@@ -31,6 +31,7 @@ export function watchHelpers(folder: string, crashed: (type: string) => void): v
       if (!NOTICED.includes(type)) crashed(type);
     }
   };
-  inBackground(look());
-  setInterval(() => inBackground(look()), INTERVAL_MS).unref();
+  // Looks again only after an answer: if the folder is on a silent server, four questions would stop all work with files.
+  const repeat = () => inBackground(look().finally(() => setTimeout(repeat, INTERVAL_MS).unref()));
+  repeat();
 }
