@@ -8,7 +8,7 @@ import { hasTooLongName, LONGEST_PATH } from '../../base/files/plain-names';
 import { localData } from '../../base/store/local-data';
 import { isWindows } from '../../base/tools/environment';
 import { pathStrFormat } from '../../base/tools/path-format';
-import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_DATA_PATH, APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { isInside } from '../../shell/network/allowed-files';
 import { FILE_DIR, qelliveprotocol, sourceNameNoMap, TEMP_SUB_PATH_ENUM } from '../../vocabulary';
 import { LOCAL_RESOURCE_FOLDERS } from '../local-files';
@@ -20,11 +20,16 @@ const PICTURES = [screenShot, desktop, documents, vrellDocument];
 /**
  * "Library" or ".config" in the student's home. On Windows "AppData", its two older names, which Windows still links to
  * it, and the roaming folder, wherever they are: a school may keep them on the drive that the student has chosen for
- * pictures.
+ * pictures. If the roaming folder is a whole drive, it is the client's own folder there.
  */
 const SETTINGS = (
   isWindows
-    ? ['AppData', 'Application Data', 'Local Settings', basename(APP_DATA_PATH)]
+    ? [
+        'AppData',
+        'Application Data',
+        'Local Settings',
+        basename(APP_DATA_PATH) || basename(APP_USER_DATA_PATH),
+      ]
     : relative(APP_HOME_PATH, APP_DATA_PATH).split(sep, 1)
 )
   .map(bareName)
