@@ -261,7 +261,7 @@ export class ContainerDispatcher {
       try {
         const done = await attempt();
         const isHandled = config.consumeResult !== undefined;
-        // The room's page gives each view its place, so it has to be told of one that comes after its signal was handled.
+        // The room's page puts each view in its place. So it must hear of a view that replaces one which it has placed.
         if (isHandled && activity.view !== view) await executeHook(this.hooks.afterSignalHandled, config);
         return done;
       } catch (error) {

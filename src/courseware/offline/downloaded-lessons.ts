@@ -155,7 +155,8 @@ export class DownloadedLessons {
     await this.needs.foldersAreKnown();
     const { getOfflineNotesPath, getOfflineVideoPath, getOfflineNormalPath } = offlinePaths;
     try {
-      // Not the folder of the lessons: on another drive in the place of theirs, it would make them look deleted.
+      // The video folder isn't created here: if another drive has taken the place of the student's, an empty one there
+      // would make all lessons look deleted.
       for (const folder of [getOfflineNotesPath(), getOfflineNormalPath()]) {
         await mkdir(folder, { recursive: true });
       }

@@ -136,7 +136,7 @@ async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
     const part = status === FINISH && path ? path : folder;
     if (missingFolders.has(videos) || (await exists(part))) continue;
     if (!(await exists(videos))) missingFolders.add(videos);
-    // The drive may have woken up only after the first question.
+    // The first look at the file may have failed because the drive was still waking up.
     else if (!(await exists(part))) deleted.push(lesson);
   }
   return deleted;

@@ -50,8 +50,8 @@ async function readPlaylist(path: string): Promise<string> {
 const turns = new KeyedQueue();
 
 /**
- * Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. One lesson
- * is checked after the other: if their network drive is silent, four checks at once would stop all other work with files.
+ * Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. Checks one
+ * lesson after the other: on a silent network drive, each check blocks one of the four threads that Node has for files.
  */
 export const isComplete = (path = ''): Promise<boolean> =>
   turns.run('lessons', async () => {

@@ -87,7 +87,7 @@ export class ExerciseBusinessCocosDispatch {
         return false;
       }
       if (!this.isLeft) return await this.updateCocos(request);
-      // With its first question the game would cover the home page.
+      // A question would bring the game up over the home page.
       await this.containers.containerBackend(NAME);
       return true;
     } catch (error) {

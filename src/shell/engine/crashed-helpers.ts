@@ -31,7 +31,7 @@ export function watchHelpers(folder: string, crashed: (type: string) => void): v
       if (!NOTICED.includes(type)) crashed(type);
     }
   };
-  // Looks again only after an answer: if the folder is on a silent server, four questions would stop all work with files.
+  // Looks again only after an answer: on a silent server, each look blocks one of the four threads that Node has for files.
   const repeat = () => inBackground(look().finally(() => setTimeout(repeat, INTERVAL_MS).unref()));
   repeat();
 }
