@@ -29,9 +29,7 @@ export interface FeedEvents {
 
 export class PieceFeed {
   private readonly ready = new Set<number>();
-  private unreadable = new Set<number>();
-  /** The unreadable pieces that the browser has refused. Each new try interrupts the film. */
-  private readonly refused = new Set<number>();
+  private readonly unreadable = new Set<number>();
   private source = new MediaSource();
   /** The piece added last, if it reached its end: the next one can follow without a new offset. */
   private last: number | undefined;
@@ -99,13 +97,9 @@ export class PieceFeed {
     this.wake();
   }
 
-  /**
-   * Lets unreadable pieces be read again, because the student may have plugged the drive in again. After a seek also
-   * those that the browser has refused: it may have been the sound that failed.
-   */
-  tryAgain(isSeek = true): void {
-    if (isSeek) this.refused.clear();
-    this.unreadable = new Set(this.refused);
+  /** Lets unreadable pieces be read again, because the student may have plugged the drive in again. */
+  tryAgain(): void {
+    this.unreadable.clear();
   }
 
   /**
@@ -125,7 +119,6 @@ export class PieceFeed {
       this.events.failed(NOTHING_LEFT);
       return;
     }
-    this.refused.add(bad);
     this.unreadable.add(bad);
     this.open(currentTime);
   }

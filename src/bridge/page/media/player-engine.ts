@@ -249,7 +249,7 @@ export class PlayerEngine {
   }
   resume(): void {
     if (this.status === PlayerStatus.PAUSED) this.status = PlayerStatus.PLAYING;
-    this.feed?.tryAgain(false);
+    this.feed?.tryAgain();
     this.start();
   }
   stop(): void {
