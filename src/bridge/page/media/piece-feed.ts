@@ -15,8 +15,6 @@ const AHEAD = 30;
 const BEHIND = 30;
 /** Seconds. Pictures and sound of a piece don't end together, nor exactly when the playlist says. */
 const TOLERANCE = 0.25;
-/** Seconds that a position stays away from the end: after the last frame the browser would wait for ever. */
-export const BEFORE_END = 0.5;
 
 const NOTHING_LEFT = 'what follows of the recording cannot be read';
 
@@ -42,15 +40,7 @@ export class PieceFeed {
     : new PieceConverter();
   private readonly container = this.converter ? 'video/mp4' : PACKETS;
   private wake = () => {};
-  /**
-   * Whether the video has sent an event since the last look at what it needs. A video that has stopped sends only one,
-   * maybe while a piece is being added or removed.
-   */
-  private isLookDue = false;
-  private readonly onPlayback = () => {
-    this.isLookDue = true;
-    this.wake();
-  };
+  private readonly onPlayback = () => this.wake();
 
   constructor(
     private readonly video: HTMLVideoElement,
@@ -86,8 +76,7 @@ export class PieceFeed {
       { once: true },
     );
     this.video.src = address;
-    // A page that doesn't know the length yet, or only as a whole second, may ask for more than there is.
-    this.video.currentTime = Math.min(position, this.length - BEFORE_END);
+    this.video.currentTime = position;
   }
 
   close(): void {
@@ -115,7 +104,7 @@ export class PieceFeed {
     const playing = this.pieceAt(currentTime);
     const isBad = (place: number) => place >= playing && !this.unreadable.has(place);
     const bad = this.adding ?? this.pieces.findIndex((_, place) => isBad(place));
-    if (bad < 0 || playing < 0) {
+    if (bad < 0) {
       this.events.failed(NOTHING_LEFT);
       return;
     }
@@ -125,37 +114,31 @@ export class PieceFeed {
 
   private readonly isCurrent = (source: MediaSource) => this.source === source;
 
+  /** Waits for the video's next event only right after a look at the video, and so misses none. */
   private async run(source: MediaSource, buffer: SourceBuffer): Promise<void> {
     while (this.isCurrent(source)) {
       const next = this.findMissing();
       if (next === undefined) {
+        // Tells the browser the film's real length, so that it leaves a position beyond it.
         this.end(source, buffer);
-        await this.nextEvent();
+        this.skipGap();
+        await new Promise<void>(resolve => (this.wake = resolve));
       } else await this.add(next, source, buffer);
       if (!this.isCurrent(source)) return;
-      this.isLookDue = false;
-      this.skipGap();
       await this.forget(buffer);
     }
   }
 
-  private nextEvent(): Promise<void> {
-    return new Promise(resolve => {
-      this.wake = resolve;
-      if (this.isLookDue) resolve();
-    });
-  }
-
+  /** Returns the last piece for any later time: films are a few frames longer than their playlists say. */
   private pieceAt(time: number): number {
-    return this.pieces.findIndex(({ end }) => end > time);
+    const place = this.pieces.findIndex(({ end }) => end > time);
+    return place < 0 ? this.pieces.length - 1 : place;
   }
 
   /** The next piece to add, at most `AHEAD` seconds ahead. Looks further only while nothing playable was found. */
   private findMissing(): number | undefined {
     const { currentTime } = this.video;
     const playing = this.pieceAt(currentTime);
-    // The video has passed the last piece: films are a few frames longer than their playlists say.
-    if (playing < 0) return undefined;
     let isPlayable = false;
     for (let place = playing; place < this.pieces.length; place++) {
       if (isPlayable && this.pieces[place]!.start > currentTime + AHEAD) return undefined;
@@ -219,8 +202,7 @@ export class PieceFeed {
     const { buffered, currentTime, duration } = this.video;
     const playable = this.playableUntil(currentTime);
     if (playable - currentTime > this.minimumBuffer()) return;
-    const hasEnd = this.ready.has(this.pieces.length - 1) && playable > duration - 2 * TOLERANCE;
-    if (hasEnd || this.findMissing() !== undefined) return;
+    if (this.source.readyState === 'ended' && playable > duration - 2 * TOLERANCE) return;
     for (let range = 0; range < buffered.length; range++) {
       const next = buffered.start(range);
       if (next <= currentTime) continue;

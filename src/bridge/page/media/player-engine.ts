@@ -3,7 +3,7 @@
  * whole seconds.
  */
 import { FramePlanes } from './frame-planes';
-import { BEFORE_END, PieceFeed } from './piece-feed';
+import { PieceFeed } from './piece-feed';
 import { fileAddress, isLocalPath, isLocalPlaylist, readPlaylist } from './playlist';
 
 /** One of the page's canvases. It gets each frame as planes of brightness and colour. */
@@ -40,6 +40,8 @@ type Handler = (...args: unknown[]) => void;
 
 /** Milliseconds after which a video counts as shown without a frame, because a page that isn't visible draws none. */
 const FIRST_FRAME_LIMIT = 250;
+/** Seconds that a seek stays away from the end: after the last frame the browser would wait for ever. */
+const BEFORE_END = 0.5;
 /** Seconds of the recording. Two failures that are closer together have the same cause. */
 const SAME_PLACE = 2;
 
@@ -277,7 +279,7 @@ export class PlayerEngine {
     this.isSeeking = true;
     this.feed?.tryAgain();
     // The browser doesn't know the length while it opens the film, also after a failure.
-    const length = this.video.duration || this.feed?.length || Number.POSITIVE_INFINITY;
+    const length = this.video.duration || Number.POSITIVE_INFINITY;
     this.video.currentTime = Math.max(0, Math.min(position, length - BEFORE_END));
   }
   setPlaySpeed(_id: unknown, speed: number): void {
