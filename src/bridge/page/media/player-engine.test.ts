@@ -53,7 +53,9 @@ test('"onPrepared" is emitted before "onFirstVideo", even if the first frame is 
   player.destroy();
 });
 
-test('a film resumes where decoding has failed, and fails for good if the same place fails again', async () => {
+test('a film resumes where decoding has failed, and fails for good if the same place fails again at once', async () => {
+  const now = vi.fn();
+  vi.stubGlobal('performance', { now });
   const video = Object.assign(new PlayedVideo(), {
     src: '',
     duration: 100,
@@ -67,7 +69,12 @@ test('a film resumes where decoding has failed, and fails for good if the same p
   player.on('onError', failed);
   await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
   video.dispatchEvent(new Event('loadedmetadata'));
-  for (const second of [40, 90]) {
+  for (const [second, time] of [
+    [40, 0],
+    [90, 5000],
+    [90, 60_000],
+  ] as const) {
+    now.mockReturnValue(time);
     Object.assign(video, { currentTime: second, src: '', duration: Number.NaN });
     video.dispatchEvent(new Event('error'));
     player.seekTo(1, second);

@@ -42,8 +42,9 @@ type Handler = (...args: unknown[]) => void;
 const FIRST_FRAME_LIMIT = 250;
 /** Seconds that a seek stays away from the end: after the last frame the browser would wait for ever. */
 const BEFORE_END = 0.5;
-/** Seconds of the recording. Two failures that are closer together have the same cause. */
+/** Two failures that are closer together have the same cause: in seconds of the recording, and in milliseconds. */
 const SAME_PLACE = 2;
+const SAME_TIME = 10_000;
 
 export class PlayerEngine {
   private readonly renderers: readonly FrameRenderer[];
@@ -62,8 +63,9 @@ export class PlayerEngine {
    */
   private hasDrawn = false;
   protected hasShown = false;
-  /** The second at which the browser gave up last. */
+  /** The second at which the browser gave up last, and when that was, in milliseconds. */
   private brokenAt = Number.NEGATIVE_INFINITY;
+  private brokenTime = 0;
   private isSeeking = false;
   /** The browser's number for the frame that is waited for. */
   private nextFrame = 0;
@@ -190,9 +192,12 @@ export class PlayerEngine {
   protected broken(): void {
     const { error, currentTime } = this.video;
     // The browser reports a failure of the sound, for example when headphones are unplugged, like a recording that
-    // can't be read. Only the latter fails again at the same place.
-    const isRepeated = Math.abs(currentTime - this.brokenAt) < SAME_PLACE;
+    // can't be read. Only the latter fails again at once and at the same place.
+    const now = performance.now();
+    const isRepeated =
+      Math.abs(currentTime - this.brokenAt) < SAME_PLACE && now - this.brokenTime < SAME_TIME;
     this.brokenAt = currentTime;
+    this.brokenTime = now;
     if (this.isPrepared && this.feed) {
       this.feed.recover(isRepeated);
       this.start();
