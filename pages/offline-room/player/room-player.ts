@@ -78,8 +78,8 @@ export class LessonFilmPlayer {
   }
 
   /**
-   * Resumes a paused film, otherwise opens it. Does nothing until `init` has ended, because the page hears no events
-   * before that. It then opens the film anyway.
+   * Resumes a paused film, otherwise opens it. Does nothing until `init` has ended: only then can the page listen to the
+   * player, and it opens the film at once.
    */
   async play(): Promise<void> {
     const { media, playerId, film } = this;
