@@ -60,7 +60,10 @@ export const recordPlayer: PlugIn = (element, tell) => {
       player?.pause();
       tell('callback', { type: 'OnPlayerPause' });
     },
-    seek: ({ parameters: { pos } }) => player?.seekTo(1, pos),
+    seek({ parameters: { pos } }) {
+      // Until the recording is open, the page assumes an hour, so a press on its progress bar could end the lesson.
+      if (player?.getDuration()) player.seekTo(1, pos);
+    },
     set_volumn: ({ parameters: { volumn } }) => player?.setVol(1, volumn),
     set_speed: ({ parameters: { speed } }) => player?.setPlaySpeed(1, speed),
     get_player_utcTime: ({ callback }) => tell(callback, { nUtcTime: player?.getCurrentPosition() ?? 0 }),
