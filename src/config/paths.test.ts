@@ -10,7 +10,7 @@ vi.mock('../shell', () => ({
   },
 }));
 
-test('if a school keeps the roaming folder on a server, only lessons lie there', () => {
+test('if a school keeps the roaming folder on a server, lessons lie there, but no logs', () => {
   expect(APP_USER_LOCAL_DATA_PATH).toContain(join(APP_HOME_PATH, 'AppData'));
   expect(APP_USER_LOCAL_OFFLINE_PATH).toContain(ON_SERVER);
 });

@@ -34,9 +34,9 @@ export const APP_USER_CODECACHE_PATH = join(APP_DATA_PATH, appName, LOCAL_PATH_E
 /** Windows keeps large data out of the roaming profile; elsewhere there's one folder for both. */
 const besideRoaming = APP_DATA_PATH.replace('Roaming', '');
 /**
- * A school may have moved the roaming folder to a server, as in "\\server\anna\AppData\Roaming". Only lessons lie there,
- * beside their list: the student may sit at another computer tomorrow. All else stays on the computer. Not every form
- * of address can name a folder on a server, and while the server is silent, each line of the log would stop the client.
+ * A school may have moved the roaming folder to a server, as in "\\server\anna\AppData\Roaming". The student may sit at
+ * another computer tomorrow, so lessons lie there, too. Logs and packages stay on the computer. Not every form of
+ * address can name a folder on a server, and while the server is silent, each line of the log would stop the client.
  */
 const localData = APP_DATA_PATH.startsWith('\\\\') ? join(APP_HOME_PATH, 'AppData') : besideRoaming;
 export const prefix = isWindows ? `Local/${appName}` : appName;
