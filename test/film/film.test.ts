@@ -99,6 +99,12 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     [...BEGUN, 'onSkipped 59-72', 'onCompleted 80'],
   ],
   [
+    'a minute of empty pieces is passed over',
+    5,
+    lesson => [1, 2, 3, 4, 5].map(place => empty(lesson, `seg-${place}.ts`)),
+    [...BEGUN, 'onSkipped 11-72', 'onCompleted 80'],
+  ],
+  [
     'a piece with which the clock of the recording starts anew plays like any other',
     58,
     lesson => cpSync(join(lesson, 'seg-0.ts'), join(lesson, 'seg-5.ts')),

@@ -13,6 +13,8 @@ const PACKETS = 'video/mp2t';
 /** Seconds of the film that are kept after and before the current position: some 10 MB in high definition. */
 const AHEAD = 30;
 const BEHIND = 30;
+/** Seconds of the film that may be missing in one place. A drive that is gone would make a longer search slow. */
+const LONGEST_GAP = 120;
 /** Seconds. Pictures and sound of a piece don't end together, nor exactly when the playlist says. */
 const TOLERANCE = 0.25;
 
@@ -118,14 +120,14 @@ export class PieceFeed {
   private async run(source: MediaSource, buffer: SourceBuffer): Promise<void> {
     while (this.isCurrent(source)) {
       const next = this.findMissing();
-      if (next === undefined) {
+      if (next !== undefined) await this.add(next, source, buffer);
+      else {
         // Tells the browser the film's real length, so that it leaves a position beyond it.
         this.end(source, buffer);
         this.skipGap();
         await new Promise<void>(resolve => (this.wake = resolve));
-      } else await this.add(next, source, buffer);
-      if (!this.isCurrent(source)) return;
-      await this.forget(buffer);
+        if (this.isCurrent(source)) await this.forget(buffer);
+      }
     }
   }
 
@@ -135,14 +137,14 @@ export class PieceFeed {
     return place < 0 ? this.pieces.length - 1 : place;
   }
 
-  /** The next piece to add, at most `AHEAD` seconds ahead. Looks further only while nothing playable was found. */
+  /** The next piece to add, at most `AHEAD` seconds ahead. Looks further only while the video can't go on. */
   private findMissing(): number | undefined {
     const { currentTime } = this.video;
     const playing = this.pieceAt(currentTime);
-    let isPlayable = false;
+    let isPlayable = this.canGoOn();
     for (let place = playing; place < this.pieces.length; place++) {
-      if (isPlayable && this.pieces[place]!.start > currentTime + AHEAD) return undefined;
-      if (this.ready.has(place)) isPlayable = true;
+      if (this.pieces[place]!.start > currentTime + (isPlayable ? AHEAD : LONGEST_GAP)) return undefined;
+      if (this.ready.has(place)) isPlayable ||= place > playing;
       else if (!this.unreadable.has(place)) return place;
     }
     return undefined;
@@ -200,9 +202,9 @@ export class PieceFeed {
   /** Skips a missing part when the video has played up to it. */
   private skipGap(): void {
     const { buffered, currentTime, duration } = this.video;
-    const playable = this.playableUntil(currentTime);
-    if (playable - currentTime > this.minimumBuffer()) return;
-    if (this.source.readyState === 'ended' && playable > duration - 2 * TOLERANCE) return;
+    if (this.canGoOn()) return;
+    if (this.source.readyState === 'ended' && this.playableUntil(currentTime) > duration - 2 * TOLERANCE)
+      return;
     for (let range = 0; range < buffered.length; range++) {
       const next = buffered.start(range);
       if (next <= currentTime) continue;
@@ -213,11 +215,11 @@ export class PieceFeed {
     this.events.failed(NOTHING_LEFT);
   }
 
-  /** Seconds that must be ready for the video to go on by itself. It stops a few pictures before the last one it has. */
-  private minimumBuffer(): number {
-    const { seeking, readyState } = this.video;
-    if (seeking) return 0;
-    return readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 * TOLERANCE : TOLERANCE;
+  /** Whether the video has enough to go on by itself. It stops a few pictures before the last one it has. */
+  private canGoOn(): boolean {
+    const { currentTime, seeking, readyState } = this.video;
+    const needed = readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 * TOLERANCE : TOLERANCE;
+    return this.playableUntil(currentTime) - currentTime > (seeking ? 0 : needed);
   }
 
   private async forget(buffer: SourceBuffer): Promise<void> {
