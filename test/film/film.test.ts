@@ -99,6 +99,12 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     [...BEGUN, 'onSkipped 59-72', 'onCompleted 80'],
   ],
   [
+    'a film goes on after a seek to the last pictures before an empty piece',
+    59.5,
+    lesson => empty(lesson, 'seg-5.ts'),
+    ['onPrepared', 'onFirstVideo', 'onSkipped 59-72', 'onSeekCompleted', 'onCompleted 80'],
+  ],
+  [
     'a minute of empty pieces is passed over',
     5,
     lesson => [1, 2, 3, 4, 5].map(place => empty(lesson, `seg-${place}.ts`)),

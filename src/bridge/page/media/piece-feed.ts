@@ -217,9 +217,9 @@ export class PieceFeed {
 
   /** Whether the video has enough to go on by itself. It stops a few pictures before the last one it has. */
   private canGoOn(): boolean {
-    const { currentTime, seeking, readyState } = this.video;
+    const { currentTime, readyState } = this.video;
     const needed = readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 * TOLERANCE : TOLERANCE;
-    return this.playableUntil(currentTime) - currentTime > (seeking ? 0 : needed);
+    return this.playableUntil(currentTime) - currentTime > needed;
   }
 
   private async forget(buffer: SourceBuffer): Promise<void> {
