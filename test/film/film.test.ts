@@ -77,6 +77,15 @@ const isNear = (colour: readonly number[], wanted: readonly number[]) =>
 const BEGUN = ['onPrepared', 'onFirstVideo', 'onSeekCompleted'];
 const empty = (lesson: string, name: string) => truncateSync(join(lesson, name), 0);
 
+/** Damages the last piece but one. The last one gets so many empty packets that the browser fails while it reads them. */
+function damageBeforeLongPiece(lesson: string): void {
+  const [damaged, long] = ['seg-5.ts', 'seg-6.ts'].map(name => join(lesson, name)) as [string, string];
+  writeFileSync(damaged, readFileSync(damaged).fill(0, 50_000, 70_000));
+  const packet = Buffer.alloc(188);
+  packet.writeUInt32BE(0x471fff10);
+  writeFileSync(long, Buffer.alloc(100_000 * packet.length, packet), { flag: 'a' });
+}
+
 test.for<[string, number, (lesson: string) => void, unknown[]]>([
   ['a whole film plays to its last second', 76, () => {}, [...BEGUN, 'onCompleted 80']],
   ['a seek to the very end ends the film too', 80, () => {}, [...BEGUN, 'onCompleted 80']],
@@ -109,6 +118,12 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     5,
     lesson => [1, 2, 3, 4, 5].map(place => empty(lesson, `seg-${place}.ts`)),
     [...BEGUN, 'onSkipped 11-72', 'onCompleted 80'],
+  ],
+  [
+    'a piece that cannot be decoded is left out, but not the one that is being added meanwhile',
+    62,
+    damageBeforeLongPiece,
+    [...BEGUN, expect.stringMatching(/^onSkipped 6\d-72$/), 'onCompleted 80'],
   ],
   [
     'a piece with which the clock of the recording starts anew plays like any other',

@@ -35,7 +35,8 @@ export class PieceFeed {
   private last: number | undefined;
   /** What the recording's clock showed, or would have shown, at the start of the film. */
   private clockAtStart = 0;
-  private adding: number | undefined;
+  /** The piece that the browser has refused. The video's 'error' event follows. */
+  private refused: number | undefined;
   /** Converts pieces to MP4 for older browsers, which can't play MPEG packets. */
   private readonly converter = MediaSource.isTypeSupported(`${PACKETS}; ${CODECS}`)
     ? undefined
@@ -63,7 +64,7 @@ export class PieceFeed {
     this.source = source;
     this.ready.clear();
     this.last = undefined;
-    this.adding = undefined;
+    this.refused = undefined;
     const address = URL.createObjectURL(source);
     source.addEventListener(
       'sourceopen',
@@ -94,23 +95,15 @@ export class PieceFeed {
   }
 
   /**
-   * Goes on after the browser has failed. Leaves out the piece that was being added. If none was, leaves out the one
+   * Goes on after the browser has failed. Leaves out the piece that it has refused. If there is none, leaves out the one
    * that was playing, but only when the browser fails there for the second time.
    */
   recover(isRepeated: boolean): void {
     const { currentTime } = this.video;
-    if (this.adding === undefined && !isRepeated) {
-      this.open(currentTime);
-      return;
-    }
     const playing = this.pieceAt(currentTime);
-    const isBad = (place: number) => place >= playing && !this.unreadable.has(place);
-    const bad = this.adding ?? this.pieces.findIndex((_, place) => isBad(place));
-    if (bad < 0) {
-      this.events.failed(NOTHING_LEFT);
-      return;
-    }
-    this.unreadable.add(bad);
+    const isSuspect = (place: number) => place >= playing && !this.unreadable.has(place);
+    if (this.refused !== undefined) this.unreadable.add(this.refused);
+    else if (isRepeated) this.unreadable.add(this.pieces.findIndex((_, place) => isSuspect(place)));
     this.open(currentTime);
   }
 
@@ -172,10 +165,12 @@ export class PieceFeed {
       if (source.readyState === 'open') buffer.abort();
       buffer.timestampOffset = start;
     }
-    this.adding = place;
     buffer.appendBuffer(data);
-    await settled(buffer);
-    this.adding = undefined;
+    await settled(buffer).catch(error => {
+      this.refused = place;
+      throw error;
+    });
+    if (!this.isCurrent(source)) return;
     this.ready.add(place);
     // After a piece that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
     this.last = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? place : undefined;
@@ -201,10 +196,8 @@ export class PieceFeed {
 
   /** Skips a missing part when the video has played up to it. */
   private skipGap(): void {
-    const { buffered, currentTime, duration } = this.video;
+    const { buffered, currentTime } = this.video;
     if (this.canGoOn()) return;
-    if (this.source.readyState === 'ended' && this.playableUntil(currentTime) > duration - 2 * TOLERANCE)
-      return;
     for (let range = 0; range < buffered.length; range++) {
       const next = buffered.start(range);
       if (next <= currentTime) continue;
@@ -217,9 +210,10 @@ export class PieceFeed {
 
   /** Whether the video has enough to go on by itself. It stops a few pictures before the last one it has. */
   private canGoOn(): boolean {
-    const { currentTime, readyState } = this.video;
-    const needed = readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 * TOLERANCE : TOLERANCE;
-    return this.playableUntil(currentTime) - currentTime > needed;
+    const { currentTime, duration, readyState } = this.video;
+    const until = this.playableUntil(currentTime);
+    if (this.source.readyState === 'ended' && until > duration - 2 * TOLERANCE) return true;
+    return until - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE;
   }
 
   private async forget(buffer: SourceBuffer): Promise<void> {
