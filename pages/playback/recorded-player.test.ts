@@ -69,6 +69,18 @@ test('five seconds of buffering are reported as one failure, and a shorter wait 
   expect(said).toEqual(['failure']);
 });
 
+test('a recording that does not open is reported even if the student seeks meanwhile, five seconds after that', () => {
+  const { player, said, tell, create } = playerPage();
+  create();
+  tell({ type: 'OnBuffering' });
+  vi.advanceTimersByTime(4000);
+  player.seek(60);
+  vi.advanceTimersByTime(4000);
+  expect(said).toEqual([]);
+  vi.advanceTimersByTime(1000);
+  expect(said).toEqual(['failure']);
+});
+
 test.each([
   ['does not open', { code: 1 }, 'abnormalHandler'],
   ['breaks off', { type: 'OnError', code: 10_001 }, 'callback'],

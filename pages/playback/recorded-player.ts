@@ -105,7 +105,11 @@ export class PpapiRecordPlayer {
 
   seek(seconds: number): unknown {
     if (!this.element) return false;
-    this.endBuffering();
+    // The wait begins anew. A recording that is still being opened sends no further event.
+    if (this.bufferingTimer) {
+      this.endBuffering();
+      this.awaitStart();
+    }
     return this.send('seek', { pos: seconds > FIRST_SECOND - 1 ? seconds : FIRST_SECOND });
   }
 
@@ -175,7 +179,7 @@ export class PpapiRecordPlayer {
       events.buffering?.();
       clearTimeout(this.stallTimer);
       this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT_MS);
-      this.bufferingTimer ??= setTimeout(() => events.networkError?.(), BUFFERING_LIMIT_MS);
+      this.awaitStart();
     },
     OnPlayerPause: () => {
       this.needs.heartbeat.stop();
@@ -194,6 +198,10 @@ export class PpapiRecordPlayer {
       events.abnormalHandler?.(parameters, 10_001);
     },
   };
+
+  private awaitStart(): void {
+    this.bufferingTimer ??= setTimeout(() => this.settings.events?.networkError?.(), BUFFERING_LIMIT_MS);
+  }
 
   private endBuffering(): void {
     clearTimeout(this.bufferingTimer);
