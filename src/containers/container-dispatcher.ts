@@ -104,8 +104,7 @@ export class ContainerDispatcher {
    */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
     const underWay: Promise<void>[] = [];
-    const { takenUp } = this;
-    this.nextBatch.resolve();
+    const takenUp = this.takeUpAll();
     const nextBatch = pending();
     this.nextBatch = nextBatch;
     this.takenUp = (async () => {
@@ -121,6 +120,12 @@ export class ContainerDispatcher {
     })();
     await this.takenUp;
     await Promise.all(underWay);
+  }
+
+  /** Settles when all earlier signals are on their way to their containers, so that none overtakes what is done next. */
+  takeUpAll(): Promise<unknown> {
+    this.nextBatch.resolve();
+    return this.takenUp;
   }
 
   /** Binds the signal to the current activity before it waits for its package, so that it can't reach a later one. */

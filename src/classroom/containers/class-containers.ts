@@ -227,6 +227,7 @@ export class ZozodAdContainerBiz {
 
   /** Resets or ends a container for a page. The message of a rejection is sent to that page. */
   async close(name: string, type: CloseType): Promise<void> {
+    await this.dispatcher.takeUpAll();
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
     this.needs.hostWindow.noteShown(name, false);

@@ -246,6 +246,20 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'the room closes a question that waits behind a slow page',
+    async lesson => {
+      lesson.atOnce(() => {
+        lesson.turnTo(7, 7);
+        lesson.ask();
+      });
+      await pass(1000);
+      lesson.closeByRoom(CloseType.DESTROY);
+      await pass(100);
+      lesson.packageComes(7);
+      return 500;
+    },
+  ],
+  [
     "a page takes the lesson's pages away",
     async lesson => {
       lesson.forceEnd(COURSE);
