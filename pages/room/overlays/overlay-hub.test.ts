@@ -122,6 +122,8 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   await settled();
   tell('onCloseClick', { type: 'EnergyShow' });
   await hub.instance(request('energyShow_2'), 'EnergyShow');
+  // The board before reports its end only now.
+  tell('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_1' });
   await settled();
   expect(calls).toEqual([
     `create ${name}`,

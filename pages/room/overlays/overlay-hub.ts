@@ -222,7 +222,10 @@ export class CommonUIHub {
     if (residency === 'ResidentMultiple') this.tellComponent(event, notice, source);
     else if (residency === 'ResidentSingle') {
       const view = this.singleResidentInstance.get(type!);
-      if (view) tell(view, view.options?.eventRules, event, notice, source);
+      const shown = view?.options?.name;
+      // An overlay may still report its end when the next one has taken its place.
+      if (view && (notice.componentName ?? shown) === shown)
+        tell(view, view.options?.eventRules, event, notice, source);
     } else {
       for (const view of this.singleTransientInstance) {
         if (view.isDestoryed || view.id !== source.sourceID || !view.options) continue;
@@ -262,6 +265,7 @@ function showAgain(view: CommonUIBV, options: CommonUIOptions, type: CommonUITyp
   const { id, name } = view;
   // The window may have changed its size since.
   view.bounding = options.bounding;
+  view.options = options;
   void view.executeCode({ id, name, type, params: options.params, bounding: options.bounding });
   void view.setVisible();
 }
