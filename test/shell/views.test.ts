@@ -469,7 +469,7 @@ test('a hundred views that were opened and closed leave no pages behind', async 
   await expect.poll(left).toBe(2);
 });
 
-test('an element that asks for full screen fills window and screen, until its view is closed', async () => {
+test('an element that asks for full screen fills window and screen, until its view is hidden', async () => {
   const view = await addView(
     `<style>#film:fullscreen { color: rgb(0, 255, 0) }</style>
      <div style="transform: scale(0.5); overflow: hidden; width: 50px"><div id="film">Film</div></div>`,
@@ -487,8 +487,12 @@ test('an element that asks for full screen fills window and screen, until its vi
     size: [1920, 1080],
     color: 'rgb(0, 255, 0)',
   });
-  view.destroy();
+  window.removeView(view);
   await expect.poll(() => window.getSize()).toEqual({ width: 600, height: 400 });
+  // When it is shown again, it must not cover the rest of the window.
+  window.addView(view);
+  await expect.poll(seen).toMatchObject({ size: [200, 100], color: 'rgb(0, 0, 0)' });
+  view.destroy();
 });
 
 test('a page and its frames are told when their view or window is hidden or shown', async () => {

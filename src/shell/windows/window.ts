@@ -620,8 +620,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   removeView(view: View): void {
+    // Else it would cover the whole window when it is shown again.
+    (view as ShellView).page.leaveFullScreen();
     if (!this.stack.remove(view as ShellView)) return;
-    if ((view as ShellView).page.isFullScreen) this.takeScreenBack();
     if (view.page.isFocused()) this.stack.passKeyboardOn();
   }
 
