@@ -495,6 +495,34 @@ test('an element that asks for full screen fills window and screen, until its vi
   view.destroy();
 });
 
+test('a film that fills the screen covers the views around it, but no dialog, and no question that comes later', async () => {
+  const left = { x: 0, y: 0, width: 100, height: 100 };
+  const film = await addView(colored('rgb(0, 0, 255)'), left);
+  await addView(colored('rgb(255, 0, 0)'));
+  const dialog = await addView(colored('rgb(0, 255, 0)'), { ...left, x: 200 });
+  dialog.stayOnTop();
+  await film.page.executeJavaScript('document.body.requestFullscreen()', true);
+  const colors = async () => {
+    const picture = await window.capture();
+    return Promise.all([50, 250].map(x => colorAt(picture, x, 50)));
+  };
+  await expect.poll(colors).toEqual([BLUE, GREEN]);
+  await addView(colored('rgb(255, 0, 0)'), left);
+  await expect.poll(colors).toEqual([RED, GREEN]);
+});
+
+test('a film in a frame, which the browser draws above all views, leaves full screen for a question', async () => {
+  const film = real.page(
+    `<html onclick="document.documentElement.requestFullscreen()">film`,
+    'film.localhost',
+  );
+  const view = await addView(`<iframe src="${film}" allow="fullscreen"></iframe>`);
+  const fill = () => click(view.page, { x: 50, y: 50 }).then(() => window.isFullScreen());
+  await expect.poll(fill, { interval: 1000 }).toBe(true);
+  await addView('question');
+  await expect.poll(() => window.isFullScreen()).toBe(false);
+});
+
 test('a page and its frames are told when their view or window is hidden or shown', async () => {
   const told = "document.addEventListener('visibilitychange', () =>";
   const inner = real.page(

@@ -320,6 +320,9 @@ function runInHost(
         pointerEvents: clickThrough ? 'none' : '',
         background,
       });
+      // The browser draws a frame that fills the screen in its own way above all others, also above this new one.
+      if (document.fullscreenElement && frame.parentElement !== shown && visible && !clickThrough)
+        void document.exitFullscreen();
       moveTo(shown, frame);
       focusPage();
     },

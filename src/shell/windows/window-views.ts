@@ -8,6 +8,8 @@ import type { ShellWindow, WindowOwner } from './window';
 /** The pages in a window: its own one, the views over it from the lowest to the highest, and where each of them lies. */
 export class WindowViews {
   private stack: ShellView[] = [];
+  /** The views below a page that fills the screen. Dialogs lie above it, and all that comes or is raised later. */
+  private covered = new Set<ShellView>();
   /** What the host page was told last of each page, as text. */
   private placed = new WeakMap<ShellPage, string>();
   /** Pages that have had the keyboard, the latest last. */
@@ -26,6 +28,7 @@ export class WindowViews {
   /** Puts the view above the others, but for those that stay on top. */
   add(view: ShellView): void {
     view.page.checkAlive();
+    this.covered.delete(view);
     const stack = [...this.stack.filter(other => other !== view), view];
     this.stack = [...stack.filter(({ isOnTop }) => !isOnTop), ...stack.filter(({ isOnTop }) => isOnTop)];
     view.returns(this.window);
@@ -44,6 +47,13 @@ export class WindowViews {
 
   removeAll(): void {
     for (const view of this.stack) this.remove(view);
+  }
+
+  /** Called when a page has begun to fill the screen, or is done with that. */
+  pageFills({ isFullScreen }: ShellPage): void {
+    const others = this.stack.filter(({ page, isOnTop }) => !page.isFullScreen && !isOnTop);
+    this.covered = new Set(isFullScreen ? others : []);
+    this.arrange();
   }
 
   /**
@@ -78,9 +88,10 @@ export class WindowViews {
 
   private placementOf(view: ShellView): Placement {
     const { isFullScreen } = view.page;
+    const isAbove = this.covered.size > 0 && !this.covered.has(view);
     return {
       bounds: isFullScreen || view.fillsWindow ? null : view.getBounds(),
-      level: isFullScreen ? this.stack.length + 1 : this.stack.indexOf(view) + 1,
+      level: this.stack.indexOf(view) + 1 + (isAbove ? this.stack.length : 0),
       visible: view.isVisible(),
       clickThrough: view.clickThrough || !view.isVisible(),
       background: view.background,

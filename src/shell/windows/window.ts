@@ -447,7 +447,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    * stays so afterwards.
    */
   fillFor(page: ShellPage): void {
-    this.stack.arrange();
+    this.stack.pageFills(page);
     if (!page.isFullScreen) this.takeScreenBack();
     // The page needs the keyboard, so that it receives Esc.
     else if (!page.isFocused()) page.focus();
