@@ -310,6 +310,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     this.views = this.views.filter(one => one !== removed);
     removed.window = null;
     removed.page.window = null;
+    if (removed.page.isFocused()) this.page.focus();
   }
   capture(): Promise<Picture> {
     return this.page.capture();

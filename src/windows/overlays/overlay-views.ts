@@ -106,17 +106,14 @@ export class OverlayViews {
     return watches;
   }
 
-  /** Returns whether there was one. The keyboard goes back to the page that asked for it. */
+  /** Returns whether there was one. */
   close(id: number, error?: Error): boolean {
     const overlay = this.overlays.get(id);
     if (!overlay) return false;
     this.overlays.delete(id);
     this.hub.destroy(id, error);
-    const { view, asker, watches } = overlay;
-    for (const stop of watches) stop();
-    const hadFocus = view.page.isFocused();
-    view.destroy();
-    if (hadFocus && !asker.isDestroyed) asker.focus();
+    for (const stop of overlay.watches) stop();
+    overlay.view.destroy();
     return true;
   }
 

@@ -45,14 +45,15 @@ test('a click in a dialog is reported only to the page that has opened it', asyn
   expect(second.sent).toEqual([]);
 });
 
-test('closing a dialog gives the keyboard back; closing it again is refused', async () => {
+test('closing a dialog gives the keyboard back to the page that had it; closing it again is refused', async () => {
   const modal = new Modal();
-  const id = await modal.create(request(), { msg: 'Leave?' }, room);
+  const asker = new FakePage('view', {});
+  const id = await modal.create(request(asker), { msg: 'Leave?' }, room);
   // Its page takes the keyboard itself, unless the student is typing.
   made.views.at(-1)!.page.focus();
   expect(window.page.isFocused()).toBe(false);
   modal.destroy(request(), id!);
-  expect(window.page.isFocused()).toBe(true);
+  expect([window.page.isFocused(), asker.isFocused()]).toEqual([true, false]);
   expect(() => modal.destroy(request(), id!)).toThrow();
 });
 
