@@ -2,8 +2,6 @@ import { basename, dirname, join } from 'node:path';
 import { rm } from '../shell/tools/held-files';
 import { transfer } from './transfer';
 
-let lastNumber = 0;
-
 /** Fetches in the process that calls it: for small files, and for the download process itself. */
 export async function fetchFile(
   url: string,
@@ -12,7 +10,8 @@ export async function fetchFile(
 ): Promise<void> {
   const folder = dirname(file);
   const fileName = basename(file);
-  const partialName = `${fileName}.${process.pid}-${++lastNumber}.part`;
+  // Always the same, so that what a killed client has left is replaced by the next fetch.
+  const partialName = `${fileName}.part`;
   const help = { report: () => {}, signal };
   try {
     await transfer({ url, folder, fileName, partialName, replaces: true }, help);

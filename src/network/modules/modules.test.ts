@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { moduleHosts, peer, tarOf } from '../../../service/peers/module-hosts';
-import { addPackageFile, peer as files } from '../../../service/peers/package-files';
+import { addPackageFile, peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
 import { installModules } from '../../downloads/module-packages';
@@ -159,6 +159,19 @@ test.each([
   expect(service.requests.map(({ path }) => path)).toContain(path);
   expect(await readdir(join(dest, 'm'))).toEqual(['good']);
   expect(existsSync(join(dest, 'evil')) || existsSync(join(dest, '../evil'))).toBe(false);
+});
+
+test('what a killed client has left of a module is replaced by the next download', async () => {
+  const tarURL = service.origin + addPackageFile('m.tar', tarOf('m', FILES)).path;
+  const install = () => heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'v1' }]);
+  setFaults({ 'm.tar': { silentAfter: 500 } });
+  const killed = expect(install()).rejects.toThrow('has ended');
+  await vi.waitFor(async () => expect(await readdir(dest)).toHaveLength(1));
+  heavyWork.end();
+  await killed;
+  setFaults({});
+  await install();
+  expect(await readdir(dest)).toEqual(['m', 'm.tar']);
 });
 
 test('the files of a module are on the disk before it can be used, so that no power cut leaves empty ones', async () => {
