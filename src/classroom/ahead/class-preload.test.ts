@@ -4,12 +4,12 @@ import type { LectureDownloadEvent, ListedPackage } from '../../vocabulary';
 import { ClassPreload } from './class-preload';
 import type { RoomKind } from './room-kinds';
 
-const state = vi.hoisted(() => ({ isOn: true, request: vi.fn() }));
+const state = vi.hoisted(() => ({ isOn: true, request: vi.fn(), freeSpace: vi.fn() }));
 vi.mock('../../base/http/net-request', () => ({ netRequest: state.request }));
 vi.mock('../../settings/gray-control', () => ({ grayControl: { queryGrayConfig: () => state.isOn } }));
 vi.mock('../../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2() {} } }));
 vi.mock('../../base/class-data/common-data', () => ({ commonData: { getLowDevice: () => false } }));
-vi.mock('../../courseware/disk-space', () => ({ getDiskSize: async () => 2000 }));
+vi.mock('../../courseware/disk-space', () => ({ getDiskSize: state.freeSpace }));
 vi.mock('../courseware/class-courseware', () => ({ classCourseware: { stopDownload: vi.fn() } }));
 
 const LESSON = { lessonId: '7', courseId: '8' };
@@ -26,6 +26,7 @@ beforeEach(() => {
   transfers = [];
   state.isOn = true;
   page.mockClear();
+  state.freeSpace.mockReset().mockResolvedValue(2000);
   state.request.mockReset().mockResolvedValue({ json: async () => ({ errNo: 0, data: [A] }) });
   appState.setStates({ [STATE.ROOM.LESSON_ID]: 7, [STATE.ROOM.COURSE_ID]: 8 });
   const kind: RoomKind<ListedPackage[]> = {
@@ -86,13 +87,16 @@ test.each<[string, () => unknown, ListedPackage[]]>([
   expect(heard()).toEqual(['finish']);
 });
 
-test('no early download starts if the page has started its own before the package list arrives', async () => {
-  let dataComes = (_: object) => {};
-  state.request.mockReturnValue(new Promise(resolve => (dataComes = resolve)));
+test.each<[string, typeof state.request, unknown]>([
+  ['free disk space is known', state.freeSpace, 2000],
+  ['package list arrives', state.request, { json: async () => ({ errNo: 0, data: [A] }) }],
+])('no early download starts if the page asks before the %s', async (_what, asked, answer) => {
+  let answerComes = (_: unknown) => {};
+  asked.mockReturnValue(new Promise(resolve => (answerComes = resolve)));
   const going = goToClass();
-  await vi.waitFor(() => expect(state.request).toHaveBeenCalled());
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
   pageAsksFor(A);
-  dataComes({ json: async () => ({ errNo: 0, data: [A] }) });
+  answerComes(answer);
   await going;
   expect(transfers).toHaveLength(1);
 });

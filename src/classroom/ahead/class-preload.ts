@@ -5,7 +5,6 @@ import { grayControl } from '../../settings/gray-control';
 import type { StreamRequest } from '../../vocabulary/contracts/second-generation';
 import { classCourseware } from '../courseware/class-courseware';
 import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
-import { shouldEnablePreDownload } from './enable-rules';
 import { CoursewareOnTheWay, type PageListener } from './on-the-way';
 import { aiRoom, mixRoom, type RoomKind } from './room-kinds';
 
@@ -45,9 +44,7 @@ export class ClassPreload<Courseware = unknown> {
   async _goClassRoomOnlyPreload(options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void> {
     const { lessonId, courseId } = urlArguments;
     this.log(`_goClassRoomOnlyPreload lessonId=${lessonId} courseId=${courseId}`);
-    if (await shouldEnablePreDownload(this.kind, urlArguments)) {
-      await this.ahead.startPreDownload(options, urlArguments);
-    } else this.ahead.expire();
+    await this.ahead.startPreDownload(options, urlArguments);
   }
 
   /** Forgets the download that began ahead, because its transfer ends when the class is left. */

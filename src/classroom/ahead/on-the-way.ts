@@ -3,6 +3,7 @@ import { messageOf } from '../../base/tools/failures';
 import { IFEDownloadEventType, type LectureDownloadEvent, type ListedPackage } from '../../vocabulary';
 import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import { requestPreData } from './class-pre-data';
+import { shouldEnablePreDownload } from './enable-rules';
 import type { RoomKind } from './room-kinds';
 
 export type PageListener = (message: LectureDownloadEvent) => void;
@@ -38,7 +39,8 @@ export class CoursewareOnTheWay {
     this.forget();
     const run: Run = { lessonId, courseId, isRunning: true, sources: new Set(), finishedAt: 0 };
     this.run = run;
-    const answer = await requestPreData(this.kind, options, urlArguments);
+    if (!(await shouldEnablePreDownload(this.kind, urlArguments))) run.isRunning = false;
+    const answer = run.isRunning && (await requestPreData(this.kind, options, urlArguments));
     // The run has ended if the page has asked for its courseware meanwhile, or the student has gone to another lesson.
     // The transfer that was started for them must not be replaced.
     if (!run.isRunning) return;
@@ -83,11 +85,6 @@ export class CoursewareOnTheWay {
     this.log(`停止下载任务 lessonId=${this.run.lessonId} courseId=${this.run.courseId}`);
     this.run.isRunning = false;
     this.run = undefined;
-  }
-
-  /** Makes the last run's result count as outdated, because its packages may be gone when the page asks. */
-  expire(): void {
-    if (this.run) this.run.finishedAt = 0;
   }
 
   // --- for a page that asks for courseware
