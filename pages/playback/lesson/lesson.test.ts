@@ -111,6 +111,13 @@ test('the position is stored from second 15 on, and a full list drops its oldest
   expect(Object.keys(stored(PROGRESS))).not.toContain('x0');
 });
 
+test('a press on the progress bar while the recording opens does not change where it begins', () => {
+  const { page, starts } = openLesson();
+  page.goTo(2500);
+  page.reloadVideo();
+  expect(starts().at(-1)).toEqual(['/main.m3u8', 0]);
+});
+
 test('seeks by arrow keys add up, and stay within the length of the lesson', () => {
   const { page, asked, play } = openLesson();
   play(LENGTH - 5);

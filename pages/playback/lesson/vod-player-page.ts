@@ -136,7 +136,8 @@ export class VodPlayerPage {
   goTo(second: number): void {
     if (this.state.isPlayerStop) this.restart(second);
     else {
-      this.state.currentPlayTime = second;
+      // A recording that is still opening doesn't follow, and a refresh would begin there.
+      if (this.reportedSecond !== undefined) this.state.currentPlayTime = second;
       this.needs.player.seek(second);
     }
   }
