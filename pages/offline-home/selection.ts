@@ -1,4 +1,4 @@
-/** The ticked entries of a list, in the order in which they were ticked. */
+/** The ticked entries of a list. */
 import { reactive } from 'vue';
 
 export type Ticks = 'all' | 'some' | 'none';
@@ -6,15 +6,16 @@ export type Ticks = 'all' | 'some' | 'none';
 export class Selection {
   private readonly chosen = reactive(new Set<string>());
 
-  get ids(): string[] {
-    return [...this.chosen];
+  /** An entry that has left the list since is no longer seen, so it must not count. */
+  among(listed: readonly string[]): string[] {
+    return listed.filter(id => this.chosen.has(id));
   }
 
   /** How much of a group is ticked. */
   of(ids: readonly string[]): Ticks {
-    const count = ids.filter(id => this.chosen.has(id)).length;
-    if (count === 0) return 'none';
-    return count === ids.length ? 'all' : 'some';
+    const { length } = this.among(ids);
+    if (length === 0) return 'none';
+    return length === ids.length ? 'all' : 'some';
   }
 
   /** A group that is ticked as a whole is cleared, any other one ticked as a whole. */
