@@ -202,6 +202,34 @@ test('a page can be clicked until the next one has come, and after a link that s
   server.close();
 });
 
+test('a page hears where a piece is let go beyond its frame, and what it was dragged over', async () => {
+  const window = real.shell.windows.create({ title: 'Pieces', width: 500, height: 300, x: 100, y: 100 });
+  onTestFinished(() => window.destroy());
+  await window.page.loadURL(real.page('x'));
+  const view = real.shell.windows.createView();
+  view.setBounds({ x: 0, y: 0, width: 200, height: 300 });
+  window.addView(view);
+  // As games do, it keeps the browser from selecting text and dragging pictures.
+  const game = `<body style="margin: 0; height: 100px"><p id="basket" style="margin: 50px 0 0">basket</p><script>
+    const say = text => (parent.document.title = text);
+    onpointerdown = event => (event.preventDefault(), say('held'));
+    basket.onpointerenter = ({ buttons }) => buttons && say('over the basket');
+    onpointerup = ({ clientX }) => say(parent.document.title + ', let go at ' + clientX);
+  </script>`;
+  const host = 'game.localhost';
+  const frame = `<iframe src="${real.page(game, host)}" style="position: fixed; inset: 0; border: 0"></iframe>`;
+  await view.page.loadURL(real.page(frame, host));
+  const mouse = (...steps: (string | number)[]) => execFileSync('xdotool', steps.map(String));
+  const press = () => {
+    mouse('mouseup', 1, 'mousemove', 120, 120, 'mousedown', 1);
+    return view.page.title;
+  };
+  await expect.poll(press, { interval: 500 }).toBe('held');
+  mouse('mousemove', 120, 160, 'sleep', 0.2, 'mousemove', 400, 300, 'sleep', 0.2, 'mousemove', 700, 500);
+  mouse('sleep', 0.2, 'mouseup', 1);
+  await expect.poll(() => view.page.title).toBe('over the basket, let go at 600');
+});
+
 test.each(['hangs', 'is about to close'])('a page that %s gives back the screen', async how => {
   const limit = real.shell.windows.busyLimit;
   real.shell.windows.busyLimit = 500;

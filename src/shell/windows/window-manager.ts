@@ -7,6 +7,7 @@ import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { FULL_SCREEN_EXITS } from '../pages/full-screen';
+import { FOLLOW_MOUSE } from '../pages/mouse';
 import { loadOutOfSight } from '../pages/new-window';
 import { MOST_NEWS } from '../pages/news-limit';
 import { type PageSurroundings, ShellPage } from '../pages/page';
@@ -119,6 +120,7 @@ export class WindowManager
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: [
           WITHOUT_BROWSER_HABITS,
+          FOLLOW_MOUSE,
           FOLLOW_VISIBILITY,
           FULL_SCREEN_EXITS,
           LEAVE_TYPING,

@@ -1,0 +1,21 @@
+import { scriptOf } from '../tools/script-of';
+
+/**
+ * Runs in every frame. Lets a page hear of a pressed mouse beyond its frame, as in a window of its own: a child drags a
+ * piece too far and lets go there. The browser does so by itself, unless the page has prevented the press's own effects,
+ * as games do.
+ */
+export const FOLLOW_MOUSE = scriptOf(followMouse);
+
+function followMouse(): void {
+  const follow = ({ isTrusted, pointerType, pointerId }: PointerEvent) => {
+    if (!isTrusted || pointerType !== 'mouse') return;
+    // The frame keeps a mouse that an element has captured, even if the element is removed. Then each event has its own
+    // target again.
+    const element = document.createElement('i');
+    document.documentElement.append(element);
+    element.setPointerCapture(pointerId);
+    element.remove();
+  };
+  addEventListener('pointerdown', follow, true);
+}
