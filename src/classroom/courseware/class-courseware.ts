@@ -76,6 +76,8 @@ function summaryOf(lists: LessonSourceLists): string {
 export class ClassCourseware {
   /** The main run or the idle run; runs for single questions go on beside it. */
   private current: PackageRun | undefined;
+  /** The idle run, also while a question interrupts it. */
+  private idle: PackageRun | undefined;
   /** The main run of a live class. Its events go to the last caller of `runMIXRoomLectureDownload`. */
   private mixRun: PackageRun | undefined;
   private _cb: PackageRunReceiver | undefined;
@@ -126,24 +128,30 @@ export class ClassCourseware {
   }
 
   /** Fetches the rest of the lesson, then calls `cb` once. Doesn't call it if the run fails to start or is stopped. */
-  runMIXRoomLectureIdleDownload(options: object, cb: (allDoneList: AllDoneItem[]) => void): void {
-    const list = this._source.idleDownloadList.filter(
-      ({ extData }) => !this._nowSingleDownloadMap.has(extData.digest),
-    );
+  runMIXRoomLectureIdleDownload(
+    options: object,
+    cb: (allDoneList: AllDoneItem[]) => void,
+    packages = this._source.idleDownloadList,
+  ): void {
+    const list = packages.filter(({ extData }) => !this._nowSingleDownloadMap.has(extData.digest));
     DownloadLog.info('runMIXRoomLectureIdleDownload ', list);
     if (!this._enableResourceSplit || list.length === 0) {
       cb([]);
       return;
     }
     const config = { ...options, ...this._getConfig(), whenErrorStop: false, markPoint: false };
-    this.start(new PackageRun(), list, config, ({ parameters }) => {
+    this.idle?.stop();
+    this.idle = new PackageRun();
+    this.start(this.idle, list, config, ({ parameters }) => {
       if (parameters.allDoneList) cb(parameters.allDoneList);
     });
   }
 
-  /** Fetches the package of a question whose signal waits. Stops the main or the idle run for it. */
+  /** Fetches the package of a question whose signal waits. Stops the main run for it, and interrupts the idle run. */
   runLectureSingleDownload(tid: number, cb: PackageRunReceiver): void {
+    const { idle } = this;
     this.stopDownload();
+    this.idle = idle;
     const item = this.queryTidSource(tid);
     if (!item) {
       cb(notFound());
@@ -156,8 +164,16 @@ export class ClassCourseware {
     const run = new PackageRun().start([item], config, event => {
       if (isLast(event)) this._nowSingleDownloadMap.delete(digest);
       cb(event);
+      if (isLast(event) && idle && idle === this.idle) this.goOnWithIdleRun();
     });
     inBackground('package of a question', run);
+  }
+
+  /** Fetches what the idle run hasn't brought yet, unless another question still waits. */
+  private goOnWithIdleRun(): void {
+    if (this._nowSingleDownloadMap.size > 0) return;
+    const rest = this._source.idleDownloadList.filter(item => !existenceKind(item.targetUnzipPath));
+    this.runMIXRoomLectureIdleDownload({}, () => {}, rest);
   }
 
   async checkSingleFinished({ fullPath, targetUnzipPath, ...item }: PlacedPackage): Promise<boolean> {
@@ -178,6 +194,7 @@ export class ClassCourseware {
   /** Ends the main or the idle run. Packages of single questions go on. */
   stopDownload(): void {
     this.current?.stop();
+    this.idle = undefined;
     this.startPredownloadRoom = false;
   }
 
