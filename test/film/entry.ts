@@ -75,8 +75,17 @@ async function drawInTwoPlaces(playlist: string, format: VideoPixelFormat): Prom
   });
 }
 
-/** Plays a lesson's last seconds in the older player with a place for the teacher. Returns the events that it sends. */
+/**
+ * Plays a lesson's last seconds from a slow disk, in the older player with a place for the teacher. Returns the events that
+ * it sends. Positions are only among them if they are wrong.
+ */
 function playInOlderPage(playlist: string): Promise<string[]> {
+  const read = globalThis.fetch;
+  globalThis.fetch = async (...file) => {
+    globalThis.fetch = read;
+    await new Promise(resolve => setTimeout(resolve, 1200));
+    return read(...file);
+  };
   const places = [960, 320].map(width => {
     const place = document.body.appendChild(document.createElement('div'));
     Object.assign(place.style, { position: 'fixed', top: 0, left: width === 320 ? '120px' : 0 });
@@ -95,6 +104,7 @@ function playInOlderPage(playlist: string): Promise<string[]> {
       playStart: () => heard.push('start'),
       getMaxDulation: (seconds: number) => heard.push(`length ${seconds}`),
       abnormalHandler: ({ code }: { code?: number }) => heard.push(`code ${code}`),
+      timeUpdate: (second: number) => second < 77 && heard.push(`at ${second}`),
       playStop: () => resolve(heard),
     };
     player.createPlayer({ type: 'tss', streamEl: places[0], headEl: places[1], events });

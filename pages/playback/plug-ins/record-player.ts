@@ -96,7 +96,8 @@ function startPlayer(
     else tell(callback, { code: NOT_OPENED });
   });
   player.on('onCurrentPosition', () => {
-    if (player.getStatus() === PlayerStatus.PLAYING) {
+    // Until the recording is open its position is 0, and a refresh would begin there.
+    if (isOpen && player.getStatus() === PlayerStatus.PLAYING) {
       say('OnPlayerDulation', { dulation: player.getCurrentPosition() });
     }
   });
