@@ -409,6 +409,17 @@ test('the load of a view ends when the view is closed, at whatever moment', asyn
   }
 });
 
+test('the window stays in its place when a view focuses a field beyond the edge', async () => {
+  const low = await addView(colored('blue'), { ...ALL, y: 350 });
+  await low.page.executeJavaScript(`{
+    const field = document.querySelector('input');
+    field.style.top = '300px';
+    field.focus();
+  }`);
+  await low.page.executeJavaScript('new Promise(done => setTimeout(done, 100))');
+  expect(await colorAt(await window.capture(), 300, 200)).not.toBe(BLUE);
+});
+
 test('a view is resized with its window, and keeps running without any size', async () => {
   const view = await addView(colored('white'), { x: 100, y: 0, width: 500, height: 400 });
   view.setAutoResize({ width: true, height: true });

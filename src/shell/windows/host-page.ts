@@ -75,6 +75,8 @@ export const hostPage = (): string => `<!doctype html>
 <meta charset="utf-8"><title>${PRODUCT}</title><link rel="icon" href="data:,">
 <style>
 html, body { margin: 0; height: 100%; overflow: hidden; user-select: none; }
+/* Not "hidden": a page that focuses a field beyond the window's edge would scroll the whole window. */
+#shown { position: fixed; inset: 0; overflow: clip; }
 iframe { position: absolute; border: 0; color-scheme: light; }
 #parked { display: none; }
 ::view-transition-group(*), ::view-transition-old(*), ::view-transition-new(*) { animation: none; }
