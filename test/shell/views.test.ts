@@ -409,6 +409,20 @@ test('the load of a view ends when the view is closed, at whatever moment', asyn
   }
 });
 
+test('an animation keeps its pace while another page of its site moves, too', async () => {
+  const moving = `<script>
+    const times = [];
+    const step = time => (times.push(time), requestAnimationFrame(step));
+    requestAnimationFrame(step);
+  </script>`;
+  const half = { ...ALL, width: 300 };
+  const game = await addView(moving, half, {}, 'games.localhost');
+  await addView(moving, { ...half, x: 300 }, {}, 'games.localhost');
+  await game.page.executeJavaScript('times.length = 0');
+  await expect.poll(() => game.page.executeJavaScript('times.length')).toBeGreaterThan(20);
+  expect(await game.page.executeJavaScript('times.length - new Set(times).size')).toBe(0);
+});
+
 test('the window stays in its place when a view focuses a field beyond the edge', async () => {
   const low = await addView(colored('blue'), { ...ALL, y: 350 });
   await low.page.executeJavaScript(`{

@@ -4,6 +4,7 @@ import type { MessageRegistry } from '../messages/messages';
 import { OpenFrames } from '../network/open-frames';
 import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
+import { KEEP_PACE } from '../pages/animation';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { FULL_SCREEN_EXITS } from '../pages/full-screen';
@@ -123,6 +124,7 @@ export class WindowManager
           FOLLOW_MOUSE,
           FOLLOW_VISIBILITY,
           FULL_SCREEN_EXITS,
+          KEEP_PACE,
           LEAVE_TYPING,
           REPLACE_TOP,
           RESUME_SOUNDS,
