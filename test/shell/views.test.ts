@@ -120,6 +120,16 @@ test('typing reaches the view that was clicked, which then has the focus', async
   await expect.poll(() => window.page.isFocused()).toBe(true);
 });
 
+test.each(['hidden', 'of no size'])('the Tab key does not lead into a view that is %s', async how => {
+  const seen = await addView(colored('white'), { ...ALL, width: 300 });
+  const unseen = await addView(colored('white'), { ...ALL, width: how === 'hidden' ? 600 : 0 });
+  unseen.setVisible(how !== 'hidden');
+  const next = await addView(colored('white'), { ...ALL, x: 300 });
+  await click(seen.page, { x: 20, y: 20 });
+  await pressKey(seen.page, 'Tab');
+  await expect.poll(() => next.page.executeJavaScript('document.hasFocus()')).toBe(true);
+});
+
 test('a click into a view does not first put the cursor back, which would keep Chinese out', async () => {
   const left = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
   const right = await addView(colored('white'), { x: 300, y: 0, width: 300, height: 400 });

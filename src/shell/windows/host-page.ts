@@ -322,6 +322,8 @@ function runInHost(
         pointerEvents: clickThrough ? 'none' : '',
         background,
       });
+      // The Tab key leads only into pages that can be seen.
+      frame.tabIndex = visible && bounds?.width !== 0 && bounds?.height !== 0 ? 0 : -1;
       // The browser draws a frame that fills the screen in its own way above all others, also above this new one.
       if (document.fullscreenElement && frame.parentElement !== shown && visible && !clickThrough)
         void document.exitFullscreen();
