@@ -48,7 +48,8 @@ const lesson = (id: number, more: object = {}) => ({
   curResourceId: id,
   resource: [
     {
-      resourceId: id,
+      // The service writes ids as numbers or as text.
+      resourceId: String(id),
       sourceList: [item(81)],
       resourceSplitConfig: true,
       softwarePackageList: [item(81)],
@@ -151,11 +152,12 @@ test('without the gray switch a lesson is downloaded in one list, and nothing is
 
 test.each([
   [4, 50, [4, 5, 6, 7, 8], [9, 10]],
+  ['4', 50, [4, 5, 6, 7, 8], [9, 10]],
   [99, 50, [1, 2, 3, 4, 5], [6, 7, 8, 9, 10]],
   [4, 4, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, -1, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, 100, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10], []],
-])('from question %i on, %i percent: %j first, and %j in idle times', (tid, volume, main, idle) => {
+])('from question %j on, %i percent: %j first, and %j in idle times', (tid, volume, main, idle) => {
   const items = Array.from({ length: 10 }, (_, at) => ({ tid: at + 1 }) as PlacedPackage);
   const { mainList, idleList } = dataSplitByTid(items, tid, volume);
   expect([mainList, idleList].map(list => list.map(one => one.tid))).toEqual([main, idle]);

@@ -24,7 +24,7 @@ export type LessonData = Pick<CoursewareResourceSet, 'resource' | 'curResourceId
 
 /** Fails for data without a record for the current room. */
 export function formatOriginResource({ resource, curResourceId }: LessonData): LessonSourceLists {
-  const room = resource.find(({ resourceId }) => resourceId === curResourceId);
+  const room = resource.find(({ resourceId }) => String(resourceId) === String(curResourceId));
   if (!room) throw new Error(`no courseware for the room ${curResourceId}`);
   const { softwarePackageList, resourcePackageList, lastSendTid, resourceSplitConfig, downloadVolume } = room;
   return {
@@ -74,7 +74,7 @@ export function dataSplitByTid(
   if (!(count > 0)) return { mainList: [], idleList: [...items] };
   const start = Math.max(
     0,
-    items.findIndex(item => item.tid === tid),
+    items.findIndex(item => String(item.tid) === String(tid)),
   );
   return { mainList: items.slice(start, start + count), idleList: items.slice(start + count) };
 }
