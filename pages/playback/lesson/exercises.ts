@@ -24,16 +24,16 @@ export interface ServiceExercise
   errorRed?: unknown;
 }
 
-/** Leaves out exercises that could never be shown. */
+/** Leaves out exercises that could never be shown. The service may write numbers as text. */
 export const exercisesOf = (list: readonly ServiceExercise[]): PlaybackExercise[] =>
   list
-    .filter(({ startTime, endTime }) => endTime > startTime && startTime >= 0)
     .map(({ options, answer, courseCredit, startTime, endTime, errorRed, type }) => ({
       options: String(options).split(','),
       answer: String(answer).replaceAll(',', ''),
-      ...{ courseCredit, startTime, endTime, type },
-      red: errorRed,
-    }));
+      ...{ courseCredit, startTime: Number(startTime), endTime: Number(endTime), type },
+      red: Number(errorRed),
+    }))
+    .filter(({ startTime, endTime }) => endTime > startTime && startTime >= 0);
 
 /** The index of the first exercise that runs at this second; -1 for none. */
 export const exerciseAt = (list: readonly PlaybackExercise[], second: number): number =>

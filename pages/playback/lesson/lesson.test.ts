@@ -178,15 +178,15 @@ test('chat lines appear once, at their second, and a jump in the video leaves ou
 });
 
 test('a question is open from its start to its end, and the order of the chosen letters does not matter', () => {
-  const given = (startTime: number, endTime: number) => ({
+  const given = (startTime: number | string, endTime: number | string) => ({
     startTime,
     endTime,
     options: 'A,B',
     answer: 'B,A',
   });
-  const list = exercisesOf([given(5, 5), given(-1, 4), given(10, 20), given(15, 30)] as never);
+  const list = exercisesOf([given(5, 5), given(-1, 4), given('9', '20'), given(15, 30)] as never);
   expect(list.map(({ answer }) => answer)).toEqual(['BA', 'BA']);
-  expect([9, 10, 15, 19, 20, 30].map(second => exerciseAt(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
+  expect([8, 9, 15, 19, 20, 30].map(second => exerciseAt(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
   expect([isRight('AC', 'C,A'), isRight('A', 'A,C')]).toEqual([true, false]);
   const options = ['A', 'B', 'C'];
   expect(choose(['C'], 'A', options, true)).toEqual(['A', 'C']);
