@@ -6,7 +6,15 @@ import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
-import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
+import {
+  ask,
+  basketQuestion,
+  change,
+  close,
+  fenceQuestion,
+  solve,
+  turnTo,
+} from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
 import { enter, leaveByPage, untilWindowFilled } from './classrooms';
 import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
@@ -150,6 +158,8 @@ async function loseQuestion(context: Context) {
 async function loseRoom(context: Context) {
   const { client, photograph } = context;
   const before = await courseware(context, 'choice');
+  // Then the question has to be started and changed again.
+  teacher.send(change('choice', { interactId: lastId, question: fenceQuestion }));
   await client.crash((await client.page(CLASSROOM)).id);
   await findChoice(context, before.id);
   const pages = await courseware(context, 'pages');

@@ -53,7 +53,7 @@ export class ClassRoom {
       sig_uid: name,
       trace_id: `trace-${name}`,
       time_produce: this.clock.now(),
-      ...(channel === 'NORMAL' && { msg_id: name }),
+      msg_id: name,
       ...address,
       ...signal,
     });

@@ -9,10 +9,13 @@ export function openCourseware(signals: readonly ClassSignal[]): Map<string, num
   const open = new Map<string, number[]>();
   for (const [place, { sig_no }] of signals.entries()) {
     for (const name of coursewareNames) {
+      const start = signalNumber(name, 'Bootstrap');
       if (sig_no === signalNumber(name, 'Close')) open.delete(name);
-      // A start or an update sets the whole state, so the signals before it are no longer needed.
-      if (sig_no === signalNumber(name, 'Bootstrap') || sig_no === signalNumber(name, 'Update')) {
-        open.set(name, [place]);
+      if (sig_no === start) open.set(name, [place]);
+      // A change sets the whole state, so of the signals before it only the start is still needed.
+      if (sig_no === signalNumber(name, 'Update')) {
+        const before = open.get(name) ?? [];
+        open.set(name, [...before.filter(at => signals[at]!.sig_no === start), place]);
       }
       if (sig_no === signalNumber(name, 'Normal')) open.get(name)?.push(place);
     }

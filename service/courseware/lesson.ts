@@ -51,6 +51,10 @@ export const ask = <Question>(name: CoursewareName, data: Opening<Question>) => 
   sig_no: signalNumber(name, 'Bootstrap'),
   data,
 });
+export const change = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+  sig_no: signalNumber(name, 'Update'),
+  data,
+});
 export const solve = (name: CoursewareName, data: Solution) => ({
   sig_no: signalNumber(name, 'Normal'),
   data,

@@ -102,7 +102,7 @@ test('the next class starts without the signals and registrations of the last on
 
 test('a student who comes back gets what is open each time', async () => {
   const sig_no = signalNumber('pages', 'Update');
-  room.teacher.act({ room: ROOM, send: { sig_no, msg_id: 'page-2', data: { page: 2 } } });
+  room.teacher.act({ room: ROOM, send: { sig_no, data: { page: 2 } } });
   await room.seconds(5, student);
   for (const visits of [2, 3]) {
     student.leave();

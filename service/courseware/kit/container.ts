@@ -37,9 +37,14 @@ interface Signal {
 
 export function serveContainer(page: CoursewarePage): void {
   ignoreStrayClicks();
+  /** What the page was started with. Changes don't say again who the student is. */
+  let start: Partial<Classroom> = {};
   const hooks: Record<string, (params: Signal & Classroom) => unknown> = {
-    BOOTSTRAP: params => page.open(params.data ?? {}, params),
-    UPDATE: params => page.change(params.data ?? {}, params),
+    BOOTSTRAP(params) {
+      start = params;
+      return page.open(params.data ?? {}, params);
+    },
+    UPDATE: params => page.change(params.data ?? {}, { ...start, ...params }),
     RESET: () => page.clear(),
   };
   const hearAll = (signals: Signal[]) => {
