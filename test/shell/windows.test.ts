@@ -1,11 +1,14 @@
 import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { networkInterfaces } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, drag, hover, swipe, typeText } from '../../driver/input';
+import { HOST_NAME } from '../../src/shell/engine/host-server';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
-import { type RealShell, startRealShell } from '../support/real-shell';
+import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
 beforeAll(async () => {
@@ -47,6 +50,21 @@ test("a window's new size and place can be read at once, and the window follows"
   expect(window.getBounds()).toEqual({ x: 30, y: 40, width: 610, height: 420 });
   await expect.poll(innerSize(window)).toEqual([610, 420]);
   window.destroy();
+});
+
+test('windows that the wheel has zoomed have their usual size after the next start', async () => {
+  const folder = newFolder();
+  const profile = join(folder, 'engine', 'Default');
+  mkdirSync(profile, { recursive: true });
+  const zoomed = { x: { [HOST_NAME]: { last_modified: '1', zoom_level: -1 } } };
+  writeFileSync(
+    join(profile, 'Preferences'),
+    JSON.stringify({ partition: { per_host_zoom_levels: zoomed } }),
+  );
+  await using next = await startRealShell(folder);
+  const window = next.shell.windows.create({ width: 500, height: 300 });
+  await window.page.loadURL(next.page('x'));
+  expect(await innerSize(window)()).toEqual([500, 300]);
 });
 
 test('absurdly large sizes and captures do not harm the client', async () => {

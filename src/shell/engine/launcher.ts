@@ -37,6 +37,9 @@ const PREFERENCES = {
   // earlier entries below text fields.
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // Forgets the zoom. In a frame without scripts, or one that a page has written with `document.open()`, Ctrl and the wheel
+  // zoom all windows, and elsewhere the student can't undo that.
+  partition: undefined,
   profile: {
     default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
