@@ -52,12 +52,13 @@ test('UI views stay above whatever is created, raised or shown', async () => {
   expect(layers()).toEqual(['course', 'help', 'praise']);
 });
 
-test('an overlay accepts clicks when its page has loaded, and is reported as closed when it crashes', () => {
+test('an overlay accepts clicks when its page is there, and is reported as closed when it crashes', () => {
   open('room');
   open('help', { type: 'UIBV' });
   const [room, view] = made.views;
   expect(view?.clickThrough).toBe(true);
-  view?.page.emit('did-finish-load');
+  // Its pictures may still be missing.
+  view?.page.emit('dom-ready');
   expect(view?.clickThrough).toBe(false);
   view?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect(layers()).toEqual(['room']);
@@ -75,7 +76,7 @@ test('an overlay whose page does not load within 30 seconds is removed', () => {
   vi.useFakeTimers();
   const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
   open('catalogue', overlay);
-  made.views[0]!.page.emit('did-finish-load');
+  made.views[0]!.page.emit('dom-ready');
   open('feedback', overlay);
   vi.advanceTimersByTime(30_000);
   expect(layers()).toEqual(['catalogue']);

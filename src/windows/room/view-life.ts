@@ -47,7 +47,7 @@ const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
  */
 const ONLY_SHOWN = /^(aiTipsShow|bigSkill|enhancedPraise|knockblackboard|screenshotAnimation|singlePraise)_/;
 /**
- * Milliseconds. An overlay's page lies on the disk. If it isn't loaded by then, its process has died at the start of
+ * Milliseconds. An overlay's page lies on the disk. If it isn't there by then, its process has died at the start of
  * the load.
  */
 const LOAD_LIMIT = 30_000;
@@ -175,7 +175,7 @@ export class ViewLife {
   }
 
   /**
-   * Keeps an overlay, which covers the whole lesson, from blocking it. Clicks go through until its page has loaded,
+   * Keeps an overlay, which covers the whole lesson, from blocking it. Clicks go through until its page is there,
    * since nobody sees the overlay before, and a server may never send the page. If the page is lost, its view is
    * removed, and all pages are told that the overlay has closed.
    */
@@ -185,16 +185,22 @@ export class ViewLife {
     isLoaded: boolean,
   ): void {
     view.setClickThrough(clickThrough || !isLoaded);
-    page.once('did-finish-load', () => view.setClickThrough(clickThrough));
     const lost = () => {
       const source = { sourceID: id, sourceContainer: ContainerFlag.BV };
       this.operation.send2BrowserViewMessage(OVERLAY_CLOSED, { componentName: name }, source);
       this.end({ id });
     };
     page.on('process-gone', lost);
-    if (isLoaded || !isOwnOverlay({ url })) return;
-    const timer = setTimeout(lost, LOAD_LIMIT);
-    for (const end of ['did-finish-load', 'destroyed'] as const) page.once(end, () => clearTimeout(timer));
+    const timer = isLoaded || !isOwnOverlay({ url }) ? undefined : setTimeout(lost, LOAD_LIMIT);
+    page.once('destroyed', () => clearTimeout(timer));
+    const arrived = () => {
+      clearTimeout(timer);
+      view.setClickThrough(clickThrough);
+    };
+    page.once('did-finish-load', arrived);
+    // A picture that doesn't come can delay the end of the load for minutes, while the student sees the overlay.
+    const forgetDocument = page.once('dom-ready', arrived);
+    page.once('did-fail-load', forgetDocument);
   }
 
   private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
