@@ -40,6 +40,10 @@ export const askPage = (page: Page, question: string) =>
 /** Whether there is anything to look at in the page. */
 export const showsSomething = async (page: Page) => (await askPage(page, SHOWS_SOMETHING)) ?? false;
 
+/** Whether anything moves, such as the wheel that many pages draw with styles alone while they load. */
+export const isMoving = async (page: Page) =>
+  (await askPage(page, 'document.getAnimations().length > 0')) ?? false;
+
 /** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
 export const lacksParts = async (page: Page) =>
   page.url.startsWith('http') && ((await askPage(page, LACKS_PARTS)) ?? false);

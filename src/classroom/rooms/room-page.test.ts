@@ -70,6 +70,22 @@ test('a page on the way to class that fails to reload asks the student what to d
   vi.useRealTimers();
 });
 
+test('a classroom that shows only a turning wheel at first does not ask the student anything', async () => {
+  vi.useFakeTimers();
+  vi.mocked(askStudent).mockClear();
+  const window = new FakeWindow();
+  let isDrawn = false;
+  window.page.answer = code =>
+    code.includes('getAnimations') || (isDrawn && !code.includes('responseStatus'));
+  const opened = openPage({ window, load: async () => true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  isDrawn = true;
+  await vi.advanceTimersByTimeAsync(5000);
+  await opened;
+  expect(askStudent).not.toHaveBeenCalled();
+  vi.useRealTimers();
+});
+
 test('a classroom whose style sheets failed to load is reloaded once, without asking the student', async () => {
   vi.useFakeTimers();
   vi.mocked(askStudent).mockClear();

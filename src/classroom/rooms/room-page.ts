@@ -3,7 +3,13 @@ import { inBackground } from '../../base/log/background';
 import { sleep } from '../../base/tools/tasks';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
-import { DRAWING_LIMIT_MS, IS_REFUSAL, lacksParts, showsSomething } from '../../windows/page-content';
+import {
+  DRAWING_LIMIT_MS,
+  IS_REFUSAL,
+  isMoving,
+  lacksParts,
+  showsSomething,
+} from '../../windows/page-content';
 import { activeRoom } from './active-room';
 import { askStudent } from './ask-student';
 import { roomLaunch, SPLASH_AFTER_MS, SPLASH_LIMIT_MS } from './launch-splash';
@@ -12,6 +18,9 @@ import { showRoomWindow } from './room-window';
 
 /** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
 const PATIENCE = SPLASH_AFTER_MS + SPLASH_LIMIT_MS;
+
+/** The same if the room's page is there, but shows only that it is still loading. Milliseconds. */
+const LOADING_LIMIT = 20_000;
 
 /** A page that hasn't answered a script after this time hangs. Milliseconds. */
 const SILENCE = 20_000;
@@ -146,11 +155,15 @@ function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
 /** Whether the page shows a room. A server in trouble may send an error page, or only half of the room's page. */
 async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
-  await sleep(DRAWING_LIMIT_MS);
-  if (page.isDestroyed) return false;
-  if (isCovered(window, page)) return true;
-  // It may have loaded anew meanwhile.
-  return (await showsSomething(page)) && !(await isErrorPage(page));
+  const end = performance.now() + LOADING_LIMIT;
+  do {
+    await sleep(DRAWING_LIMIT_MS);
+    if (page.isDestroyed) return false;
+    if (isCovered(window, page)) return true;
+    // It may have loaded anew meanwhile.
+    if (await showsSomething(page)) return !(await isErrorPage(page));
+  } while (performance.now() < end && (await isMoving(page)));
+  return false;
 }
 
 /**
