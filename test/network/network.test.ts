@@ -22,6 +22,9 @@ const html = (response: ServerResponse, body: string, headers: Record<string, st
     .writeHead(200, { 'content-type': 'text/html; charset=utf-8', ...headers })
     .end(`<!doctype html>${body}`);
 
+/** Headers have one letter for each byte. */
+const asBytes = (text: string) => Buffer.from(text).toString('latin1');
+
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
   '/page': (_, response) => html(response, '<title>page</title>'),
   '/breakout': (_, response) =>
@@ -441,8 +444,8 @@ test('cookies of every kind that the service sets are sent by views and by the m
   await page.loadURL(`${base}/login`);
   const names = (text: string) => text.split('; ').toSorted();
   expect(names(await run('first'))).toEqual(['absent=1', 'lax=1', 'none=1']);
-  await run("document.cookie = 'script=1; path=/; SameSite=Lax'");
-  const all = ['absent=1', 'hidden=1', 'lax=1', 'none=1', 'script=1'];
+  await run("document.cookie = 'script=李雷; path=/; SameSite=Lax'");
+  const all = ['absent=1', 'hidden=1', 'lax=1', 'none=1', 'script=李雷'].map(asBytes);
   expect(names((await run<{ cookie: string }>("fetch('/echo').then(r => r.json())")).cookie)).toEqual(all);
   expect(names((await (await network.request({ url: `${base}/echo` })).json()).cookie)).toEqual(all);
 

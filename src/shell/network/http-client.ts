@@ -106,7 +106,8 @@ export class HttpClient {
     const cookie = hasCookies
       ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url))
       : headers.cookie;
-    if (cookie) headers.cookie = cookie;
+    // `fetch` takes one letter for each byte, and pages also write Chinese letters into cookies.
+    if (cookie) headers.cookie = Buffer.from(cookie).toString('latin1');
     let response: Response;
     try {
       const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
