@@ -388,7 +388,7 @@ test.each([
     session.on('Fetch.requestPaused', ({ request }) => wasTold.push(request.postData === ''));
     await run(`text = 'x'.repeat(3e6); 0`);
     expect(await run(code)).toEqual({ type, lengths: Array(count).fill(3e6) });
-    expect(wasTold).toEqual([false, false]);
+    expect(new Set(wasTold)).toEqual(new Set([false]));
     const left = `new Promise((done, fail) => webkitRequestFileSystem(0, 1, ({ root }) =>
     root.createReader().readEntries(entries => done(entries.length), fail), fail))`;
     await vi.waitUntil(async () => (await run(left)) === 0);
@@ -469,6 +469,16 @@ test('a hook changes cookies before the page can see them', async () => {
   }));
   await page.loadURL(`${base}/login`);
   expect(await run('first')).toContain('lax=changed');
+});
+
+test('scripts find the cookies of the answers that they have just got, also of many at once', async () => {
+  await page.loadURL(`${base}/page`);
+  network.hooks.onHeadersReceived(({ url }) => ({ setCookie: [`${url.split('?')[1]}=1`] }));
+  const found = await run(`Promise.all(Array.from({ length: 100 }, async (_, n) => {
+    await fetch('/page?n' + n);
+    return document.cookie.includes('n' + n + '=1');
+  }))`);
+  expect(found).not.toContain(false);
 });
 
 test('failed requests are reported with the name of their error', async () => {

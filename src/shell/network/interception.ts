@@ -93,8 +93,10 @@ const WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worke
 
 const PATTERNS = [
   { urlPattern: '*' },
-  // A document's answer waits until its cookies are stored: its first script may read them.
+  // An answer waits until its cookies are stored: the script that gets it may read them at once.
   { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
+  // Calls by `fetch` are among these.
+  { urlPattern: '*', resourceType: 'XHR', requestStage: 'Response' },
 ];
 
 /**
@@ -478,6 +480,8 @@ export class Interception {
   private async decideOnAnswer(session: EngineSession, event: EngineRecord): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
     const open = this.open.get(event.networkId);
+    // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
+    if (open && !open.cookies) await session.send('Target.getTargetInfo');
     await open?.cookies;
     if (open?.isNearby && (await within(open.isNearby, HEADERS_LIMIT))) return BLOCK;
     if (event.resourceType !== 'Document') {
