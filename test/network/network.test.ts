@@ -39,6 +39,7 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
         'lax=1; SameSite=Lax',
         'absent=1',
         'hidden=1; HttpOnly; SameSite=Strict',
+        asBytes('name=韩梅梅'),
       ],
       'x-frame-options': 'DENY',
       'content-security-policy': "frame-ancestors 'none'",
@@ -443,9 +444,9 @@ test('a document that a hook redirects keeps its hash and shows its new address'
 test('cookies of every kind that the service sets are sent by views and by the main process', async () => {
   await page.loadURL(`${base}/login`);
   const names = (text: string) => text.split('; ').toSorted();
-  expect(names(await run('first'))).toEqual(['absent=1', 'lax=1', 'none=1']);
+  expect(names(await run('first'))).toEqual(['absent=1', 'lax=1', 'name=韩梅梅', 'none=1']);
   await run("document.cookie = 'script=李雷; path=/; SameSite=Lax'");
-  const all = ['absent=1', 'hidden=1', 'lax=1', 'none=1', 'script=李雷'].map(asBytes);
+  const all = ['absent=1', 'hidden=1', 'lax=1', 'name=韩梅梅', 'none=1', 'script=李雷'].map(asBytes);
   expect(names((await run<{ cookie: string }>("fetch('/echo').then(r => r.json())")).cookie)).toEqual(all);
   expect(names((await (await network.request({ url: `${base}/echo` })).json()).cookie)).toEqual(all);
 
@@ -465,10 +466,10 @@ test('cookies of every kind that the service sets are sent by views and by the m
 
 test('a hook changes cookies before the page can see them', async () => {
   network.hooks.onHeadersReceived(({ responseHeaders }) => ({
-    setCookie: responseHeaders['set-cookie']?.map(line => line.replace('=1', '=changed')),
+    setCookie: responseHeaders['set-cookie']?.map(line => line.replace('=1', '=改了')),
   }));
   await page.loadURL(`${base}/login`);
-  expect(await run('first')).toContain('lax=changed');
+  expect(await run('first')).toContain('lax=改了');
 });
 
 test('scripts find the cookies of the answers that they have just got, also of many at once', async () => {

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { setTimeout as delay } from 'node:timers/promises';
 import { RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
@@ -17,6 +18,8 @@ const ATTEMPTS = 3;
 const MOST_COOKIES = 180;
 /** Milliseconds. Responses with cookies come in bursts, and one write is enough for all of them. */
 const FLUSH_DELAY = 200;
+/** What the engine makes of the bytes 0x80 to 0x9f in a header. */
+const LETTERS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 
 /** The engine's cookies: what a page stores is sent by the main process and the other way round. */
 export class CookieStore implements Cookies {
@@ -91,7 +94,7 @@ export class CookieStore implements Cookies {
   async storeLines(lines: readonly string[], url: string, sentAt?: string): Promise<void> {
     const cookies = lines
       .slice(-MOST_COOKIES)
-      .flatMap(line => cookieToStore(line, url, this.isOwnPage(url), sentAt) ?? []);
+      .flatMap(line => cookieToStore(asWritten(line), url, this.isOwnPage(url), sentAt) ?? []);
     const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
     for (const result of await Promise.allSettled(stored)) {
       if (result.status === 'rejected')
@@ -128,4 +131,14 @@ export class CookieStore implements Cookies {
     if (!this.browser) throw new ShellError('engine', 'cookies are there once the application is ready');
     return this.browser;
   }
+}
+
+/** Headers come with one letter for each byte, but cookies are UTF-8. Any other line stays as it is. */
+function asWritten(line: string): string {
+  const codes = Array.from(line, letter => {
+    const place = LETTERS.indexOf(letter);
+    return place < 0 ? letter.codePointAt(0)! : 0x80 + place;
+  });
+  const bytes = Buffer.from(codes);
+  return codes.every(code => code <= 0xff) && isUtf8(bytes) ? bytes.toString() : line;
 }
