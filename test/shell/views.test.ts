@@ -368,6 +368,20 @@ test('a file that is dropped on a file field is in it, and one dropped beside it
     .toBe('views.test.ts');
 });
 
+test('history.back() leads through all that the student has seen', async () => {
+  const { page } = await addView('list');
+  const list = page.url;
+  const run = (code: string) => page.executeJavaScript(code);
+  const lesson = real.page('lesson');
+  await run(`void (location.href = '${lesson}')`);
+  await expect.poll(() => page.url).toBe(lesson);
+  // As pages do for a dialog that the back button closes.
+  await run(`history.pushState('dialog', ''); history.back()`);
+  await expect.poll(() => run('history.state')).toBe(null);
+  await run('history.back()');
+  await expect.poll(() => page.url).toBe(list);
+});
+
 test('a form that is sent with Shift and Enter is answered in its page', async () => {
   const answer = real.page('<title>answer</title>');
   await window.page.loadURL(real.page(`<form action="${answer}"><input autofocus name="word"><button>`));

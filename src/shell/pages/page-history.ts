@@ -20,9 +20,10 @@ export class PageHistory {
     this.replacesCurrent = true;
   }
 
-  arrived(url: string): void {
-    if (this.replacesCurrent) this.addresses.pop();
+  /** By default a document has arrived: one with the same address is the old one, loaded again. */
+  arrived(url: string, replaces = this.replacesCurrent || url === this.addresses.at(-1)): void {
+    if (replaces) this.addresses.pop();
     this.replacesCurrent = false;
-    if (this.addresses.at(-1) !== url) this.addresses.push(url);
+    this.addresses.push(url);
   }
 }

@@ -358,8 +358,7 @@ export class PageLoading implements LoadListener {
       else this.history.back(step.steps);
       return;
     }
-    if (step.is === 'replaced') this.history.replaceCurrent();
-    this.history.arrived(addressMap.fromEngine(step.url));
+    this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
   }
 
   onStarted(): void {
