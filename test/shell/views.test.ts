@@ -372,8 +372,9 @@ test('history.back() leads through all that the student has seen', async () => {
   const { page } = await addView('list');
   const list = page.url;
   const run = (code: string) => page.executeJavaScript(code);
-  const lesson = real.page('lesson');
-  await run(`void (location.href = '${lesson}')`);
+  const lesson = real.page('lesson', 'partner.localhost');
+  const redirect = real.page(`<script>location.href = '${lesson}'</script>`, 'partner.localhost');
+  await run(`void (location.href = '${redirect}')`);
   await expect.poll(() => page.url).toBe(lesson);
   // As pages do for a dialog that the back button closes.
   await run(`history.pushState('dialog', ''); history.back()`);

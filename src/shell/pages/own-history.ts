@@ -3,6 +3,8 @@ import { scriptOf } from '../tools/script-of';
 /** What a page's history tells the shell; addresses in the engine's form. */
 export type HistoryStep =
   | { is: 'new' | 'replaced'; url: string }
+  /** To another document. After a redirect by script it `replaces` this one. */
+  | { is: 'leaving'; replaces: boolean }
   /** `leaves`: beyond the page's document. */
   | { is: 'back'; steps: number; leaves: boolean };
 
@@ -27,6 +29,7 @@ function keepOwnHistory(binding: string): void {
   const now = () => ({ url: location.href, state: history.state });
   const places = [now()];
   let at = 0;
+  type Navigating = Event & { navigationType: string; destination: { sameDocument: boolean } };
   const { navigation } = window as unknown as { navigation: EventTarget };
   const replaceState = history.replaceState.bind(history);
   const later = setTimeout.bind(window);
@@ -35,7 +38,7 @@ function keepOwnHistory(binding: string): void {
   for (const type of ['popstate', 'hashchange'])
     addEventListener(type, event => event.isTrusted && isTakenBack && event.stopImmediatePropagation(), true);
   navigation.addEventListener('currententrychange', event => {
-    const { navigationType } = event as Event & { navigationType: string };
+    const { navigationType } = event as Navigating;
     if (navigationType === 'traverse') {
       isTakenBack = true;
       later(() => {
@@ -47,6 +50,10 @@ function keepOwnHistory(binding: string): void {
     if (isNew) at += 1;
     places.splice(at, isNew ? places.length : 1, now());
     tell({ is: isNew ? 'new' : 'replaced', url: location.href });
+  });
+  navigation.addEventListener('navigate', event => {
+    const { navigationType, destination } = event as Navigating;
+    if (!destination.sameDocument) tell({ is: 'leaving', replaces: navigationType === 'replace' });
   });
 
   const step = (distance: number) => {

@@ -1,7 +1,8 @@
 /** The engine keeps one history for all frames of a window, so each page keeps its own. */
 export class PageHistory {
   private readonly addresses: string[] = [];
-  private replacesCurrent = false;
+  /** Whether the next document takes the place of this one. */
+  replaces = false;
 
   get canGoBack(): boolean {
     return this.addresses.length > 1;
@@ -11,19 +12,14 @@ export class PageHistory {
   back(steps: number): string | undefined {
     if (this.addresses.length <= steps) return undefined;
     this.addresses.length -= steps;
-    this.replacesCurrent = true;
+    this.replaces = true;
     return this.addresses.at(-1);
   }
 
-  /** The next address takes the place of the current one. */
-  replaceCurrent(): void {
-    this.replacesCurrent = true;
-  }
-
   /** By default a document has arrived: one with the same address is the old one, loaded again. */
-  arrived(url: string, replaces = this.replacesCurrent || url === this.addresses.at(-1)): void {
+  arrived(url: string, replaces = this.replaces || url === this.addresses.at(-1)): void {
     if (replaces) this.addresses.pop();
-    this.replacesCurrent = false;
+    this.replaces = false;
     this.addresses.push(url);
   }
 }

@@ -117,7 +117,7 @@ export class PageLoading implements LoadListener {
   }
 
   replaceURL(url: string): Promise<void> {
-    this.history.replaceCurrent();
+    this.history.replaces = true;
     return this.loadURL(url);
   }
 
@@ -356,9 +356,8 @@ export class PageLoading implements LoadListener {
     if (step.is === 'back') {
       if (step.leaves) this.goBack(step.steps);
       else this.history.back(step.steps);
-      return;
-    }
-    this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
+    } else if (step.is === 'leaving') this.history.replaces = step.replaces;
+    else this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
   }
 
   onStarted(): void {
