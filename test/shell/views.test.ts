@@ -376,6 +376,7 @@ test('history.back() leads through all that the student has seen', async () => {
   const redirect = real.page(`<script>location.href = '${lesson}'</script>`, 'partner.localhost');
   await run(`void (location.href = '${redirect}')`);
   await expect.poll(() => page.url).toBe(lesson);
+  expect(await run('history.length')).toBe(2);
   // As pages do for a dialog that the back button closes.
   await run(`history.pushState('dialog', ''); history.back()`);
   await expect.poll(() => run('history.state')).toBe(null);

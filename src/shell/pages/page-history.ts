@@ -4,8 +4,8 @@ export class PageHistory {
   /** Whether the next document takes the place of this one. */
   replaces = false;
 
-  get canGoBack(): boolean {
-    return this.addresses.length > 1;
+  get length(): number {
+    return this.addresses.length;
   }
 
   /** The address to load now. */

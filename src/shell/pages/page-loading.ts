@@ -244,7 +244,7 @@ export class PageLoading implements LoadListener {
   }
 
   get canGoBack(): boolean {
-    return this.history.canGoBack;
+    return this.history.length > 1;
   }
 
   goBack(steps = 1): void {
@@ -357,7 +357,16 @@ export class PageLoading implements LoadListener {
       if (step.leaves) this.goBack(step.steps);
       else this.history.back(step.steps);
     } else if (step.is === 'leaving') this.history.replaces = step.replaces;
-    else this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
+    else {
+      this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
+      this.tellLength();
+    }
+  }
+
+  /** The engine counts the steps of all pages in the window, and a page may close itself if it has none behind it. */
+  private tellLength(): void {
+    const expression = `Reflect.defineProperty(History.prototype, 'length', { get: () => ${this.history.length} })`;
+    this.page.session?.send('Runtime.evaluate', { expression }).catch(() => {});
   }
 
   onStarted(): void {
@@ -370,6 +379,7 @@ export class PageLoading implements LoadListener {
     this.isReadable = false;
     this.url = url === EMPTY_PAGE ? BLANK : addressMap.fromEngine(url);
     this.history.arrived(this.url);
+    this.tellLength();
     this.page.begun();
     this.page.emit('did-navigate', this.url);
   }
