@@ -380,8 +380,13 @@ test('history.back() leads through all that the student has seen', async () => {
   // As pages do for a dialog that the back button closes.
   await run(`history.pushState('dialog', ''); history.back()`);
   await expect.poll(() => run('history.state')).toBe(null);
-  await run('history.back()');
-  await expect.poll(() => page.url).toBe(list);
+  const report = real.page('report');
+  await run(`location.hash = 'first'; location.hash = 'second'; void (location.href = '${report}')`);
+  await expect.poll(() => page.url).toBe(report);
+  for (const url of [`${lesson}#second`, `${lesson}#first`, lesson, list]) {
+    await run('history.back()');
+    await expect.poll(() => page.url).toBe(url);
+  }
 });
 
 test('a form that is sent with Shift and Enter is answered in its page', async () => {

@@ -249,7 +249,12 @@ export class PageLoading implements LoadListener {
 
   goBack(steps = 1): void {
     const url = this.history.back(steps);
-    if (url !== undefined) this.start(url);
+    if (url === undefined) return;
+    const isWithin = url.includes('#') && url.split('#', 1)[0] === this.url.split('#', 1)[0];
+    // A load would add a step to the document's own history, and the next step back would end it where it began.
+    const code = `location.replace(${JSON.stringify(addressMap.toEngine(url))})`;
+    if (isWithin) inBackground(this.page.executeJavaScript(code));
+    else this.start(url);
   }
 
   /** A failure is announced; nobody waits for this load. */
