@@ -389,6 +389,13 @@ test('history.back() leads through all that the student has seen', async () => {
   }
 });
 
+test('after history.back() a list stands where it was scrolled to', async () => {
+  await window.page.loadURL(real.page('<body style="height: 5000px">'));
+  await window.page.executeJavaScript(`scrollTo(0, 1500); history.pushState('', '', '#lesson'); scrollTo(0, 0);
+    history.back()`);
+  await expect.poll(() => window.page.executeJavaScript('scrollY')).toBe(1500);
+});
+
 test('a form that is sent with Shift and Enter is answered in its page', async () => {
   const answer = real.page('<title>answer</title>');
   await window.page.loadURL(real.page(`<form action="${answer}"><input autofocus name="word"><button>`));

@@ -26,11 +26,15 @@ function keepOwnHistory(binding: string): void {
 
   const { stringify } = JSON;
   const tell = (step: HistoryStep) => carry(stringify(step));
-  const now = () => ({ url: location.href, state: history.state });
+  const now = () => ({ url: location.href, state: history.state, left: 0, top: 0 });
   const places = [now()];
   let at = 0;
+  const noteScrolling = () => Object.assign(places[at]!, { left: scrollX, top: scrollY });
   type Navigating = Event & { navigationType: string; destination: { sameDocument: boolean } };
-  const { navigation } = window as unknown as { navigation: EventTarget };
+  const { navigation, scheduler } = window as unknown as {
+    navigation: EventTarget;
+    scheduler: { postTask(task: () => void, options: { priority: string }): Promise<void> };
+  };
   const replaceState = history.replaceState.bind(history);
   const later = setTimeout.bind(window);
   /** True while the page is told of a step back that a nested frame has made in the history of the whole window. */
@@ -47,7 +51,10 @@ function keepOwnHistory(binding: string): void {
       return replaceState(places[at]!.state, '', places[at]!.url);
     }
     const isNew = navigationType === 'push';
-    if (isNew) at += 1;
+    if (isNew) {
+      noteScrolling();
+      at += 1;
+    }
     places.splice(at, isNew ? places.length : 1, now());
     tell({ is: isNew ? 'new' : 'replaced', url: location.href });
   });
@@ -62,9 +69,15 @@ function keepOwnHistory(binding: string): void {
     if (!place) return;
     for (const { url } of places.slice(at + 1, at + distance + 1)) tell({ is: 'new', url });
     const { href: oldURL, hash } = location;
+    noteScrolling();
     at += distance;
     replaceState(place.state, '', place.url);
     dispatchEvent(new PopStateEvent('popstate', { state: history.state }));
+    const scrollBack = () => {
+      if (history.scrollRestoration === 'auto') scrollTo({ ...place, behavior: 'instant' });
+    };
+    // The page has drawn its old list by then, but its later tasks may still scroll elsewhere.
+    void scheduler.postTask(scrollBack, { priority: 'user-blocking' });
     if (location.hash !== hash) {
       dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL: place.url }));
     }
