@@ -396,6 +396,15 @@ test('after history.back() a list stands where it was scrolled to', async () => 
   await expect.poll(() => window.page.executeJavaScript('scrollY')).toBe(1500);
 });
 
+test('a page can ask what will soon come into its sight', async () => {
+  const { page } = await addView('<p style="position: absolute; top: 900px">picture');
+  const look = (margin: string) => `new Promise(done =>
+    new IntersectionObserver(([{ isIntersecting }]) => done(isIntersecting), { ${margin}: '600px' })
+      .observe(document.querySelector('p')))`;
+  expect(await page.executeJavaScript(look('rootMargin'))).toBe(true);
+  expect(await page.executeJavaScript(look('scrollMargin'))).toBe(true);
+});
+
 test('a form that is sent with Shift and Enter is answered in its page', async () => {
   const answer = real.page('<title>answer</title>');
   await window.page.loadURL(real.page(`<form action="${answer}"><input autofocus name="word"><button>`));
