@@ -405,6 +405,11 @@ test('a page can ask what will soon come into its sight', async () => {
   expect(await page.executeJavaScript(look('scrollMargin'))).toBe(true);
 });
 
+test('a page that begins a download while it loads is complete after that', async () => {
+  const { page } = await addView(`<script>location.href = 'data:application/zip,'</script>`);
+  expect([page.isLoading, await page.executeJavaScript('1')]).toEqual([false, 1]);
+});
+
 test('a form that is sent with Shift and Enter is answered in its page', async () => {
   const answer = real.page('<title>answer</title>');
   await window.page.loadURL(real.page(`<form action="${answer}"><input autofocus name="word"><button>`));

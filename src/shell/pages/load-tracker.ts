@@ -120,9 +120,12 @@ export class LoadTracker {
     return this.lastReason.id === id && this.lastReason.text ? this.lastReason.text : 'net::ERR_FAILED';
   }
 
-  /** The frame has stopped without a new document: a download, an empty answer, a stopped load. */
+  /** The frame has stopped. */
   stopped(): void {
+    // Without a new document: a download, an empty answer, a stopped load.
     if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
+    // The engine doesn't tell that a document is complete if that has begun a download while it was loading.
+    else this.finished(this.shown);
   }
 
   /** Settles as the load does. */
