@@ -535,6 +535,11 @@ export interface RequestDetails {
    * address the connection of such a request goes.
    */
   readonly isOfWorker?: boolean;
+  /**
+   * The document comes here by a redirect. If it was a server's, and a hook redirects the document once more, the engine
+   * no longer reports its cookies.
+   */
+  readonly isRedirected?: boolean;
   readonly timestamp: number;
 }
 

@@ -16,6 +16,17 @@ const PAGES: Peer = {
   name: 'pages',
   routes: [
     { path: /^\/pages\/(.+)$/, answer: (_, match) => html(`<title>${match![1]}</title>`) },
+    {
+      path: '/school',
+      answer: ({ query }) => ({
+        status: query.size > 0 ? 302 : 200,
+        headers: {
+          location: '/school',
+          'content-type': 'text/html',
+          'set-cookie': `arguments=${query.size}; SameSite=Lax`,
+        },
+      }),
+    },
     { path: '/to-file', answer: ({ query }) => ({ status: 302, headers: { location: query.get('url')! } }) },
     { path: '/liveui/led', answer: () => ({ status: 302, headers: { location: '/liveui/there' } }) },
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
@@ -135,6 +146,17 @@ test('an unsafe page is replaced, and the way back does not lead to it', async (
   expect(page.url).toBe('vedozeroz://dist-render/render/pages/unSafe/index.html');
   page.goBack();
   await vi.waitUntil(() => page.title === 'good', { timeout: 10_000 });
+});
+
+test("a school's page that removes unknown arguments opens, has its cookies, and keeps its state at a reload", async () => {
+  await page.loadURL('http://school.test/school');
+  expect(await page.executeJavaScript('document.cookie')).toBe('arguments=0');
+  const loaded = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()));
+  await page.executeJavaScript(
+    `history.pushState('mine', '', '/pages/step'); setTimeout(() => location.reload()); 1`,
+  );
+  await loaded;
+  expect(await page.executeJavaScript('history.state')).toBe('mine');
 });
 
 test("the client's own pages see their query and fragment, reach the service, and no file outside the application", async () => {

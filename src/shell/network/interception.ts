@@ -426,6 +426,7 @@ export class Interception {
       page: asker?.page ?? null,
       frame: frame && { ...frame, url: initiator ?? read(frame.url), around: around.map(read) },
       isOfWorker: !isOfShownPage,
+      isRedirected: isDocument && event.redirectedRequestId !== undefined,
       timestamp: Date.now(),
     };
   }
