@@ -166,6 +166,21 @@ test('a page that opens leaves the keyboard to the view in which the student is 
   other.destroy();
 });
 
+test('a page that opens leaves the keyboard to a text editor, whose frame the page around it has written', async () => {
+  const typed = await addView(`<iframe></iframe><script>
+    const text = frames[0].document;
+    text.open();
+    text.write('<input>');
+    text.close();
+  </script>`);
+  await click(typed.page, { x: 40, y: 30 });
+  await typeText(typed.page, 'wo');
+  const field = `<input><script>document.querySelector('input').focus()</script>`;
+  await addView(field, { x: 300, y: 200, width: 300, height: 200 });
+  await typeText(typed.page, 'men');
+  expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toBe('women');
+});
+
 test('a student who looks long for the next letter of a Chinese word keeps the keyboard', async () => {
   const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });

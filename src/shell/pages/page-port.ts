@@ -5,6 +5,7 @@ import { valueCodec } from '../messages/value-codec';
 import { addressMap } from '../network/address-map';
 import { inBackground } from '../tools/in-background';
 import type { BridgeScript, MessageEvent, Transferable } from '../types';
+import { withLastingListeners } from './lasting-listeners';
 import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
 import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from './port-script';
@@ -56,7 +57,7 @@ export class PagePort implements LinkOwner {
       session.send('Page.setBypassCSP', { enabled: true }),
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageScript(config, bridge?.source ?? ''),
+        source: withLastingListeners(pageScript(config, bridge?.source ?? '')),
       }),
     ]);
   }

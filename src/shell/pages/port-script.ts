@@ -78,7 +78,7 @@ function runInPage(
   if (!carry || !(isRootFrame || config.nestedFrames)) return;
 
   const { stringify } = JSON;
-  const { XMLHttpRequest, addEventListener, removeEventListener, reportError } = window;
+  const { XMLHttpRequest, removeEventListener, reportError } = window;
   const bytesToText = (bytes: Uint8Array): string => {
     let text = '';
     for (let i = 0; i < bytes.length; i += 8192) {

@@ -13,7 +13,7 @@ function fireUnload(removal: string): void {
   /** Listeners get this type in the browser, which refuses them for "unload", or would call them a second time. */
   const TYPE = 'velmoraUnload';
   const { dispatchEvent } = window;
-  const { addEventListener, removeEventListener } = EventTarget.prototype;
+  const { addEventListener: add, removeEventListener: remove } = EventTarget.prototype;
 
   let handler: unknown = null;
   /** Takes the handler out of `<body onunload="...">`. The browser compiles it for an event that never comes. */
@@ -36,8 +36,6 @@ function fireUnload(removal: string): void {
     set(value: unknown) {
       takeAttribute();
       handler = typeof value === 'function' ? value : null;
-      // A document that was written anew has lost its listeners.
-      fireLast();
     },
   };
   for (const owner of [window, HTMLBodyElement.prototype, HTMLFrameSetElement.prototype])
@@ -48,21 +46,21 @@ function fireUnload(removal: string): void {
   };
   /** While the browser calls the listeners for "pagehide", it would leave out one that is moved. */
   let isHiding = false;
-  addEventListener.call(window, 'pagehide', () => (isHiding = true), true);
+  addEventListener('pagehide', () => (isHiding = true), true);
   let isRemoved = false;
   const fire = ({ isTrusted }: Event) => {
     isHiding = false;
     if (!isTrusted && !isRemoved) return;
     takeAttribute();
-    addEventListener.call(window, TYPE, callHandler, { once: true });
+    add.call(window, TYPE, callHandler, { once: true });
     dispatchEvent(Object.defineProperty(new Event(TYPE), 'type', { value: 'unload' }));
   };
   const fireLast = () => {
     if (isHiding) return;
-    removeEventListener.call(window, 'pagehide', fire);
-    addEventListener.call(window, 'pagehide', fire);
+    remove.call(window, 'pagehide', fire);
+    add.call(window, 'pagehide', fire);
   };
-  fireLast();
+  addEventListener('pagehide', fire);
 
   // Read before the port replaces it.
   const around = window.parent;
@@ -73,9 +71,9 @@ function fireUnload(removal: string): void {
     isRemoved = true;
     dispatchEvent(new PageTransitionEvent('pagehide'));
   };
-  addEventListener.call(window, 'message', hearRemoval as EventListener, true);
+  addEventListener('message', hearRemoval, true);
 
-  const rename = (change: typeof addEventListener) =>
+  const rename = (change: typeof add) =>
     new Proxy(change, {
       apply(target, self, args) {
         const [type] = args;
@@ -85,7 +83,7 @@ function fireUnload(removal: string): void {
       },
     });
   Object.assign(EventTarget.prototype, {
-    addEventListener: rename(addEventListener),
-    removeEventListener: rename(removeEventListener),
+    addEventListener: rename(add),
+    removeEventListener: rename(remove),
   });
 }

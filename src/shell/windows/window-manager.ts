@@ -8,6 +8,7 @@ import { KEEP_PACE } from '../pages/animation';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { FULL_SCREEN_EXITS } from '../pages/full-screen';
+import { withLastingListeners } from '../pages/lasting-listeners';
 import { FOLLOW_MOUSE } from '../pages/mouse';
 import { loadOutOfSight } from '../pages/new-window';
 import { MOST_NEWS } from '../pages/news-limit';
@@ -119,17 +120,19 @@ export class WindowManager
     });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: [
-          WITHOUT_BROWSER_HABITS,
-          FOLLOW_MOUSE,
-          FOLLOW_VISIBILITY,
-          FULL_SCREEN_EXITS,
-          KEEP_PACE,
-          LEAVE_TYPING,
-          REPLACE_TOP,
-          RESUME_SOUNDS,
-          FIRE_UNLOAD,
-        ].join(''),
+        source: withLastingListeners(
+          [
+            WITHOUT_BROWSER_HABITS,
+            FOLLOW_MOUSE,
+            FOLLOW_VISIBILITY,
+            FULL_SCREEN_EXITS,
+            KEEP_PACE,
+            LEAVE_TYPING,
+            REPLACE_TOP,
+            RESUME_SOUNDS,
+            FIRE_UNLOAD,
+          ].join(''),
+        ),
       }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
