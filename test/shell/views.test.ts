@@ -120,6 +120,28 @@ test('typing reaches the view that was clicked, which then has the focus', async
   await expect.poll(() => window.page.isFocused()).toBe(true);
 });
 
+test('when a dialog closes, the student goes on typing where he was, also in a nested frame', async () => {
+  const { page } = await addView(`<input><br><iframe srcdoc="<input>"></iframe>`);
+  const cursor = () =>
+    page.executeJavaScript(
+      `[document, frames[0].document].map(one => one.hasFocus() && one.activeElement.localName)`,
+    );
+  const field = { at: { x: 40, y: 20 }, cursor: ['input', false] };
+  const fieldInFrame = { at: { x: 40, y: 55 }, cursor: ['iframe', 'input'] };
+  for (const typedIn of [[fieldInFrame], [fieldInFrame, field]]) {
+    const dialog = await addView(colored('white'), { ...ALL, x: 300, y: 200 });
+    for (const { at } of typedIn) {
+      await click(page, at);
+      await click(dialog.page, { x: 20, y: 20 });
+      await expect
+        .poll(async () => [dialog.page.isFocused(), ...(await cursor())])
+        .toEqual([true, false, false]);
+    }
+    dialog.destroy();
+    await expect.poll(cursor).toEqual(typedIn.at(-1)!.cursor);
+  }
+});
+
 test.each(['hidden', 'of no size'])('the Tab key does not lead into a view that is %s', async how => {
   const seen = await addView(colored('white'), { ...ALL, width: 300 });
   const unseen = await addView(colored('white'), { ...ALL, width: how === 'hidden' ? 600 : 0 });

@@ -3,6 +3,7 @@ import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
 import { followFullScreen } from './full-screen';
+import { KEYBOARD_MOVED } from './typing-place';
 
 /** What a page tells the shell itself; the client's own messages travel as "send", "ask" and "block". */
 export type PageNews =
@@ -30,6 +31,7 @@ export interface PortConfig {
   blockingAddress: string;
   global: string;
   lastWord: string;
+  keyboardMoved: string;
   pageId: number;
   windowId: number;
   /** Name of the bridge script; "" for a page without one. */
@@ -49,7 +51,7 @@ ${bridgeSource}
 }); })();`;
 }
 
-type Given = Omit<PortConfig, 'global' | 'lastWord' | 'piecesAtOnce' | 'pieceTaken'>;
+type Given = Omit<PortConfig, 'global' | 'lastWord' | 'keyboardMoved' | 'piecesAtOnce' | 'pieceTaken'>;
 
 export const makePortConfig = (config: Given): PortConfig => ({
   ...config,
@@ -57,6 +59,7 @@ export const makePortConfig = (config: Given): PortConfig => ({
   pieceTaken: PIECE_TAKEN,
   global: PORT_GLOBAL,
   lastWord: LAST_WORD,
+  keyboardMoved: KEYBOARD_MOVED,
 });
 
 /**
@@ -232,7 +235,6 @@ function runInPage(
   if (isRootFrame) {
     makeTopLevel();
     watchPage();
-    keepTypingPlace();
     watchDragging();
   }
   if (config.bridge) startBridge();
@@ -266,6 +268,13 @@ function runInPage(
       },
       true,
     );
+    // The browser tells only a nested frame that it gets the keyboard from another page, or loses it to one.
+    const hearNested = (event: MessageEvent) => {
+      if (event.data !== config.keyboardMoved) return;
+      event.stopImmediatePropagation();
+      tell({ is: 'focus', on: document.hasFocus() });
+    };
+    addEventListener('message', hearNested, true);
     followScreen(on => tell({ is: 'full-screen', on }));
     let title = '';
     const titleChanged = () => {
@@ -281,49 +290,6 @@ function runInPage(
       titleChanged();
       const observer = new MutationObserver(titleChanged);
       observer.observe(document.head ?? document, { childList: true, characterData: true, subtree: true });
-    });
-  }
-
-  /**
-   * Gives the focus back to the element that had it when the page lost the keyboard. The engine takes the cursor out
-   * of a frame then, and never puts it back.
-   */
-  function keepTypingPlace(): void {
-    let left: EventTarget | null = null;
-    /**
-     * The element that had the focus when the page last lost it. Undefined until that has happened once; then the
-     * page's `autofocus` element gets the focus, because the engine can't focus it in a frame that isn't drawn yet.
-     */
-    let kept: EventTarget | null | undefined;
-    /**
-     * True while a mouse press is handled. The press focuses an element itself, and the input method would stay off if
-     * another one had got the focus just before.
-     */
-    let isClicked = false;
-    const on = (
-      name: 'focus' | 'blur' | 'focusout' | 'mousedown',
-      listener: (target: EventTarget | null) => void,
-    ) => addEventListener(name, ({ target }) => listener(target), true);
-    on('mousedown', () => {
-      isClicked = true;
-      setTimeout(() => {
-        isClicked = false;
-      });
-    });
-    on('focusout', target => {
-      left = target;
-      // Needed only if the whole page is losing the focus: then "blur" follows at once.
-      setTimeout(() => {
-        left = null;
-      });
-    });
-    on('blur', target => {
-      if (target === window) kept = left;
-    });
-    on('focus', target => {
-      if (target !== window || isClicked || document.activeElement !== document.body) return;
-      const place = kept === undefined ? document.querySelector('[autofocus]') : kept;
-      if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     });
   }
 

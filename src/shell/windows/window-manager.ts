@@ -17,6 +17,7 @@ import type { PageNews } from '../pages/port-script';
 import { RESUME_SOUNDS } from '../pages/sounds';
 import { REPLACE_TOP } from '../pages/top-window';
 import { LEAVE_TYPING } from '../pages/typing';
+import { KEEP_TYPING_PLACE } from '../pages/typing-place';
 import { FIRE_UNLOAD } from '../pages/unload';
 import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
@@ -127,6 +128,7 @@ export class WindowManager
             FOLLOW_VISIBILITY,
             FULL_SCREEN_EXITS,
             KEEP_PACE,
+            KEEP_TYPING_PLACE,
             LEAVE_TYPING,
             REPLACE_TOP,
             RESUME_SOUNDS,
