@@ -335,10 +335,11 @@ test('a page sees none of the file dialogs that the engine refuses to frames', a
   );
 });
 
-test('an older page can set its domain and post a form to the top window', async () => {
+test('an older page can set its domain, also in its text editor, and post a form to the top window', async () => {
   await page.loadURL(`${base}/page`);
   await run(`document.domain = 'localhost';
-    document.body.innerHTML = '<form method="post" target="_top" action="/echo"><input name="a" value="1"></form>';
+    document.body.innerHTML = '<iframe></iframe><form method="post" target="_top" action="/echo"><input name="a" value="1"></form>';
+    frames[0].document.domain = document.domain;
     setTimeout(() => document.forms[0].submit()); 1`);
   await expect.poll(() => run('document.body.innerText')).toContain('"method":"POST","body":"a=1"');
 });

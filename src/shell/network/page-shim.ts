@@ -134,7 +134,8 @@ function installShim(schemes: readonly string[], toEngine: typeof engineAddress)
       return wider || domain.get!.call(this);
     },
     set(name: unknown) {
-      if (`.${location.hostname}`.endsWith(`.${name}`)) wider = `${name}`;
+      // Not `location`, which names no host in a frame that a page has written itself.
+      if (`.${domain.get!.call(this)}`.endsWith(`.${name}`)) wider = `${name}`;
       else domain.set!.call(this, name);
     },
   });
