@@ -8,7 +8,7 @@ new Function('addEventListener', WITHOUT_BROWSER_HABITS)((type: string, listener
   listeners.set(type, listener),
 );
 
-function isRefused(keys: string): boolean {
+function isRefused(keys: string, target: object = {}): boolean {
   const held = keys.split('+');
   const key = held.pop()!;
   const modifiers = { ctrlKey: 'Ctrl', shiftKey: 'Shift', altKey: 'Alt', metaKey: 'Meta' };
@@ -18,6 +18,7 @@ function isRefused(keys: string): boolean {
   let refused = false;
   listeners.get('keydown')!({
     key,
+    target,
     ...state,
     preventDefault: () => {
       refused = true;
@@ -36,7 +37,8 @@ test.each([
 test('keys for writing and editing text still work', () => {
   const keys =
     'a Shift+A Escape Ctrl+c Ctrl+v Ctrl+Shift+V Ctrl+z Ctrl+Shift+Z Ctrl+Shift+ArrowLeft Ctrl+Delete Ctrl+Alt+q';
-  expect(keys.split(' ').filter(isRefused)).toEqual([]);
+  expect(keys.split(' ').filter(key => isRefused(key))).toEqual([]);
+  expect(isRefused('Ctrl+u', { isContentEditable: true })).toBe(false);
 });
 
 test("a page can use the browser's shortcuts as its own", () => {

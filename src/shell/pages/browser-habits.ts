@@ -8,7 +8,7 @@ function dropBrowserHabits(): void {
   // and tools.
   const editing = /^([acvxyzbi]|Arrow.*|Backspace|Delete|Insert|Home|End|Enter)$/i;
   const editingWithShift = /^([vz]|Arrow.*|Backspace|Home|End|Enter)$/i;
-  const isBrowserKey = ({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
+  const isBrowserKey = ({ key, altKey, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent): boolean =>
     // Keyboards have keys of their own for browsers: "BrowserRefresh" would end the window.
     /^(F\d+|Browser\w+|New|Open|Close|Save|Find|Print|Help)$/.test(key) ||
     // The browser's task manager.
@@ -16,7 +16,11 @@ function dropBrowserHabits(): void {
     (altKey && !ctrlKey && /^(Arrow(Left|Right)|Home)$/.test(key)) ||
     // On a Mac; elsewhere Alt with Ctrl types letters.
     (altKey && metaKey) ||
-    ((ctrlKey || metaKey) && !altKey && !(shiftKey ? editingWithShift : editing).test(key));
+    ((ctrlKey || metaKey) &&
+      !altKey &&
+      !(shiftKey ? editingWithShift : editing).test(key) &&
+      // Underlines in a text editor. Elsewhere it shows the page's source.
+      !(key === 'u' && (target as HTMLElement).isContentEditable));
   /** Keeps the browser from acting, but not the page: many listeners ignore events that somebody has dealt with. */
   const prevent = (event: Event): void => {
     event.preventDefault();
