@@ -472,6 +472,15 @@ test('history.back() in a nested frame leaves the other pages of the window wher
   view.destroy();
 });
 
+test('a menu leads the frame beside it', async () => {
+  const host = 'old.localhost';
+  const menu = real.page(`<base target="main"><a href="${real.page('next', host)}">next</a>`, host);
+  const frames = `<frameset><frame src="${menu}"><frame name="main"></frameset>`;
+  const { page } = await addView(frames, ALL, {}, host);
+  await page.executeJavaScript('frames[0].document.links[0].click()');
+  await expect.poll(() => page.executeJavaScript('frames.main.document.body.innerText')).toBe('next');
+});
+
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();

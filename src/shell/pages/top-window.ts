@@ -29,8 +29,10 @@ function replaceTop(key: string, mark: string): void {
   };
   addEventListener('message', passOn, true);
 
+  const targetOf = (named: string | null) =>
+    named || document.querySelector('base[target]')?.getAttribute('target') || '';
   const isForRoot = (named: string | null) => {
-    const target = named || document.querySelector('base[target]')?.getAttribute('target') || '';
+    const target = targetOf(named);
     return /^_top$/i.test(target) || (/^_parent$/i.test(target) && (root === window || root === parent));
   };
   /** Changes an attribute until the browser has read it. */
@@ -77,10 +79,10 @@ function replaceTop(key: string, mark: string): void {
     submit.call(this);
   };
 
+  const linkOf = (event: Event) =>
+    event.composedPath().find(one => one instanceof Element && one.matches('a, area')) as Element | undefined;
   const follow = (event: MouseEvent) => {
-    const link = event
-      .composedPath()
-      .find(one => one instanceof Element && one.matches('a, area')) as Element;
+    const link = linkOf(event);
     if (!link || !isForRoot(link.getAttribute('target'))) return;
     // The host page runs no scripts of others.
     const isScript = /^\s*javascript:/i.test(link.getAttribute('href') ?? '');
@@ -90,10 +92,43 @@ function replaceTop(key: string, mark: string): void {
   };
   addEventListener('click', follow, true);
 
-  if (root !== parent) return;
+  if (root === window) return;
+  /**
+   * The window whose page contains the frame of this name, else this one. The engine lets no frame navigate the one beside it,
+   * as a menu does, but the page around them may do so.
+   */
+  const ownerOf = (name: string): Window => {
+    const hasFrame = ({ document: page }: Window) =>
+      [...page.querySelectorAll('frame, iframe')].some(one => one.getAttribute('name') === name);
+    let owner: Window = window;
+    try {
+      while (!hasFrame(owner)) {
+        if (owner === root) return window;
+        owner = owner === window ? parent : owner.parent;
+      }
+      return owner;
+    } catch {
+      // The next page around is of another site.
+      return window;
+    }
+  };
   const { open } = window;
-  window.open = (url, target, ...rest) =>
-    open.call(window, url, target && isForRoot(target) ? '_top' : target, ...rest);
+  window.open = (url, target, ...rest) => {
+    const owner = target ? ownerOf(target) : window;
+    if (owner !== window) return owner.open(url, target, ...rest);
+    return open.call(window, url, target && isForRoot(target) ? '_top' : target, ...rest);
+  };
+  const openBeside = (event: MouseEvent) => {
+    const link = linkOf(event);
+    if (event.defaultPrevented || !link?.matches('[href]:not([download])')) return;
+    const target = targetOf(link.getAttribute('target'));
+    if (!target || ownerOf(target) === window) return;
+    event.preventDefault();
+    window.open((link as HTMLAnchorElement).href, target);
+  };
+  addEventListener('click', openBeside);
+
+  if (root !== parent) return;
   /**
    * Whether a script may have meant a frame beside this one, which the engine refuses in the same words. Pages of another
    * site don't see those frames, and seldom mean them.
