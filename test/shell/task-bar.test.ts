@@ -79,7 +79,10 @@ test.each(['by its own script', 'at Esc'])(
   'a page that has filled the screen leaves full screen %s',
   async how => {
     const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
-    await window.page.loadURL(real.page('x'));
+    await window.page.loadURL(
+      real.page(`<script>heard = []
+        for (const type of ['fullscreenchange', 'webkitfullscreenchange']) addEventListener(type, () => heard.push(type))</script>`),
+    );
     await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
     await window.page.executeJavaScript('document.body.requestFullscreen()', true);
     await expect.poll(() => window.isFullScreen()).toBe(true);
@@ -88,6 +91,8 @@ test.each(['by its own script', 'at Esc'])(
     const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
     await expect.poll(fillsScreen).toBe(false);
     expect(window.isFullScreen()).toBe(false);
+    const heard = () => window.page.executeJavaScript('heard');
+    await expect.poll(heard).toEqual(['fullscreenchange', 'fullscreenchange']);
     window.destroy();
   },
 );

@@ -80,6 +80,8 @@ export function followFullScreen(tell: (on: boolean) => void): void {
 
   let filling: Element | null = null;
   let isRaised = false;
+  /** The event of the function that the page has called. Many pages listen to both, and must not hear of a change twice. */
+  let change = 'fullscreenchange';
   const browsersOwn = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
   const browsersExit = Document.prototype.exitFullscreen;
   // Taken before the page can replace them.
@@ -147,15 +149,19 @@ export function followFullScreen(tell: (on: boolean) => void): void {
     }
     const place = next ?? before!;
     const target = place.isConnected ? place : document;
-    for (const name of ['fullscreenchange', 'webkitfullscreenchange'])
-      target.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
+    target.dispatchEvent(new Event(change, { bubbles: true, composed: true }));
   };
 
-  async function requestFullscreen(this: Element): Promise<void> {
-    if (this.isConnected && (filling || isUsersWish())) return fill(this);
-    this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
-    throw new TypeError('Permissions check failed');
-  }
+  const requestWith = (event: string) =>
+    async function requestFullscreen(this: Element): Promise<void> {
+      if (this.isConnected && (filling || isUsersWish())) {
+        change = event;
+        return fill(this);
+      }
+      this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
+      throw new TypeError('Permissions check failed');
+    };
+  const older = requestWith('webkitfullscreenchange');
   function exitFullscreen(): Promise<void> {
     if (filling) return fill(null);
     // The browser doesn't take an app's window out of full screen: the shell does.
@@ -163,9 +169,9 @@ export function followFullScreen(tell: (on: boolean) => void): void {
     return browsersExit.call(document);
   }
   Object.assign(Element.prototype, {
-    requestFullscreen,
-    webkitRequestFullscreen: requestFullscreen,
-    webkitRequestFullScreen: requestFullscreen,
+    requestFullscreen: requestWith('fullscreenchange'),
+    webkitRequestFullscreen: older,
+    webkitRequestFullScreen: older,
   });
   Object.assign(Document.prototype, {
     exitFullscreen,
