@@ -81,7 +81,8 @@ test.each(['by its own script', 'at Esc'])(
     const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
     await window.page.loadURL(
       real.page(`<script>heard = []
-        for (const type of ['fullscreenchange', 'webkitfullscreenchange']) addEventListener(type, () => heard.push(type))</script>`),
+        for (const type of ['fullscreenchange', 'webkitfullscreenchange', 'keydown', 'keyup'])
+          addEventListener(type, () => heard.push(type))</script>`),
     );
     await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
     await window.page.executeJavaScript('document.body.requestFullscreen()', true);

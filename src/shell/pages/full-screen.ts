@@ -42,9 +42,32 @@ function addExits(): void {
   addEventListener('fullscreenchange', putButton, true);
   addEventListener('focus', event => filmIn(event)?.blur(), true);
   addEventListener('click', hearButton, true);
+
+  const isScreenFilled = () => {
+    try {
+      return root.document.fullscreenElement !== null;
+    } catch {
+      // The page around is of another site.
+      return document.fullscreenElement !== null;
+    }
+  };
+  let isKept = false;
+  // Runs before the page's own listeners, so no page can keep the student in full screen. As in a browser, the page doesn't
+  // hear the key then: a slide show would go on to its overview.
+  const hearEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    if (event.type === 'keydown') {
+      isKept = isScreenFilled();
+      leave();
+    }
+    if (!isKept) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('keydown', hearEscape, true);
+  addEventListener('keyup', hearEscape, true);
   if (root === window) return;
 
-  addEventListener('keydown', ({ key }) => key === 'Escape' && leave(), true);
   const exitFullscreen = () =>
     new Promise<void>(done => {
       if (!document.fullscreenElement) return done();
@@ -188,15 +211,13 @@ export function followFullScreen(tell: (on: boolean) => void): void {
 
   // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
   addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
-  // These listeners run before the page's own, so no page can keep the student in full screen.
   // The browser reports full screen only when it draws the next frame. If `exitFullscreen` is called before that, full
   // screen never ends.
   const leave = () => atNextFrame(() => current.get() && void exitFullscreen());
-  addEventListener('keydown', ({ key }) => key === 'Escape' && leave(), true);
-  const hearNested = (event: MessageEvent) => {
+  const hearExit = (event: MessageEvent) => {
     if (event.data !== 'velmoraEsc') return;
     event.stopImmediatePropagation();
     leave();
   };
-  addEventListener('message', hearNested, true);
+  addEventListener('message', hearExit, true);
 }
