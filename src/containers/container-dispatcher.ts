@@ -134,7 +134,8 @@ export class ContainerDispatcher {
     const { activity, signalType } = config;
     if (!activity) return dropped('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    const cancelToken = isChange ? activity.awaitChange() : activity.cancelToken;
+    if (isChange) config.change = activity.awaitChange();
+    const cancelToken = config.change ?? activity.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
     const goOn = () => {
@@ -273,6 +274,8 @@ export class ContainerDispatcher {
         // An activity that has ended is not retried. It can't end between this check and the next attempt, because there
         // is no `await` in between.
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelled) throw error;
+        // The page stays, so the later change can begin.
+        if (config.change?.cancelled && !activity.needsPage) throw error;
         attempt = this.nextTry(config, activity, error) ?? work;
       }
     }

@@ -197,6 +197,18 @@ test('an update whose page dies is not sent to a page that has not loaded yet', 
   expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
 });
 
+test('the next page is not kept waiting by further tries of one that never reports', async () => {
+  dispatcher = new ContainerDispatcher({ retries: 3 });
+  dispatcher._bootstrap(register);
+  await dispatch(1);
+  host.behaviour = (page, hook) => host.scripts.at(-1)!.includes('broken') || finish(page, hook);
+  const turns = ['broken', 'next'].map(page =>
+    dispatcher._handleSignalDispatch([{ sig_no: 2, data: { page } }]),
+  );
+  await finished(Promise.all(turns));
+  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'UPDATE']);
+});
+
 test('signals for a crashed container do not wait for a time limit', async () => {
   host.behaviour = (page, hook) => {
     if (hook === 'UPDATE') page.emit('process-gone', { reason: 'crashed' });

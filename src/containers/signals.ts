@@ -1,5 +1,5 @@
 import type { ClassSignal, ContainerSignalType } from '../vocabulary';
-import type { Activity } from './activity';
+import type { Activity, CancelToken } from './activity';
 import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
 
@@ -16,6 +16,8 @@ export interface SignalConsumeConfig {
   consumeResult?: boolean;
   /** The activity that it came for. */
   activity?: Activity;
+  /** Cancelled when a later change has come. */
+  change?: CancelToken;
   /** How often its page was tried again. */
   retryCount?: number;
   broughtBackAt?: number;
