@@ -2,8 +2,7 @@
 import type { DacetClientApi, EV2Client } from '../../src/bridge/page/api';
 
 export type HostV1 = DacetClientApi;
-/** `EV2Client`. In a frame it is a copy without the methods of its class, so `close` may be missing. */
-export type HostV2 = Omit<EV2Client, 'close'> & Partial<Pick<EV2Client, 'close'>>;
+export type HostV2 = EV2Client;
 
 export interface JSBridageObject {
   /** `DacetClient`, the host object of the first generation. Undefined outside the client. */

@@ -73,6 +73,10 @@ test('every method answers as the contract says', async () => {
   expect(calls).toBeGreaterThan(90);
 });
 
+test('a page that uses a copy of the host object can close its window, too', async () => {
+  expect(await page.executeJavaScript('typeof { ...EV2Client }.close')).toBe('function');
+});
+
 test('a click in a dialog reaches only the page that has opened the dialog', async () => {
   const address = `${service.origin}/bridge-page/room-view`;
   const view = await page.executeJavaScript(

@@ -29,6 +29,8 @@ export class EV2Client implements BusMember {
   readonly openContextBridge = false;
   /** Filled in by the main process when the page has loaded. */
   __browserViewName__ = '';
+  /** Not a method of the class: pages may use a copy of this object, which has none. */
+  readonly close = () => this.currentWindow.close();
 
   constructor(
     port: PagePort,
@@ -51,9 +53,5 @@ export class EV2Client implements BusMember {
     this.clientUI = createNativeUi(port);
     this.system = createSystem(port);
     this.monitor = createMonitor(port);
-  }
-
-  close(): void {
-    this.currentWindow.close();
   }
 }
