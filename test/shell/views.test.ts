@@ -203,6 +203,17 @@ test('a page that opens leaves the keyboard to a text editor, whose frame the pa
   expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toBe('women');
 });
 
+test('the next question has the cursor if the one before has closed with its last letter', async () => {
+  const first = await addView(colored('white'));
+  await click(first.page, { x: 20, y: 20 });
+  await typeText(first.page, '4');
+  first.destroy();
+  await expect.poll(() => window.page.isFocused()).toBe(true);
+  const next = await addView(`<input><script>document.querySelector('input').focus()</script>`);
+  expect(await next.page.executeJavaScript('document.activeElement.localName')).toBe('input');
+  next.destroy();
+});
+
 test('a student who looks long for the next letter of a Chinese word keeps the keyboard', async () => {
   const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });

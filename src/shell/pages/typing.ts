@@ -44,6 +44,8 @@ function leaveTyping(key: string): void {
     tell(0);
   };
   addEventListener('pointerdown', notePress, true);
+  // The page in which the student was typing may have closed with his last letter.
+  addEventListener('focus', ({ target }) => target === window && tell(0), true);
 
   const isTypingElsewhere = (): boolean => {
     if (performance.now() < pressedAt + PRESS) return false;
