@@ -10,7 +10,7 @@ let real: RealShell;
 let window: Window;
 
 beforeAll(async () => {
-  real = await startRealShell();
+  real = await startRealShell(undefined, [['disable-web-security', '']]);
   window = real.shell.windows.create({ width: 600, height: 400 });
   await window.page.loadURL(real.page('<body style="background: rgb(255, 0, 0)">'));
 });
@@ -168,7 +168,7 @@ test('a page that opens leaves the keyboard to the view in which the student is 
   const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   await typeText(typed.page, 'wo');
-  const field = `<input><script>
+  const field = `<input autofocus><script>
     const field = document.querySelector('input');
     field.focus();
     field.select();

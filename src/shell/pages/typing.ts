@@ -56,6 +56,24 @@ function leaveTyping(key: string): void {
       return false;
     }
   };
+  /** The browser itself focuses a new element with `autofocus` when it first draws it, unless the element is inert then. */
+  const passOver = (element: HTMLElement) => {
+    if (element.inert) return;
+    element.inert = true;
+    requestAnimationFrame(() => {
+      element.inert = false;
+    });
+  };
+  const observer = new MutationObserver(records => {
+    if (!isTypingElsewhere()) return observer.disconnect();
+    for (const node of records.flatMap(({ addedNodes }) => [...addedNodes])) {
+      if (!(node instanceof HTMLElement)) continue;
+      if (node.autofocus) passOver(node);
+      node.querySelectorAll<HTMLElement>('[autofocus]').forEach(passOver);
+    }
+  });
+  // Not in every page: it would slow down those that add many elements.
+  if (isTypingElsewhere()) observer.observe(document, { childList: true, subtree: true });
   const guard = <K extends 'focus' | 'select'>(
     owner: { [name in K]: (options?: FocusOptions) => void },
     name: K,
