@@ -328,6 +328,18 @@ test('a page gets all messages of a frame that it removes at the first one', asy
   expect(await heard).toEqual([1, 2]);
 });
 
+test("a monitoring library finds the browser's own `fetch`, in the page or in a frame that it removes", async () => {
+  await page.loadURL(`${base}/page`);
+  const answer = await page.executeJavaScript(`{
+    const frame = document.head.appendChild(document.createElement('iframe'));
+    const { fetch: other } = frame.contentWindow;
+    frame.remove();
+    other.call(window, new URL('/echo', location), { method: 'POST', body: 'report' }).then(answer => answer.json());
+  }`);
+  expect(answer).toMatchObject({ body: 'report' });
+  expect(await page.executeJavaScript('fetch.toString()')).toBe('function fetch() { [native code] }');
+});
+
 test('a page sees none of the file dialogs that the engine refuses to frames', async () => {
   await page.loadURL(`${base}/page`);
   expect(await run(`Object.getOwnPropertyNames(window).filter(name => /^show.*Picker$/.test(name))`)).toEqual(

@@ -19,6 +19,8 @@ function installShim(schemes: readonly string[], toEngine: typeof engineAddress)
     return mapped.test(text) ? toEngine(text, schemes) : address;
   };
 
+  // Monitoring libraries record a page's requests only if its `fetch` looks like the browser's own.
+  scope.fetch.toString = scope.fetch.toString.bind(scope.fetch);
   scope.fetch = new Proxy(scope.fetch, {
     apply: (target, self, [input, init]) => Reflect.apply(target, self, [map(input), init]),
   });

@@ -152,6 +152,8 @@ function sendFromDisk(): void {
 
   scope.fetch = new Proxy(scope.fetch, {
     apply(fetch, self, [input, init]) {
+      // Monitoring libraries may use the `fetch` of a frame that they have removed. Little else works there.
+      if (scope.closed) return Reflect.apply(fetch, self, [input, init]);
       const body = init?.body;
       const isForm = body instanceof FormData && isLarge(body);
       if (!isForm) {
