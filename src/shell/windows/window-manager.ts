@@ -8,6 +8,7 @@ import { KEEP_PACE } from '../pages/animation';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { FULL_SCREEN_EXITS } from '../pages/full-screen';
+import { BRING_IDLE_TIME } from '../pages/idle-time';
 import { withLastingListeners } from '../pages/lasting-listeners';
 import { FOLLOW_MOUSE } from '../pages/mouse';
 import { loadOutOfSight } from '../pages/new-window';
@@ -124,6 +125,7 @@ export class WindowManager
         source: withLastingListeners(
           [
             WITHOUT_BROWSER_HABITS,
+            BRING_IDLE_TIME,
             FOLLOW_MOUSE,
             FOLLOW_VISIBILITY,
             FULL_SCREEN_EXITS,

@@ -1,0 +1,27 @@
+import { scriptOf } from '../tools/script-of';
+
+/**
+ * Runs in every frame. In a frame of another site than the page around it, the browser sometimes answers
+ * `requestIdleCallback` only when the next picture is drawn. A page at rest draws none, and so would never do what it has
+ * put off. (With a time limit instead, such work would also interrupt busy pages.)
+ */
+export const BRING_IDLE_TIME = scriptOf(bringIdleTime);
+
+function bringIdleTime(): void {
+  // Taken before frameworks replace them, which would do work of their own after each call.
+  const { requestIdleCallback: request, requestAnimationFrame: draw, setTimeout } = window;
+  window.requestIdleCallback = (callback, options) => {
+    // How many pictures may still be drawn for it. After the first ones no time may be left, because the page or the computer is
+    // busy. Without an end, this would go on for ever after a callback that the page has cancelled.
+    let pictures = 100;
+    const drawSoon = () => {
+      pictures -= 1;
+      setTimeout(() => pictures > 0 && draw(drawSoon), 100);
+    };
+    drawSoon();
+    return request(deadline => {
+      pictures = 0;
+      callback(deadline);
+    }, options);
+  };
+}
