@@ -429,6 +429,12 @@ test('history.back() leads through all that the student has seen', async () => {
   await run(`history.pushState('dialog', ''); history.back()`);
   await expect.poll(() => run('history.state')).toBe(null);
   const report = real.page('report');
+  // A link to "#" adds a step after its own script has asked for the one before. Many pages give the number as text.
+  const link = real.page(`<a href="#" onclick="history.go('-1')">back</a>`);
+  await run(`void (location.href = '${link}')`);
+  await expect.poll(() => run('document.links.length').catch(() => 0)).toBe(1);
+  await run('document.links[0].click()');
+  await expect.poll(() => page.url).toBe(lesson);
   await run(`location.hash = 'first'; location.hash = 'second'; void (location.href = '${report}')`);
   await expect.poll(() => page.url).toBe(report);
   for (const url of [`${lesson}#second`, `${lesson}#first`, lesson, list]) {

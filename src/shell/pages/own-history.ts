@@ -29,6 +29,7 @@ function keepOwnHistory(binding: string): void {
   const now = () => ({ url: location.href, state: history.state, left: 0, top: 0 });
   const places = [now()];
   let at = 0;
+  let added = 0;
   const noteScrolling = () => Object.assign(places[at]!, { left: scrollX, top: scrollY });
   type Navigating = Event & { navigationType: string; destination: { sameDocument: boolean } };
   const { navigation, scheduler } = window as unknown as {
@@ -54,6 +55,7 @@ function keepOwnHistory(binding: string): void {
     if (isNew) {
       noteScrolling();
       at += 1;
+      added += 1;
     }
     places.splice(at, isNew ? places.length : 1, now());
     tell({ is: isNew ? 'new' : 'replaced', url: location.href });
@@ -63,10 +65,12 @@ function keepOwnHistory(binding: string): void {
     if (!destination.sameDocument) tell({ is: 'leaving', replaces: navigationType === 'replace' });
   });
 
-  const step = (distance: number) => {
+  /** Counts from where the page was when it asked: a link to "#" that calls `back()` adds a place right after that. */
+  const step = (asked: number, addedBefore: number) => {
+    const distance = asked + addedBefore - added;
     const place = places[at + distance];
     if (distance < 0) tell({ is: 'back', steps: -distance, leaves: !place });
-    if (!place) return;
+    if (!place || distance === 0) return;
     for (const { url } of places.slice(at + 1, at + distance + 1)) tell({ is: 'new', url });
     const { href: oldURL, hash } = location;
     noteScrolling();
@@ -83,8 +87,9 @@ function keepOwnHistory(binding: string): void {
     }
   };
   Object.assign(History.prototype, {
-    go: (distance = 0) => void (distance ? later(step, 0, distance) : location.reload()),
-    back: () => void later(step, 0, -1),
-    forward: () => void later(step, 0, 1),
+    // Many pages write `go('-1')`.
+    go: (distance = 0) => void (distance ? later(step, 0, Number(distance), added) : location.reload()),
+    back: () => void later(step, 0, -1, added),
+    forward: () => void later(step, 0, 1, added),
   });
 }
