@@ -498,6 +498,33 @@ test('a menu leads the frame beside it', async () => {
   await expect.poll(() => page.executeJavaScript('frames.main.document.body.innerText')).toBe('next');
 });
 
+test.each([
+  '<a target="_parent" href="NEXT">on</a>',
+  `<a href="#" onclick="parent.location = 'NEXT'">on</a>`,
+])('a page in a frame of a frame leads the one around it by %s', async link => {
+  const host = 'old.localhost';
+  const inner = `<iframe src='${real.page(link.replace('NEXT', real.page('next', host)), host)}'></iframe>`;
+  // The page may have written the frame around it.
+  const { page } = await addView(`<iframe srcdoc="${inner}"></iframe>`, ALL, {}, host);
+  await page.executeJavaScript('frames[0].frames[0].document.links[0].click()');
+  await expect.poll(() => page.executeJavaScript('frames[0].document.body.innerText')).toBe('next');
+});
+
+test('a menu in a frame of a frame stays if its script means a third one', async () => {
+  const host = 'old.localhost';
+  const menu = real.page(`<a href="#" onclick="parent.parent.main.location = 'about:blank'">on</a>`, host);
+  const around = real.page(`<iframe src="${menu}"></iframe>`, host);
+  const { page } = await addView(
+    `<iframe src="${around}"></iframe><iframe name="main"></iframe>`,
+    ALL,
+    {},
+    host,
+  );
+  await page.executeJavaScript('frames[0].frames[0].document.links[0].click()');
+  await delay(300);
+  expect(await page.executeJavaScript('frames[0].frames[0].location.href')).toBe(`${menu}#`);
+});
+
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();

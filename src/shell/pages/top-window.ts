@@ -118,27 +118,48 @@ function replaceTop(key: string, mark: string): void {
     if (owner !== window) return owner.open(url, target, ...rest);
     return open.call(window, url, target && isForRoot(target) ? '_top' : target, ...rest);
   };
-  const openBeside = (event: MouseEvent) => {
+  /** The engine lets a frame navigate the top window, but no other page around it. The next page around may do so. */
+  const leadParent = (url: string) => {
+    if (root === parent) {
+      top!.location.href = url;
+      return;
+    }
+    const { name } = parent;
+    parent.name = key;
+    parent.parent.open(url, key);
+    parent.name = name;
+  };
+  const openElsewhere = (event: MouseEvent) => {
     const link = linkOf(event);
     if (event.defaultPrevented || !link?.matches('[href]:not([download])')) return;
     const target = targetOf(link.getAttribute('target'));
-    if (!target || ownerOf(target) === window) return;
+    const isForParent = /^_parent$/i.test(target) && root !== parent;
+    if (!isForParent && (!target || ownerOf(target) === window)) return;
+    // That of a link in a drawing (SVG) is no text.
+    const { href } = new URL(link.getAttribute('href')!, document.baseURI);
     event.preventDefault();
-    window.open((link as HTMLAnchorElement).href, target);
+    if (isForParent) leadParent(href);
+    else window.open(href, target);
   };
-  addEventListener('click', openBeside);
+  addEventListener('click', openElsewhere);
 
-  if (root !== parent) return;
   /**
-   * Whether a script may have meant a frame beside this one, which the engine refuses in the same words. Pages of another
-   * site don't see those frames, and seldom mean them.
+   * Whether a script may have meant a frame beside this one, or beside one around it, which the engine refuses in the same
+   * words. Pages of another site don't see those frames, and seldom mean them.
    */
   const isAmongNamed = () => {
     try {
-      return parent.document.querySelectorAll('frame[name], iframe[name]').length > (window.name ? 1 : 0);
+      let one: Window = window;
+      while (one !== root) {
+        const around = one === window ? parent : one.parent;
+        const named = around.document.querySelectorAll('frame[name], iframe[name]').length;
+        if (named > (one.name ? 1 : 0)) return true;
+        one = around;
+      }
     } catch {
-      return false;
+      // The next page around is of another site.
     }
+    return false;
   };
   /** The engine's own words. Any other error may repeat a text from outside. */
   const refusal =
@@ -149,7 +170,7 @@ function replaceTop(key: string, mark: string): void {
     const isRefusal =
       Object.prototype.toString.call(error) === '[object DOMException]' && Boolean((error as Error).stack);
     const [, address] = (isRefusal && refusal.exec((error as DOMException).message)) || [];
-    if (address !== undefined && !isAmongNamed()) top!.location.href = address;
+    if (address !== undefined && !isAmongNamed()) leadParent(address);
   };
   addEventListener('error', ({ error }) => lead(error));
   addEventListener('unhandledrejection', ({ reason }) => lead(reason));
