@@ -1,6 +1,9 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { click, hover, pressKey, typeText } from '../../driver/input';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Picture, View, Window } from '../../src/shell/types';
@@ -441,6 +444,30 @@ test('history.back() leads through all that the student has seen', async () => {
     await run('history.back()');
     await expect.poll(() => page.url).toBe(url);
   }
+});
+
+test('a double-click on "back" leads one page back', async () => {
+  const { page } = await addView('home');
+  const home = page.url;
+  const run = (code: string) => page.executeJavaScript(code);
+  let pause = 0;
+  const server = createServer(async (_, response) => {
+    await delay(pause);
+    response.setHeader('content-type', 'text/html').end('list');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const list = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const lesson = real.page('<a href="#" onclick="history.back()">back</a>');
+  for (const url of [list, lesson]) {
+    await run(`void (location.href = '${url}')`);
+    await expect.poll(() => page.url).toBe(url);
+  }
+  pause = 1000;
+  await run('document.links[0].click(); setTimeout(() => document.links[0].click(), 300)');
+  await expect.poll(() => run('document.body.innerText')).toBe('list');
+  await run('history.back()');
+  await expect.poll(() => page.url).toBe(home);
 });
 
 test('after history.back() a list stands where it was scrolled to', async () => {

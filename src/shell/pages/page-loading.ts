@@ -48,6 +48,8 @@ export class PageLoading implements LoadListener {
    * gone back in the history that all frames of a window share.
    */
   isTakenBack = false;
+  /** Whether the page is on its way back to an earlier document. */
+  private isGoingBack = false;
   /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
   private requestedLoad = '';
   /** Whether the page is loaded past its service worker. */
@@ -253,8 +255,15 @@ export class PageLoading implements LoadListener {
     const isWithin = url.includes('#') && url.split('#', 1)[0] === this.url.split('#', 1)[0];
     // A load would add a step to the document's own history, and the next step back would end it where it began.
     const code = `location.replace(${JSON.stringify(addressMap.toEngine(url))})`;
-    if (isWithin) inBackground(this.page.executeJavaScript(code));
-    else this.start(url);
+    if (isWithin) {
+      inBackground(this.page.executeJavaScript(code));
+      return;
+    }
+    const done = () => {
+      this.isGoingBack = false;
+    };
+    this.isGoingBack = true;
+    this.loadURL(url).then(done, done);
   }
 
   /** A failure is announced; nobody waits for this load. */
@@ -358,11 +367,13 @@ export class PageLoading implements LoadListener {
 
   /** What the page's scripts did to its history. */
   private stepped(step: HistoryStep): void {
-    if (step.is === 'back') {
+    if (step.is === 'leaving') this.history.replaces = step.replaces;
+    // A double-click on "back" leads one page back. What a page adds to its history as it leaves doesn't count.
+    else if (this.isGoingBack && this.isWaitingForDocument) return;
+    else if (step.is === 'back') {
       if (step.leaves) this.goBack(step.steps);
       else this.history.back(step.steps);
-    } else if (step.is === 'leaving') this.history.replaces = step.replaces;
-    else {
+    } else {
       this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
       this.tellLength();
     }
@@ -382,6 +393,7 @@ export class PageLoading implements LoadListener {
   onCommitted(url: string): void {
     clearTimeout(this.picturesTimer);
     this.isReadable = false;
+    this.isGoingBack = false;
     this.url = url === EMPTY_PAGE ? BLANK : addressMap.fromEngine(url);
     this.history.arrived(this.url);
     this.tellLength();
