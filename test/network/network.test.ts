@@ -44,6 +44,8 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
       'x-frame-options': 'DENY',
       'content-security-policy': "frame-ancestors 'none'",
     }),
+  '/cookie': (request, response) =>
+    response.writeHead(200, { 'set-cookie': request.url!.split('?')[1] }).end(),
   '/echo': async (request, response) => {
     let body = '';
     for await (const part of request) body += part;
@@ -487,12 +489,29 @@ test('a hook changes cookies before the page can see them', async () => {
 
 test('scripts find the cookies of the answers that they have just got, also of many at once', async () => {
   await page.loadURL(`${base}/page`);
-  network.hooks.onHeadersReceived(({ url }) => ({ setCookie: [`${url.split('?')[1]}=1`] }));
   const found = await run(`Promise.all(Array.from({ length: 100 }, async (_, n) => {
-    await fetch('/page?n' + n);
+    await fetch('/cookie?n' + n + '=1;SameSite=Lax');
     return document.cookie.includes('n' + n + '=1');
   }))`);
   expect(found).not.toContain(false);
+});
+
+test('an answer begins a new session, unless the page has called without cookies', async () => {
+  const elsewhere = base.replace('localhost', '127.0.0.1');
+  network.hooks.onBeforeRequest(({ url }) =>
+    url.includes('moved') ? { redirectURL: url.replace(`${base}/moved`, `${elsewhere}/cookie`) } : {},
+  );
+  network.hooks.onHeadersReceived(({ responseHeaders }) => ({
+    setCookie: responseHeaders['set-cookie']?.map(line => `${line}; SameSite=None; Secure`),
+  }));
+  await network.cookies.clear();
+  await page.loadURL(`${base}/page`);
+  await run("fetch('/cookie?session=own')");
+  await run("fetch('/cookie?session=new', { credentials: 'omit' })");
+  await run("fetch('/moved?session=there')");
+  const reach = { name: 'session', secure: true, sameSite: 'no_restriction' };
+  expect(await network.cookies.get({ url: base })).toMatchObject([{ ...reach, value: 'own' }]);
+  expect(await network.cookies.get({ url: elsewhere })).toMatchObject([{ ...reach, value: 'there' }]);
 });
 
 test('failed requests are reported with the name of their error', async () => {

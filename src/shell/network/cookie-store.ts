@@ -89,12 +89,15 @@ export class CookieStore implements Cookies {
 
   /**
    * Stores the "Set-Cookie" lines of a response one by one, so that a line that the engine refuses doesn't affect the
-   * others. `sentAt` is the response's "Date" header.
+   * others. `sentAt` is the response's "Date" header. With `onlyKnown`, only those are stored that the engine has already
+   * taken itself.
    */
-  async storeLines(lines: readonly string[], url: string, sentAt?: string): Promise<void> {
+  async storeLines(lines: readonly string[], url: string, sentAt?: string, onlyKnown = false): Promise<void> {
+    const known = onlyKnown ? await this.get({}) : [];
     const cookies = lines
       .slice(-MOST_COOKIES)
-      .flatMap(line => cookieToStore(asWritten(line), url, this.isOwnPage(url), sentAt) ?? []);
+      .flatMap(line => cookieToStore(asWritten(line), url, this.isOwnPage(url), sentAt) ?? [])
+      .filter(({ name, value }) => !onlyKnown || known.some(it => it.name === name && it.value === value));
     const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
     for (const result of await Promise.allSettled(stored)) {
       if (result.status === 'rejected')

@@ -39,6 +39,8 @@ interface OpenRequest {
    */
   isNearby?: Promise<boolean>;
   tellNearby?(isNearby: boolean): void;
+  /** Whether it was sent with cookies. If not, the page may have left them out. */
+  hasCookies: boolean;
   /** The cookies of its answer on their way into the store. */
   cookies?: Promise<void>;
   /** A form that has not been sent yet, because a hook has redirected the request. */
@@ -57,7 +59,7 @@ interface Sender {
 interface Move {
   host: string;
   /** The headers that identify the student. The engine doesn't pass them on to another host. */
-  identity: Record<string, string>;
+  identity?: Record<string, string>;
 }
 
 /**
@@ -304,7 +306,9 @@ export class Interception {
     const details = this.describe(event, session, asker);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.watchAll();
     const movedWith = this.identityAfterMove(event, details.url);
-    if (event.networkId && !event.asker) this.remember(event.networkId, details, session);
+    // After a move the engine leaves them out, and the client adds them.
+    const hasCookies = this.moves.has(idOf(event)) || Boolean(request.headers.Cookie);
+    if (event.networkId && !event.asker) this.remember(event.networkId, details, session, hasCookies);
     const open = this.open.get(event.networkId);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
@@ -315,7 +319,7 @@ export class Interception {
     if (cancel) return BLOCK;
     if (redirectURL) {
       const identity = await this.identityIn(details, headers);
-      if (identity) keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
+      keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
       if (open) open.form = event.form;
       return this.redirect(redirectURL);
     }
@@ -431,9 +435,9 @@ export class Interception {
     };
   }
 
-  private remember(id: string, details: RequestDetails, session: EngineSession): void {
+  private remember(id: string, details: RequestDetails, session: EngineSession, hasCookies: boolean): void {
     // A redirected request keeps its place and its id.
-    keepLatest(this.open, id, { details, session, status: 0, fromCache: false });
+    keepLatest(this.open, id, { details, session, status: 0, fromCache: false, hasCookies });
   }
 
   /**
@@ -455,21 +459,25 @@ export class Interception {
     if (!request) return;
     request.tellNearby?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
     const { url } = request.details;
-    request.cookies = this.takeCookies(request.details, event).catch(error =>
+    request.cookies = this.takeCookies(request, event).catch(error =>
       console.warn(`cookies of ${url} were not stored:`, error),
     );
   }
 
-  private async takeCookies(details: RequestDetails, event: EngineRecord): Promise<void> {
+  private async takeCookies({ details, hasCookies }: OpenRequest, event: EngineRecord): Promise<void> {
     const headers = readHeaders(event.headers);
     const lines = await this.parts.hooks.arrive(details, event.statusCode, headers);
+    const isBlocked = event.blockedCookies?.length > 0;
     // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
-    const isStored = lines === headers['set-cookie'] && !event.blockedCookies?.length;
+    const isStored = lines === headers['set-cookie'] && !isBlocked;
     if (lines.length === 0 || isStored) return;
+    // The engine ignores an answer's cookies if the page has left its own out. There a server often begins a new session,
+    // which must not replace the student's.
+    const mayBeIgnored = !hasCookies && !isBlocked;
     // One after the other: of two answers the later one wins.
     const kind = this.cookiesFor(details.url);
     this.storing[kind] = this.storing[kind]
-      .then(() => this.parts.cookies.storeLines(lines, details.url, headers.date?.[0]))
+      .then(() => this.parts.cookies.storeLines(lines, details.url, headers.date?.[0], mayBeIgnored))
       .catch(() => {});
     await this.storing[kind];
   }
