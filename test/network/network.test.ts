@@ -46,6 +46,9 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     }),
   '/cookie': (request, response) =>
     response.writeHead(200, { 'set-cookie': request.url!.split('?')[1] }).end(),
+  '/referrer': (request, response) => response.end(request.headers.referer),
+  '/away': (_, response) =>
+    response.writeHead(302, { location: `${base.replace('localhost', '127.0.0.1')}/referrer` }).end(),
   '/echo': async (request, response) => {
     let body = '';
     for await (const part of request) body += part;
@@ -512,6 +515,15 @@ test('an answer begins a new session, unless the page has called without cookies
   const reach = { name: 'session', secure: true, sameSite: 'no_restriction' };
   expect(await network.cookies.get({ url: base })).toMatchObject([{ ...reach, value: 'own' }]);
   expect(await network.cookies.get({ url: elsewhere })).toMatchObject([{ ...reach, value: 'there' }]);
+});
+
+test('another host to which a server redirects a call learns only the origin of the page', async () => {
+  network.hooks.onBeforeSendHeaders(({ requestHeaders }) => ({ requestHeaders }));
+  await page.loadURL(`${base}/page`);
+  const referrers = await run(
+    "Promise.all(['/referrer', '/away'].map(async to => (await fetch(to)).text()))",
+  );
+  expect(referrers).toEqual([`${base}/page`, `${base}/`]);
 });
 
 test('failed requests are reported with the name of their error', async () => {

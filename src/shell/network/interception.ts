@@ -332,7 +332,13 @@ export class Interception {
     const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
     const sent = requestHeaders ?? (movedWith && headers);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
-    const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
+    // The engine adds the referrer by itself. Given here, it would be sent in full to each host to which a server redirects the
+    // request, whatever the page's policy.
+    const list =
+      changed &&
+      Object.entries(changed)
+        .filter(([name]) => name !== 'Referer' || event.form)
+        .map(([name, value]) => ({ name, value: String(value) }));
     const form = event.form && { method: 'POST', postData: event.form.postData };
     const more = {
       ...url,
