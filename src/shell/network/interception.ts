@@ -329,7 +329,7 @@ export class Interception {
       });
     }
     await this.storing[this.cookiesFor(details.url)];
-    const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
+    const isOwn = this.parts.map.isOwn(details.url);
     const sent = requestHeaders ?? (movedWith && headers);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     // The engine adds the referrer by itself. Given here, it would be sent in full to each host to which a server redirects the
@@ -341,7 +341,9 @@ export class Interception {
         .map(([name, value]) => ({ name, value: String(value) }));
     const form = event.form && { method: 'POST', postData: event.form.postData };
     const more = {
-      ...url,
+      ...(isOwn && { url: this.parts.bodyOf(details.url) }),
+      // The client's own answers bring no cookies to wait for.
+      ...(isOwn && !isDocument && { interceptResponse: false }),
       ...form,
       ...(list && { headers: list }),
       ...(onlyAfar && { interceptResponse: true }),
