@@ -49,12 +49,19 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
   '/referrer': (request, response) => response.end(request.headers.referer),
   '/away': (_, response) =>
     response.writeHead(302, { location: `${base.replace('localhost', '127.0.0.1')}/referrer` }).end(),
+  '/passed-on': (_, response) =>
+    response.writeHead(307, { location: `${base.replace('localhost', '127.0.0.1')}/echo` }).end(),
+  '/calling': (_, response) =>
+    html(
+      response,
+      '<script>fetch("/echo", { method: "PUT" }).then(async r => parent.postMessage(await r.json(), "*"))</script>',
+    ),
   '/echo': async (request, response) => {
     let body = '';
     for await (const part of request) body += part;
     const { method, headers } = request;
-    const { cookie = '', authorization: student, 'x-mark': mark } = headers;
-    response.end(JSON.stringify({ method, body, cookie, student, mark }));
+    const { cookie = '', authorization: student, origin, 'x-mark': mark } = headers;
+    response.end(JSON.stringify({ method, body, cookie, student, origin, mark }));
   },
   '/upload': async (request, response) => {
     const parts: Buffer[] = [];
@@ -127,6 +134,7 @@ afterEach(() => {
   network.hooks.onBeforeRequest(null);
   network.hooks.onBeforeSendHeaders(null);
   network.hooks.onHeadersReceived(null);
+  network.setOwnPages({ includes: () => true, domains: () => [] });
 });
 
 afterAll(async () => {
@@ -524,6 +532,33 @@ test('another host to which a server redirects a call learns only the origin of 
     "Promise.all(['/referrer', '/away'].map(async to => (await fetch(to)).text()))",
   );
   expect(referrers).toEqual([`${base}/page`, `${base}/`]);
+});
+
+test('a server learns from which site a call comes that changes something', async () => {
+  const elsewhere = base.replace('localhost', '127.0.0.1');
+  const siteIn = (to: string) =>
+    run(`fetch('${to}', { method: 'POST' }).then(async answer => (await answer.json()).origin)`);
+  for (const isOwn of [true, false]) {
+    network.setOwnPages({ includes: () => isOwn, domains: () => [] });
+    await page.loadURL(`${base}/page`);
+    expect(await siteIn('/echo')).toBe(base);
+    expect(await siteIn(`${elsewhere}/echo`)).toBe(isOwn ? undefined : base);
+    // Servers refuse "null", and the wrong site even more.
+    expect(await siteIn('/passed-on')).toBeUndefined();
+  }
+  const ofSandbox = run(`new Promise(done => {
+    onmessage = event => done(event.data);
+    document.body.innerHTML = '<iframe sandbox="allow-scripts" src="/calling"></iframe>';
+  })`);
+  expect(await ofSandbox).not.toHaveProperty('origin');
+  const parting: unknown[] = [];
+  network.hooks.onBeforeSendHeaders(({ url, requestHeaders }) => {
+    if (url.endsWith('/parting')) parting.push(requestHeaders.Origin);
+    return {};
+  });
+  await run("onpagehide = () => navigator.sendBeacon('/parting')");
+  await page.loadURL(`${elsewhere}/page`);
+  await vi.waitFor(() => expect(parting[0]).toBe(base), { timeout: 5000 });
 });
 
 test('failed requests are reported with the name of their error', async () => {

@@ -310,7 +310,10 @@ export class Interception {
     const hasCookies = this.moves.has(idOf(event)) || Boolean(request.headers.Cookie);
     if (event.networkId && !event.asker) this.remember(event.networkId, details, session, hasCookies);
     const open = this.open.get(event.networkId);
-    const headers: Record<string, string> = { ...movedWith, ...request.headers };
+    const origin = isDocument ? undefined : this.originOf(details);
+    const headers: Record<string, string> = { ...origin, ...movedWith, ...request.headers };
+    // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
+    if (!isDocument && headers.Origin === 'null') delete headers.Origin;
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
     const departure = await this.parts.hooks.depart(details, headers);
     const { cancel, redirectURL, requestHeaders } = departure;
@@ -330,7 +333,7 @@ export class Interception {
     }
     await this.storing[this.cookiesFor(details.url)];
     const isOwn = this.parts.map.isOwn(details.url);
-    const sent = requestHeaders ?? (movedWith && headers);
+    const sent = requestHeaders ?? ((movedWith ?? origin) && headers);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     // The engine adds the referrer by itself. Given here, it would be sent in full to each host to which a server redirects the
     // request, whatever the page's policy.
@@ -349,6 +352,23 @@ export class Interception {
       ...(onlyAfar && { interceptResponse: true }),
     };
     return ['Fetch.continueRequest', more];
+  }
+
+  /**
+   * Many servers refuse a call that changes something if it doesn't name the site of its page. The engine leaves that out,
+   * because pages may call everywhere. Calls from or to the service that go to another host stay without: servers there may
+   * refuse sites that they don't know.
+   */
+  private originOf(request: RequestDetails): { Origin: string } | undefined {
+    const { url, referrer, frame, isOfWorker } = request;
+    if (/^(GET|HEAD)$/.test(request.method)) return undefined;
+    // The frame's address may already be the next page's, and doesn't tell whether a nested page is kept apart from its site
+    // ("sandbox"). The referrer is right, but some pages hide it. Then the address does for calls to the page's own server.
+    const page = referrer || (frame?.isMainFrame && !isOfWorker ? frame.url : '');
+    const origin = URL.canParse(page) ? new URL(page).origin : 'null';
+    const isBetweenStrangers = referrer !== '' && ![referrer, url].some(this.parts.isOwnPage);
+    const isExpected = origin === new URL(url).origin || isBetweenStrangers;
+    return isExpected && origin !== 'null' ? { Origin: origin } : undefined;
   }
 
   /**
