@@ -15,6 +15,7 @@ const ORDER = [
   'src/shell/desktop',
   'src/shell/messages',
   'src/shell/network',
+  'src/shell/in-page',
   'src/shell/pages',
   'src/shell/windows',
   'src/shell/application',

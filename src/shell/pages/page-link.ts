@@ -1,9 +1,9 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
+import type { PageNews } from '../in-page/port-script';
 import { LongText } from '../messages/growing-text';
 import { PIECE_TAKEN, PIECES_AT_ONCE, textPieces } from '../messages/text-pieces';
 import { valueCodec } from '../messages/value-codec';
 import type { SenderFrame, Transferable } from '../types';
-import type { PageNews } from './port-script';
 
 type MessageKind = 'push' | 'answer' | 'failure';
 export interface Question {

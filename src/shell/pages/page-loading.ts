@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { EMPTY_PAGE, NO_CONTENT, RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
+import { HISTORY_BINDING, type HistoryStep } from '../in-page/own-history';
 import { addressMap } from '../network/address-map';
 import { LOAD_ABORTED, ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -9,7 +10,6 @@ import { within } from '../tools/time-limit';
 import type { LoadFailure, LoadFileOptions } from '../types';
 import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
-import { HISTORY_BINDING, type HistoryStep } from './own-history';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { ANSWER_ADDRESS } from '../engine/reserved-addresses';
 import type { EngineSession } from '../engine/session';
+import { withLastingListeners } from '../in-page/lasting-listeners';
+import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from '../in-page/port-script';
 import { valueCodec } from '../messages/value-codec';
 import { addressMap } from '../network/address-map';
 import { inBackground } from '../tools/in-background';
 import type { BridgeScript, MessageEvent, Transferable } from '../types';
-import { withLastingListeners } from './lasting-listeners';
 import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
-import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from './port-script';
 
 const BINDING = 'velmoraCarry';
 const STRANGERS_LONGEST = 1024 * 1024;

@@ -1,6 +1,8 @@
 import { Events } from '../../vocabulary/emitter';
 import { NO_CONTENT } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
+import { HISTORY_BINDING, OWN_HISTORY } from '../in-page/own-history';
+import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
 import type { OpenFrames } from '../network/open-frames';
@@ -22,11 +24,9 @@ import type {
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import { NewsLimit } from './news-limit';
-import { HISTORY_BINDING, OWN_HISTORY } from './own-history';
 import { PageLoading } from './page-loading';
 import { PagePort } from './page-port';
 import { PageScripts } from './page-scripts';
-import type { PageNews } from './port-script';
 import { Pulse } from './pulse';
 
 /** What the host page of a window does for the pages in its frames; `page` is their id. */

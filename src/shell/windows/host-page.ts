@@ -1,11 +1,11 @@
 import { PRODUCT } from '../engine/product';
-import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
+import { WITHOUT_BROWSER_HABITS } from '../in-page/browser-habits';
+import type { LastWord } from '../in-page/port-script';
+import { TOP_KEY } from '../in-page/top-window';
+import { TYPING_KEY } from '../in-page/typing';
+import { REMOVAL } from '../in-page/unload';
+import { VISIBILITY_KEY } from '../in-page/visibility';
 import type { FrameCalls } from '../pages/page';
-import type { LastWord } from '../pages/port-script';
-import { TOP_KEY } from '../pages/top-window';
-import { TYPING_KEY } from '../pages/typing';
-import { REMOVAL } from '../pages/unload';
-import { VISIBILITY_KEY } from '../pages/visibility';
 import type { Rectangle } from '../types';
 
 /** How one page lies in its window. */

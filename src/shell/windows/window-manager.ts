@@ -1,26 +1,15 @@
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
+import { FRAME_SCRIPT } from '../in-page/frame-script';
+import { loadOutOfSight } from '../in-page/new-window';
+import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
 import { OpenFrames } from '../network/open-frames';
 import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
-import { KEEP_PACE } from '../pages/animation';
 import { BlockingAnswers } from '../pages/blocking-answers';
-import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
-import { FULL_SCREEN_EXITS } from '../pages/full-screen';
-import { BRING_IDLE_TIME } from '../pages/idle-time';
-import { withLastingListeners } from '../pages/lasting-listeners';
-import { FOLLOW_MOUSE } from '../pages/mouse';
-import { loadOutOfSight } from '../pages/new-window';
 import { MOST_NEWS } from '../pages/news-limit';
 import { type PageSurroundings, ShellPage } from '../pages/page';
-import type { PageNews } from '../pages/port-script';
-import { RESUME_SOUNDS } from '../pages/sounds';
-import { REPLACE_TOP } from '../pages/top-window';
-import { LEAVE_TYPING } from '../pages/typing';
-import { KEEP_TYPING_PLACE } from '../pages/typing-place';
-import { FIRE_UNLOAD } from '../pages/unload';
-import { FOLLOW_VISIBILITY } from '../pages/visibility';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -121,23 +110,7 @@ export class WindowManager
       if (userGesture) inBackground(session.send('Runtime.evaluate', { expression: loadOutOfSight(url) }));
     });
     await Promise.all([
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: withLastingListeners(
-          [
-            WITHOUT_BROWSER_HABITS,
-            BRING_IDLE_TIME,
-            FOLLOW_MOUSE,
-            FOLLOW_VISIBILITY,
-            FULL_SCREEN_EXITS,
-            KEEP_PACE,
-            KEEP_TYPING_PLACE,
-            LEAVE_TYPING,
-            REPLACE_TOP,
-            RESUME_SOUNDS,
-            FIRE_UNLOAD,
-          ].join(''),
-        ),
-      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: FRAME_SCRIPT }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
   }

@@ -1,5 +1,6 @@
 import { FORM_MARK } from '../network/sent-form';
 import { scriptOf } from '../tools/script-of';
+import { pageAround } from './page-around';
 
 /** The key of a message to the top window, on its way back to the frame that has sent it. */
 export const TOP_KEY = 'velmoraTop';
@@ -9,13 +10,12 @@ export const TOP_KEY = 'velmoraTop';
  * can't replace it. So what a frame sends to `top` is passed on to the page of its window or view: messages, forms and
  * new addresses.
  */
-export const REPLACE_TOP = scriptOf(replaceTop, TOP_KEY, FORM_MARK);
+export const REPLACE_TOP = scriptOf(replaceTop, pageAround, TOP_KEY, FORM_MARK);
 
-function replaceTop(key: string, mark: string): void {
+function replaceTop(findRoot: typeof pageAround, key: string, mark: string): void {
   // Read before the page can change `origin`, and the port changes `parent`.
   const { top, parent, origin } = window;
-  let root: Window = window;
-  while (root.parent !== root && root.parent !== top) root = root.parent;
+  const root = findRoot();
 
   /**
    * The host page returns each message to its sender, who passes it on. That way the engine itself tells the page who has

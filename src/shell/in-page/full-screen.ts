@@ -1,14 +1,14 @@
 import { scriptOf } from '../tools/script-of';
+import { pageAround } from './page-around';
 
 /**
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_EXITS = scriptOf(addExits);
+export const FULL_SCREEN_EXITS = scriptOf(addExits, pageAround);
 
-function addExits(): void {
-  let root: Window = window;
-  while (root.parent !== root && root.parent !== top) root = root.parent;
+function addExits(findRoot: typeof pageAround): void {
+  const root = findRoot();
   // `followFullScreen` hears this message.
   const leave = () => root.postMessage('velmoraEsc', '*');
 

@@ -1,4 +1,5 @@
 import { scriptOf } from '../tools/script-of';
+import { pageAround } from './page-around';
 
 /** What a nested frame tells its page when it gets or loses the keyboard, and what the page answers to give it back. */
 export const KEYBOARD_MOVED = 'velmoraKeyboardMoved';
@@ -7,13 +8,10 @@ export const KEYBOARD_MOVED = 'velmoraKeyboardMoved';
  * Runs in every frame. Gives the focus back to the element that had it when the page lost the keyboard. The engine takes
  * the cursor out of a frame then, and never puts it back.
  */
-export const KEEP_TYPING_PLACE = scriptOf(keepTypingPlace, KEYBOARD_MOVED);
+export const KEEP_TYPING_PLACE = scriptOf(keepTypingPlace, pageAround, KEYBOARD_MOVED);
 
-function keepTypingPlace(moved: string): void {
-  // Read before the port changes `parent`.
-  const { top } = window;
-  let root: Window = window;
-  while (root.parent !== root && root.parent !== top) root = root.parent;
+function keepTypingPlace(findRoot: typeof pageAround, moved: string): void {
+  const root = findRoot();
 
   let left: EventTarget | null = null;
   /**

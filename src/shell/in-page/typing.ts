@@ -1,4 +1,5 @@
 import { scriptOf } from '../tools/script-of';
+import { pageAround } from './page-around';
 
 /**
  * Frames send the host page messages with this key, whose value is the number of milliseconds for which the student
@@ -11,13 +12,11 @@ export const TYPING_KEY = 'velmoraTyping';
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
  * typing there. A question that opened would interrupt the word, and the next space would press its button.
  */
-export const LEAVE_TYPING = scriptOf(leaveTyping, TYPING_KEY);
+export const LEAVE_TYPING = scriptOf(leaveTyping, pageAround, TYPING_KEY);
 
-function leaveTyping(key: string): void {
-  // Read before the page can change it.
+function leaveTyping(findRoot: typeof pageAround, key: string): void {
   const { top } = window;
-  let root: Window = window;
-  while (root.parent !== root && root.parent !== top) root = root.parent;
+  const root = findRoot();
   const tell = (time: number) => top?.postMessage({ [key]: time }, '*');
   /** Milliseconds after a letter for which the student is still typing. */
   const PAUSE = 3000;

@@ -1,0 +1,32 @@
+import { KEEP_PACE } from './animation';
+import { WITHOUT_BROWSER_HABITS } from './browser-habits';
+import { FULL_SCREEN_EXITS } from './full-screen';
+import { BRING_IDLE_TIME } from './idle-time';
+import { withLastingListeners } from './lasting-listeners';
+import { FOLLOW_MOUSE } from './mouse';
+import { RESUME_SOUNDS } from './sounds';
+import { REPLACE_TOP } from './top-window';
+import { LEAVE_TYPING } from './typing';
+import { KEEP_TYPING_PLACE } from './typing-place';
+import { FIRE_UNLOAD } from './unload';
+import { FOLLOW_VISIBILITY } from './visibility';
+
+/**
+ * Runs in every frame before its page's own scripts. To the browser each page is a frame of the host page. These scripts
+ * make up for what a page would have in a window of its own, and take away what only belongs into a browser.
+ */
+export const FRAME_SCRIPT = withLastingListeners(
+  [
+    WITHOUT_BROWSER_HABITS,
+    BRING_IDLE_TIME,
+    FOLLOW_MOUSE,
+    FOLLOW_VISIBILITY,
+    FULL_SCREEN_EXITS,
+    KEEP_PACE,
+    KEEP_TYPING_PLACE,
+    LEAVE_TYPING,
+    REPLACE_TOP,
+    RESUME_SOUNDS,
+    FIRE_UNLOAD,
+  ].join(''),
+);
