@@ -131,6 +131,29 @@ test('a message names its sender: page, window, main or nested frame, and addres
   stop();
 });
 
+test('a nested frame is answered while it loads, and its bridge knows its address', async () => {
+  const told: Transferable[][] = [];
+  onTestFinished(real.shell.messages.handle('ask', () => 'answer'));
+  onTestFinished(real.shell.messages.on('told', (_event, ...values) => told.push(values)));
+  const source = `${bridge.source} api.address = location.href;`;
+  const framed = real.shell.windows.create({ bridge: { ...bridge, source, nestedFrames: true } });
+  const asks = real.page(
+    `<script>api.request('ask').then(value => api.send('told', value, location.search, api.address))</script>`,
+  );
+  // Many pages keep the window of a frame before its document has come. Its bridge then begins in an empty one.
+  await framed.page.loadURL(
+    real.page(`<body><iframe src="${asks}?written"></iframe><script>
+      const frame = document.createElement('iframe');
+      frame.src = '${asks}?kept';
+      document.body.append(frame);
+      const inner = frame.contentWindow;
+    </script>`),
+  );
+  await expect.poll(() => told.length).toBe(2);
+  expect(told).toContainEqual(['answer', '?written', `${asks}?written`]);
+  framed.destroy();
+});
+
 test('an answer reaches the page while its next document is on its way', async () => {
   let leave = () => {};
   real.shell.network.hooks.onBeforeRequest(async ({ url }) => {

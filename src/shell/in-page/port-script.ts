@@ -96,16 +96,17 @@ function runInPage(
 
   const pieces = makePieces();
   /**
-   * True once the page is being left. Pages save the student's work then, but the engine no longer delivers all
-   * messages.
+   * The document that is being left. Pages save the student's work then, but the engine no longer delivers all messages.
+   * In a frame that the page around has reached into early, it may be the first, empty one. This script outlives that.
    */
-  let isLeaving = false;
+  let left: Document | null = null;
+  const isLeaving = () => left === document;
   let lastWords = 0;
   const documentId = Math.random();
   const setLeaving = ({ type, isTrusted }: Event) => {
     if (!isTrusted) return;
-    isLeaving = type === 'pagehide';
-    if (isLeaving) hurry();
+    left = type === 'pagehide' ? document : null;
+    if (left) hurry();
   };
   addEventListener('pagehide', setLeaving, true);
   addEventListener('pageshow', setLeaving, true);
@@ -149,7 +150,7 @@ function runInPage(
   const post = (kind: string, key: string, channel: string, values: Transferable) => {
     const [json, ...texts] = codec.encode(values);
     const rest = [`${stringify(`${channel}`)}]\n${json}`, ...texts];
-    if (isLeaving) return sayLast(kind, rest);
+    if (isLeaving()) return sayLast(kind, rest);
     const message = { kind, rest, pieces: pieces.cut(textsOf(kind, key, rest)), sent: 0, next: null };
     if (first) last!.next = message;
     else first = message;
@@ -205,7 +206,7 @@ function runInPage(
     // The page is blocked from here on and could send no further pieces.
     sendOn(true);
     // A page that is being left has no use for the answer, and the engine refuses its blocking requests.
-    if (isLeaving) return undefined;
+    if (isLeaving()) return undefined;
     const answer = new XMLHttpRequest();
     answer.open('GET', config.blockingAddress + key, false);
     answer.send();

@@ -33,6 +33,13 @@ function followVisibility(key: string): void {
   define(['visibilityState', 'webkitVisibilityState'], now);
   define(['hidden', 'webkitHidden'], () => now() === 'hidden');
 
+  /**
+   * The frames that have asked, and so have their document. To reach into a frame before that would start the client's
+   * scripts in its first, empty document, and the browser keeps them for the next one. A strong reference would keep the
+   * whole page of a frame that has been removed.
+   */
+  let askers: WeakRef<Window>[] = [];
+
   // These two listeners run before the page's own.
   const watchEngine = (event: Event) => {
     if (event.isTrusted && !hasChanged()) event.stopImmediatePropagation();
@@ -43,11 +50,14 @@ function followVisibility(key: string): void {
     event.stopImmediatePropagation();
     if (source !== around) {
       // Answers questions only: two pages that answered each other's answers would never end.
-      if (data[key] === null) (source as Window | null)?.postMessage({ [key]: isSeen }, '*');
+      if (data[key] !== null || !source) return;
+      askers = askers.filter(one => one.deref()?.closed === false && one.deref() !== source);
+      askers.push(new WeakRef(source as Window));
+      (source as Window).postMessage({ [key]: isSeen }, '*');
       return;
     }
     isSeen = data[key] !== false;
-    for (let at = 0; at < window.length; at++) window[at]!.postMessage({ [key]: isSeen }, '*');
+    for (const one of askers) one.deref()?.postMessage({ [key]: isSeen }, '*');
     if (hasChanged()) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
   };
   addEventListener('visibilitychange', watchEngine, true);
