@@ -552,6 +552,47 @@ test('a menu in a frame of a frame stays if its script means a third one', async
   expect(await page.executeJavaScript('frames[0].frames[0].location.href')).toBe(`${menu}#`);
 });
 
+test('a frame of a neighbouring host, whose window its page has kept early, reaches the top window', async () => {
+  const frame = real.page(
+    `<script>navigator.serviceWorker.getRegistration().then(() => top.postMessage('finished', '*'))</script>`,
+    'player.school.localhost',
+  );
+  const html = `<body><script>
+    onmessage = ({ data }) => { heard = data; };
+    const frame = document.createElement('iframe');
+    frame.src = '${frame}';
+    document.body.append(frame);
+    const player = frame.contentWindow;
+  </script>`;
+  const { page } = await addView(html, ALL, {}, 'school.localhost');
+  await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('finished');
+});
+
+test('a stranger beside the service gets no service worker, also if the page around has kept its window early', async () => {
+  const { network, windows } = real.shell;
+  network.setOwnPages({ includes: () => true, domains: () => ['live.school.localhost'] });
+  onTestFinished(() => network.setOwnPages({ includes: () => true, domains: () => [] }));
+  const frame = real.page(
+    `<script>navigator.serviceWorker.register('/').catch(error => parent.postMessage(error.name, '*'))</script>`,
+    'stranger.school.localhost',
+  );
+  const framing = windows.create();
+  await framing.page.loadURL(
+    real.page(
+      `<body><script>
+        onmessage = ({ data }) => { heard = data; };
+        const frame = document.createElement('iframe');
+        frame.src = '${frame}';
+        document.body.append(frame);
+        const kept = frame.contentWindow;
+      </script>`,
+      'live.school.localhost',
+    ),
+  );
+  await expect.poll(() => framing.page.executeJavaScript('globalThis.heard')).toBe('SecurityError');
+  framing.destroy();
+});
+
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();

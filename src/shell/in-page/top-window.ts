@@ -13,8 +13,11 @@ export const TOP_KEY = 'velmoraTop';
 export const REPLACE_TOP = scriptOf(replaceTop, pageAround, TOP_KEY, FORM_MARK);
 
 function replaceTop(findRoot: typeof pageAround, key: string, mark: string): void {
-  // Read before the page can change `origin`, and the port changes `parent`.
-  const { top, parent, origin } = window;
+  // Read before the port changes `parent`.
+  const { top, parent } = window;
+  // Taken before the page can change `origin`. Its value may still be that of the page around, if that has reached into this
+  // frame before the frame's own page was there.
+  const originNow = Object.getOwnPropertyDescriptor(window, 'origin')!.get!;
   const root = findRoot();
 
   /**
@@ -25,7 +28,7 @@ function replaceTop(findRoot: typeof pageAround, key: string, mark: string): voi
     const returned = event.source === top && event.data?.[key];
     if (!returned) return;
     event.stopImmediatePropagation();
-    if (returned.origin === origin) root.postMessage(returned.message, '*', [...event.ports]);
+    if (returned.origin === originNow.call(window)) root.postMessage(returned.message, '*', [...event.ports]);
   };
   addEventListener('message', passOn, true);
 

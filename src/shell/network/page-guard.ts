@@ -174,15 +174,21 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     if (typeof ServiceWorkerContainer === 'undefined') return;
     const { prototype } = ServiceWorkerContainer;
     const { register, getRegistration } = prototype;
+    // Not `own`, which is the origin of the page around if that has reached into this frame before its page was there.
+    const { get: originNow = () => own } = Object.getOwnPropertyDescriptor(globalThis, 'origin') ?? {};
     const ownAddress = (address: unknown, base?: string): string => {
       const url = resolved(address, base);
-      if (originOf(url) !== own) throw refusal(`No service worker for ${href(url)}`);
+      if (originOf(url) !== apply(originNow, globalThis, []))
+        throw refusal(`No service worker for ${href(url)}`);
       return href(url);
     };
     Object.assign(prototype, {
       async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {
         const script = ownAddress(address);
-        if (isStranger) throw refusal(`No service worker for ${script}`);
+        // `isStranger` was found from `own`, too.
+        const isNeighbour = apply(originNow, globalThis, []) !== own;
+        if (isStranger || (isNeighbour && !isOfService(hostname(new Address(script)))))
+          throw refusal(`No service worker for ${script}`);
         const { scope, type, updateViaCache } = options ?? {};
         const settings = {
           scope: scope === undefined ? ownAddress('./', script) : ownAddress(scope),
