@@ -486,6 +486,32 @@ test('a page can ask what will soon come into its sight', async () => {
   expect(await page.executeJavaScript(look('scrollMargin'))).toBe(true);
 });
 
+test('a lazy picture is loaded when the student scrolls to it, and one that a list adds there', async () => {
+  const picture = `<img loading="lazy" width="9" height="9" src="${real.page('')}" onerror="asked += 1">`;
+  const { page } = await addView(`<script>asked = 0</script>
+    <div id="list" style="height: 300px; overflow: auto"><p style="height: 5000px"></p>${picture}</div>`);
+  expect(await page.executeJavaScript('asked')).toBe(0);
+  await page.executeJavaScript('list.scrollTop = 5000');
+  await expect.poll(() => page.executeJavaScript('asked')).toBe(1);
+  await page.executeJavaScript(`list.insertAdjacentHTML('beforeend', \`${picture}\`)`);
+  await expect.poll(() => page.executeJavaScript('asked')).toBe(2);
+  // As some scripts do with each picture that comes near.
+  await page.executeJavaScript('void list.append((late = new Image()))');
+  await page.executeJavaScript(
+    `late.onerror = () => (asked += 1); late.loading = 'lazy'; late.src = '${real.page('')}'`,
+  );
+  await expect.poll(() => page.executeJavaScript('asked')).toBe(3);
+});
+
+test('a lazy picture appears in a frame as high as its page', async () => {
+  const picture = `<img loading="lazy" width="9" height="9" src="${real.page('')}" onerror="parent.asked = true">`;
+  const { page } = await addView(
+    `<iframe height="6000" srcdoc='<p style="height: 5000px"></p>${picture}'></iframe>`,
+  );
+  await page.executeJavaScript('scrollTo(0, 5000)');
+  await expect.poll(() => page.executeJavaScript('globalThis.asked')).toBe(true);
+});
+
 test('a page that begins a download while it loads is complete after that', async () => {
   const { page } = await addView(`<script>location.href = 'data:application/zip,'</script>`);
   expect([page.isLoading, await page.executeJavaScript('1')]).toEqual([false, 1]);

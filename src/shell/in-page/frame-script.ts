@@ -3,6 +3,7 @@ import { WITHOUT_BROWSER_HABITS } from './browser-habits';
 import { FULL_SCREEN_EXITS } from './full-screen';
 import { BRING_IDLE_TIME } from './idle-time';
 import { withLastingListeners } from './lasting-listeners';
+import { LOAD_WHEN_NEAR } from './lazy-loading';
 import { FOLLOW_MOUSE } from './mouse';
 import { RESUME_SOUNDS } from './sounds';
 import { REPLACE_TOP } from './top-window';
@@ -25,6 +26,7 @@ export const FRAME_SCRIPT = withLastingListeners(
     KEEP_PACE,
     KEEP_TYPING_PLACE,
     LEAVE_TYPING,
+    LOAD_WHEN_NEAR,
     REPLACE_TOP,
     RESUME_SOUNDS,
     FIRE_UNLOAD,
