@@ -3,7 +3,8 @@
  * pages show local pictures, read canvases and call many hosts. So strangers' pages are kept here from the student's
  * cookies, the client's own files, and whatever answers on this computer and around it.
  *
- * One thing only the service can do: it has to ignore a sign-out without a cookie.
+ * Two things only the service can do: it has to ignore a sign-out without a cookie, and must not begin a session just
+ * because a request has none. The engine stores each new session over the student's, since an answer may also sign him in.
  */
 import { siteOf } from '../../base/http/service-sites';
 import type { RequestDetails } from '../../shell/types';
