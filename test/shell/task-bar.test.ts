@@ -143,7 +143,11 @@ test('a player in a frame leaves full screen by its own button', async () => {
   window.destroy();
 });
 
-test.each(['the page', 'a frame'])("the browser's own player in %s gives back the screen", async where => {
+test.each([
+  ['the page'],
+  ['a frame'],
+  ['a frame whose window its page has kept early', 'const kept = frames[0]'],
+])("the browser's own player in %s gives back the screen", async (where, script = '') => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
   const film = `<video controls disablepictureinpicture controlslist="nodownload noplaybackrate"
       muted autoplay style="position: fixed; inset: 0; width: 100%; height: 100%"></video>
@@ -155,12 +159,14 @@ test.each(['the page', 'a frame'])("the browser's own player in %s gives back th
     </script>`;
   const frame = () =>
     `<iframe src="${real.page(film)}" allow="fullscreen"
-      style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0"></iframe>`;
-  await window.page.loadURL(real.page(where === 'a frame' ? frame() : film));
+      style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0"></iframe><script>${script}</script>`;
+  await window.page.loadURL(real.page(where === 'the page' ? film : frame()));
   await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
   for (const way of ['Escape', 'its button']) {
     const fill = () => click(window.page, { x: 475, y: 275 }).then(() => window.isFullScreen());
     await expect.poll(fill, { interval: 1000 }).toBe(true);
+    // The button has left this place, where a click on it would keep the student in full screen.
+    await click(window.page, { x: 1895, y: 1055 });
     if (way === 'Escape') execFileSync('xdotool', ['key', way]);
     else await click(window.page, { x: 1890, y: 30 });
     await expect.poll(() => window.isFullScreen()).toBe(false);

@@ -17,20 +17,27 @@ function addExits(findRoot: typeof pageAround): void {
   // the focus, so that Esc reaches the page.
   /** Pixels. */
   const BUTTON = 64;
-  const place = new CSSStyleSheet();
-  // Names the mark of `followFullScreen`, which would else extend this rule to films that fill the screen in its way.
-  place.replaceSync(`video:fullscreen:not([fills-screen])::-webkit-media-controls-fullscreen-button {
-    position: fixed; top: 0; right: 0; width: ${BUTTON}px; height: ${BUTTON}px; pointer-events: none;
-  }`);
+  const makePlace = () => {
+    const sheet = new CSSStyleSheet();
+    // Names the mark of `followFullScreen`, which would else extend this rule to films that fill the screen in its way.
+    sheet.replaceSync(`video:fullscreen:not([fills-screen])::-webkit-media-controls-fullscreen-button {
+      position: fixed; top: 0; right: 0; width: ${BUTTON}px; height: ${BUTTON}px; pointer-events: none;
+    }`);
+    return sheet;
+  };
+  /** Made for the first film. A sheet belongs to one document, and this script may begin in the one before. */
+  let place: CSSStyleSheet | undefined;
   const filmIn = (event: Event) => {
     const element = event.target === window ? document.activeElement : event.composedPath()[0];
     return element instanceof HTMLVideoElement && element.matches('[controls]:fullscreen') ? element : null;
   };
   const putButton = (event: Event) => {
     const film = filmIn(event);
-    const around = film?.getRootNode() as Document | ShadowRoot | undefined;
-    if (around && !around.adoptedStyleSheets.includes(place)) around.adoptedStyleSheets.push(place);
-    film?.blur();
+    if (!film) return;
+    place ??= makePlace();
+    const around = film.getRootNode() as Document | ShadowRoot;
+    if (!around.adoptedStyleSheets.includes(place)) around.adoptedStyleSheets.push(place);
+    film.blur();
   };
   const hearButton = (event: MouseEvent) => {
     const isThere = event.clientX > innerWidth - BUTTON && event.clientY < BUTTON;
