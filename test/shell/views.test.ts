@@ -786,16 +786,18 @@ test('a film in a frame, which the browser draws above all views, leaves full sc
 
 test('a page and its frames are told when their view or window is hidden or shown', async () => {
   const told = "document.addEventListener('visibilitychange', () =>";
-  const inner = real.page(
-    `<script>${told} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`,
-    'inner.localhost',
+  const [inner, kept] = ['inner.localhost', 'school.localhost'].map(host =>
+    real.page(`<script>${told} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`, host),
   );
-  const view = await addView(`<iframe src="${inner}"></iframe><script>
+  // The client's scripts in the second frame begin in its first, empty document, because the page asks for its window early.
+  const html = `<iframe src="${inner}"></iframe><iframe src="${kept}"></iframe><script>
     heard = [];
     ${told} heard.push('outer ' + document.visibilityState));
     addEventListener('message', ({ data }) => heard.push(data));
-  </script>`);
-  const heard = () => view.page.executeJavaScript('heard');
+    const early = frames[1];
+  </script>`;
+  const view = await addView(html, ALL, {}, 'school.localhost');
+  const heard = () => view.page.executeJavaScript('heard.sort()');
   const steps: [() => void, state: string][] = [
     [() => window.removeView(view), 'hidden'],
     [() => window.addView(view), 'visible'],
@@ -805,7 +807,7 @@ test('a page and its frames are told when their view or window is hidden or show
   for (const [go, state] of steps) {
     await view.page.executeJavaScript('void (heard = [])');
     go();
-    await expect.poll(heard).toEqual([`outer ${state}`, `inner ${state}`]);
+    await expect.poll(heard).toEqual([`inner ${state}`, `inner ${state}`, `outer ${state}`]);
   }
   view.destroy();
 });

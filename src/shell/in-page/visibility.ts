@@ -20,12 +20,6 @@ function followVisibility(key: string): void {
   const state = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!;
   let isSeen = true;
   const now = (): DocumentVisibilityState => (isSeen ? state.call(document) : 'hidden');
-  let told = now();
-  const hasChanged = () => {
-    const before = told;
-    told = now();
-    return told !== before;
-  };
 
   const define = (names: string[], get: () => unknown) => {
     for (const name of names) Object.defineProperty(Document.prototype, name, { configurable: true, get });
@@ -42,7 +36,7 @@ function followVisibility(key: string): void {
 
   // These two listeners run before the page's own.
   const watchEngine = (event: Event) => {
-    if (event.isTrusted && !hasChanged()) event.stopImmediatePropagation();
+    if (event.isTrusted && !isSeen) event.stopImmediatePropagation();
   };
   const hear = (event: MessageEvent) => {
     const { data, source } = event;
@@ -56,9 +50,10 @@ function followVisibility(key: string): void {
       (source as Window).postMessage({ [key]: isSeen }, '*');
       return;
     }
+    const before = now();
     isSeen = data[key] !== false;
     for (const one of askers) one.deref()?.postMessage({ [key]: isSeen }, '*');
-    if (hasChanged()) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+    if (now() !== before) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
   };
   addEventListener('visibilitychange', watchEngine, true);
   addEventListener('message', hear, true);
