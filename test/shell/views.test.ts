@@ -206,6 +206,17 @@ test('a page that opens leaves the keyboard to a text editor, whose frame the pa
   expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toBe('women');
 });
 
+test('a frame with `autofocus` leaves the keyboard to the student, also if its page has kept its window early', async () => {
+  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  await click(typed.page, { x: 20, y: 20 });
+  await typeText(typed.page, 'wo');
+  const field = real.page('<input autofocus onfocus="parent.taken = true">', 'school.localhost');
+  const html = `<iframe src="${field}"></iframe><script>taken = false; const kept = frames[0]</script>`;
+  const { page } = await addView(html, { x: 300, y: 0, width: 300, height: 400 }, {}, 'school.localhost');
+  await delay(300);
+  expect(await page.executeJavaScript('taken')).toBe(false);
+});
+
 test('the next question has the cursor if the one before has closed with its last letter', async () => {
   const first = await addView(colored('white'));
   await click(first.page, { x: 20, y: 20 });

@@ -1,3 +1,4 @@
+import { forEachDocument } from '../tools/each-document';
 import { scriptOf } from '../tools/script-of';
 import { pageAround } from './page-around';
 
@@ -12,9 +13,9 @@ export const TYPING_KEY = 'velmoraTyping';
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
  * typing there. A question that opened would interrupt the word, and the next space would press its button.
  */
-export const LEAVE_TYPING = scriptOf(leaveTyping, pageAround, TYPING_KEY);
+export const LEAVE_TYPING = scriptOf(leaveTyping, pageAround, forEachDocument, TYPING_KEY);
 
-function leaveTyping(findRoot: typeof pageAround, key: string): void {
+function leaveTyping(findRoot: typeof pageAround, forEach: typeof forEachDocument, key: string): void {
   const { top } = window;
   const root = findRoot();
   const tell = (time: number) => top?.postMessage({ [key]: time }, '*');
@@ -71,8 +72,10 @@ function leaveTyping(findRoot: typeof pageAround, key: string): void {
       node.querySelectorAll<HTMLElement>('[autofocus]').forEach(passOver);
     }
   });
-  // Not in every page: it would slow down those that add many elements.
-  if (isTypingElsewhere()) observer.observe(document, { childList: true, subtree: true });
+  forEach(() => {
+    // Not in every page: it would slow down those that add many elements.
+    if (isTypingElsewhere()) observer.observe(document, { childList: true, subtree: true });
+  });
   const guard = <K extends 'focus' | 'select'>(
     owner: { [name in K]: (options?: FocusOptions) => void },
     name: K,
