@@ -240,6 +240,27 @@ test.each([
   expect(origins[0]).toMatch(new RegExp(`^${origin}$`));
 });
 
+test("many frames of the client's schemes load in a frame whose window its page has kept early", async () => {
+  await page.loadURL(`${base}/page`);
+  const failed: string[] = [];
+  const stop = page.on('did-fail-load', ({ url }) => failed.push(url));
+  await run(`
+    heard = 0;
+    const frame = document.createElement('iframe');
+    frame.src = '${base}/page';
+    document.body.append(frame);
+    const kept = frame.contentWindow;
+    frame.onload = () => {
+      kept.addEventListener('message', () => (heard += 1));
+      const text = '<iframe src="vedozeroz://static/frame.html"></iframe>'.repeat(24);
+      kept.document.body.insertAdjacentHTML('beforeend', text);
+    };
+    1`);
+  await expect.poll(() => run('heard')).toBe(24);
+  stop();
+  expect(failed).toEqual([]);
+});
+
 test("a newer load replaces a navigation to an address of the client's scheme", async () => {
   for (const wait of [0, 5, 10, 15, 20, 25, 30, 40]) {
     await page.loadURL(`${base}/page`);

@@ -1,3 +1,4 @@
+import { forEachDocument } from '../tools/each-document';
 import { scriptOf } from '../tools/script-of';
 import { engineAddress } from './address-map';
 
@@ -6,10 +7,15 @@ import { engineAddress } from './address-map';
  * they stand in the page. `fetch` and workers refuse them before any request is made, so these get the mapped
  * address. Cookies written by pages get the attributes without which the engine drops them in a frame.
  */
-export const pageShim = (schemes: readonly string[]): string => scriptOf(installShim, schemes, engineAddress);
+export const pageShim = (schemes: readonly string[]): string =>
+  scriptOf(installShim, schemes, engineAddress, forEachDocument);
 
 /** Runs in pages and workers: uses nothing from this module but types. */
-function installShim(schemes: readonly string[], toEngine: typeof engineAddress): void {
+function installShim(
+  schemes: readonly string[],
+  toEngine: typeof engineAddress,
+  forEach: typeof forEachDocument,
+): void {
   const scope = globalThis;
   const own = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
   /** For frames and workers, which can't load local files either. */
@@ -117,7 +123,7 @@ function installShim(schemes: readonly string[], toEngine: typeof engineAddress)
     const address = frame.getAttribute('src') ?? '';
     if (ownOrFile.test(address)) source.set!.call(frame, map(address, ownOrFile));
   };
-  new MutationObserver(changes => {
+  const observer = new MutationObserver(changes => {
     for (const { addedNodes } of changes) {
       for (const node of addedNodes) {
         if (!(node instanceof Element)) continue;
@@ -125,7 +131,8 @@ function installShim(schemes: readonly string[], toEngine: typeof engineAddress)
         else for (const frame of node.getElementsByTagName('iframe')) sendOn(frame);
       }
     }
-  }).observe(document, { childList: true, subtree: true });
+  });
+  forEach(() => observer.observe(document, { childList: true, subtree: true }));
   // In a frame, setting `document.domain` throws, which would end the page's script. It isn't needed: pages of one site can
   // reach into each other anyway.
   const domain = Object.getOwnPropertyDescriptor(Document.prototype, 'domain')!;
