@@ -630,6 +630,20 @@ test('a stranger beside the service gets no service worker, also if the page aro
   framing.destroy();
 });
 
+test('a frame of a neighbouring host, whose window its page has kept early, can save as it is removed', async () => {
+  const frame = real.page(
+    `<script>addEventListener('unload', () => parent.postMessage('saved', '*'))</script>`,
+    'player.school.localhost',
+  );
+  const html = `<iframe src="${frame}"></iframe><script>
+    const player = frames[0];
+    onmessage = ({ data }) => { heard = data; };
+  </script>`;
+  const { page } = await addView(html, ALL, {}, 'school.localhost');
+  await page.executeJavaScript(`document.querySelector('iframe').remove()`);
+  await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('saved');
+});
+
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();

@@ -1,3 +1,4 @@
+import { forEachDocument } from '../tools/each-document';
 import { scriptOf } from '../tools/script-of';
 
 /**
@@ -11,9 +12,9 @@ export const VISIBILITY_KEY = 'velmoraSeen';
  * process draws, even in a view that was taken out of its window or in a window that the shell has hidden. The
  * window's page knows better, and frames pass that on.
  */
-export const FOLLOW_VISIBILITY = scriptOf(followVisibility, VISIBILITY_KEY);
+export const FOLLOW_VISIBILITY = scriptOf(followVisibility, forEachDocument, VISIBILITY_KEY);
 
-function followVisibility(key: string): void {
+function followVisibility(forEach: typeof forEachDocument, key: string): void {
   // Read before the port replaces `window.parent`, which makes a view look like a top-level page.
   const around = window.parent;
   if (around === window) return;
@@ -57,5 +58,6 @@ function followVisibility(key: string): void {
   };
   addEventListener('visibilitychange', watchEngine, true);
   addEventListener('message', hear, true);
-  around.postMessage({ [key]: null }, '*');
+  // `dropMessagesOfOtherViews` knows the frame by this message, even when it has gone.
+  forEach(() => around.postMessage({ [key]: null }, '*'));
 }
