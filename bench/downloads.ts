@@ -1,6 +1,6 @@
 /**
- * What it costs to download and unpack a package of 500 MB: compared with curl and unzip on the same files, and for the
- * student who uses the client meanwhile.
+ * What it costs to download, check and unpack a package of 500 MB: compared with curl, md5sum and unzip on the same files,
+ * and for the student who uses the client meanwhile.
  */
 import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
@@ -48,7 +48,8 @@ export async function measureDownloads() {
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
     const ways = (from: string) => [
-      () => run('curl', '-s', '-o', at('by-curl.zip'), from),
+      // On a fast disk the digest takes longer than the download.
+      () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', at('by-curl.zip'), from),
       () => client.scene('download', from, folder, digest),
       () => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip')),
       () => client.scene('unpack', at('package.zip'), at('by-client')),
@@ -129,6 +130,8 @@ async function run(program: string, ...args: string[]): Promise<void> {
 }
 
 const timed = (work: () => Promise<unknown>) => async (): Promise<number> => {
+  // Else the system would still write what the last one has left.
+  await run('sync');
   const start = performance.now();
   await work();
   return performance.now() - start;

@@ -96,7 +96,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       {
         name: 'download and check of a 500 MB package',
         value: download,
-        unit: 'times curl',
+        unit: 'times curl and md5sum',
         limit: LIMITS.curl,
       },
       { name: 'unpacking of a 500 MB package', value: unpack, unit: 'times unzip', limit: LIMITS.unzip },
