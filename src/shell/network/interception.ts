@@ -305,16 +305,16 @@ export class Interception {
     const asker = event.asker ?? this.parts.finder.findAsker(frameId, session, goesTo);
     const details = this.describe(event, session, asker);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.watchAll();
-    const movedWith = this.identityAfterMove(event, details.url);
-    // After a move the engine leaves them out, and the client adds them.
-    const hasCookies = this.moves.has(idOf(event)) || Boolean(request.headers.Cookie);
+    const move = this.moveBefore(event, details.url);
+    // The engine leaves out the cookies of a moved request, and the client adds them.
+    const hasCookies = Boolean(move ?? request.headers.Cookie);
     if (event.networkId && !event.asker) this.remember(event.networkId, details, session, hasCookies);
     const open = this.open.get(event.networkId);
-    const origin = isDocument ? undefined : this.originOf(details);
-    const headers: Record<string, string> = { ...origin, ...movedWith, ...request.headers };
+    const added: Record<string, string> = { ...(!isDocument && this.originOf(details)), ...move?.identity };
+    const headers: Record<string, string> = { ...added, ...request.headers };
     // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
-    if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
+    if (added.Cookie) headers.Cookie = await this.withOwnCookies(added.Cookie, details.url);
     const departure = await this.parts.hooks.depart(details, headers);
     const { cancel, redirectURL, requestHeaders } = departure;
     // Only the page's own session tells where the connection goes.
@@ -332,24 +332,16 @@ export class Interception {
       });
     }
     await this.storing[this.cookiesFor(details.url)];
-    const isOwn = this.parts.map.isOwn(details.url);
-    const sent = requestHeaders ?? ((movedWith ?? origin) && headers);
+    const sent = requestHeaders ?? (Object.keys(added).length > 0 ? headers : undefined);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
-    // The engine adds the referrer by itself. Given here, it would be sent in full to each host to which a server redirects the
-    // request, whatever the page's policy.
-    const list =
-      changed &&
-      Object.entries(changed)
-        .filter(([name]) => name !== 'Referer' || event.form)
-        .map(([name, value]) => ({ name, value: String(value) }));
-    const form = event.form && { method: 'POST', postData: event.form.postData };
+    const isOwn = this.parts.map.isOwn(details.url);
     const more = {
       ...(isOwn && { url: this.parts.bodyOf(details.url) }),
       // The client's own answers bring no cookies to wait for.
       ...(isOwn && !isDocument && { interceptResponse: false }),
-      ...form,
-      ...(list && { headers: list }),
       ...(onlyAfar && { interceptResponse: true }),
+      ...(event.form && { method: 'POST', postData: event.form.postData }),
+      ...(changed && { headers: listOf(changed, event.form) }),
     };
     return ['Fetch.continueRequest', more];
   }
@@ -371,17 +363,14 @@ export class Interception {
     return isExpected && origin !== 'null' ? { Origin: origin } : undefined;
   }
 
-  /**
-   * The identifying headers of a request that was moved to another host. They are kept while that host redirects the
-   * request to itself.
-   */
-  private identityAfterMove(event: EngineRecord, url: string): Record<string, string> | undefined {
+  /** How the request came to this host, if a hook has moved it here. That holds while the host redirects it to itself. */
+  private moveBefore(event: EngineRecord, url: string): Move | undefined {
     const lastId = event.networkId ?? event.redirectedRequestId;
     const move = this.moves.get(lastId);
     this.moves.delete(lastId);
     if (move?.host !== new URL(url).host) return undefined;
     this.moves.set(idOf(event), move);
-    return move.identity;
+    return move;
   }
 
   /**
@@ -649,6 +638,15 @@ function withUserAgent(
   const userAgent = asker?.page?.userAgent;
   return userAgent ? { ...headers, [name]: userAgent } : headers;
 }
+
+/**
+ * The headers as the engine takes them. It adds the referrer by itself. Given here, it would be sent in full to each host to
+ * which a server redirects the request, whatever the page's policy.
+ */
+const listOf = (headers: Record<string, string>, form?: SentForm): HeaderList =>
+  Object.entries(headers)
+    .filter(([name]) => name !== 'Referer' || form)
+    .map(([name, value]) => ({ name, value: String(value) }));
 
 function authorizationIn(headers: Record<string, string>): Record<string, string> | undefined {
   const name = Object.keys(headers).find(key => key.toLowerCase() === 'authorization');
