@@ -148,16 +148,22 @@ test('an unsafe page is replaced, and the way back does not lead to it', async (
   await vi.waitUntil(() => page.title === 'good', { timeout: 10_000 });
 });
 
-test("a school's page that removes unknown arguments opens, has its cookies, and keeps its state at a reload", async () => {
-  await page.loadURL('http://school.test/school');
-  expect(await page.executeJavaScript('document.cookie')).toBe('arguments=0');
-  const loaded = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()));
-  await page.executeJavaScript(
-    `history.pushState('mine', '', '/pages/step'); setTimeout(() => location.reload()); 1`,
-  );
-  await loaded;
-  expect(await page.executeJavaScript('history.state')).toBe('mine');
-});
+test.each([
+  ["a school's page", () => 'http://school.test'],
+  ['a page of the service', () => service.origin],
+])(
+  '%s that removes unknown arguments opens, has its cookies, and keeps its state at a reload',
+  async (_, host) => {
+    await page.loadURL(`${host()}/school`);
+    expect(await page.executeJavaScript('document.cookie')).toContain('arguments=0');
+    const loaded = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()));
+    await page.executeJavaScript(
+      `history.pushState('mine', '', '/pages/step'); setTimeout(() => location.reload()); 1`,
+    );
+    await loaded;
+    expect(await page.executeJavaScript('history.state')).toBe('mine');
+  },
+);
 
 test("the client's own pages see their query and fragment, reach the service, and no file outside the application", async () => {
   await page.loadURL('vedozeroz://static/own/page.html?a=1#/room');

@@ -7,7 +7,6 @@ import { removeURLIgnoreArg } from '../../base/tools/urls';
 import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';
-import { isServicePage } from '../rights/service-pages';
 import { checkHost } from '../rules/rule-sets';
 import { isFrame, isPageCall } from './request-kinds';
 
@@ -67,9 +66,9 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   const addKeyInQuery: UrlStep = (url, { resourceType, frame, isRedirected }) => {
     if (!isFrame(resourceType)) return undefined;
     const isReloaded = frame?.url.split('#', 1)[0] === url;
-    // One more redirect would cost the page its cookies after a server's redirect, and its state at a reload. The argument
-    // is meant for the service.
-    if ((isRedirected || isReloaded) && !isServicePage(url)) return undefined;
+    // One more redirect would cost the page its cookies after a server's redirect, and its state at a reload. The header of
+    // the same name is sent in any case.
+    if (isRedirected || isReloaded) return undefined;
     const given = new URL(url).searchParams.get(SOURCE_KEY);
     const appId = needs.appId();
     if (given === null) {
