@@ -89,8 +89,8 @@ export class CookieStore implements Cookies {
 
   /**
    * Stores the "Set-Cookie" lines of a response one by one, so that a line that the engine refuses doesn't affect the
-   * others. `sentAt` is the response's "Date" header. With `onlyKnown`, only those are stored that the engine has already
-   * taken itself.
+   * others. `sentAt` is the response's "Date" header. With `onlyKnown`, only cookies that the engine has just stored by
+   * itself are stored again, with the attributes that frames need.
    */
   async storeLines(lines: readonly string[], url: string, sentAt?: string, onlyKnown = false): Promise<void> {
     const known = onlyKnown ? await this.get({}) : [];
