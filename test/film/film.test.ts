@@ -120,6 +120,15 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     [...BEGUN, 'onSkipped 11-72', 'onCompleted 80'],
   ],
   [
+    'a film whose first piece the browser refuses begins with the second one',
+    76,
+    lesson => {
+      const first = join(lesson, 'seg-0.ts');
+      writeFileSync(first, readFileSync(first).fill(0, 568, 584));
+    },
+    ['onPrepared', 'onSkipped 0-12', 'onFirstVideo', 'onSeekCompleted', 'onCompleted 80'],
+  ],
+  [
     'a piece that cannot be decoded is left out, but not the one that is being added meanwhile',
     62,
     damageBeforeLongPiece,

@@ -198,7 +198,7 @@ export class PlayerEngine {
       Math.abs(currentTime - this.brokenAt) < SAME_PLACE && now - this.brokenTime < SAME_TIME;
     this.brokenAt = currentTime;
     this.brokenTime = now;
-    if (this.isPrepared && this.feed) {
+    if (this.feed) {
       this.feed.recover(isRepeated);
       this.start();
     } else if (this.isPrepared && !isRepeated && error?.code === MediaError.MEDIA_ERR_DECODE) {
