@@ -111,11 +111,14 @@ test('the position is stored from second 15 on, and a full list drops its oldest
   expect(Object.keys(stored(PROGRESS))).not.toContain('x0');
 });
 
-test('a press on the progress bar while the recording opens does not change where it begins', () => {
-  const { page, starts } = openLesson();
+test('until its length is known, a recording begins where it should, whatever the student presses', () => {
+  const { page, events, starts } = openLesson();
   page.goTo(2500);
+  page.keyboardSeek(10);
   page.reloadVideo();
-  expect(starts().at(-1)).toEqual(['/main.m3u8', 0]);
+  events.networkError!();
+  page.goTo(2500);
+  expect(starts()).toEqual(Array(3).fill(['/main.m3u8', 0]));
 });
 
 test('seeks by arrow keys add up, and stay within the length of the lesson', () => {

@@ -69,6 +69,8 @@ export class VodPlayerPage {
   private readonly lastRoomKey: string;
   /** The last second that the player has reported; undefined until it reports one of this recording. */
   private reportedSecond: number | undefined;
+  /** False while a room's recording opens for the first time: `maxDuration` is a guess then, or another room's. */
+  private isLengthKnown = false;
   private lastRefreshTime = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly needs: VodPlayerNeeds) {
@@ -94,6 +96,7 @@ export class VodPlayerPage {
 
   gotoRoom({ liveRoomId }: Room): void {
     this.state.liveRoomId = liveRoomId;
+    this.isLengthKnown = false;
     // Applies to every room of the lesson, also to those that follow the first.
     const signtime = Number(this.needs.address.signtime);
     const played = this.progress.enter(liveRoomId);
@@ -133,17 +136,19 @@ export class VodPlayerPage {
     }
   }
 
+  /** Until the length is known, a place on the progress bar means nothing. */
   goTo(second: number): void {
-    if (this.state.isPlayerStop) this.restart(second);
-    else {
-      // A recording that is still opening doesn't follow, and a refresh would begin there.
-      if (this.reportedSecond !== undefined) this.state.currentPlayTime = second;
+    const { state, isLengthKnown } = this;
+    if (state.isPlayerStop) this.restart(isLengthKnown ? second : state.currentPlayTime);
+    else if (isLengthKnown) {
+      state.currentPlayTime = second;
       this.needs.player.seek(second);
     }
   }
 
   /** Steps add up, also beyond the ends, until the player reports its position. */
   keyboardSeek(step: number): void {
+    if (!this.isLengthKnown) return;
     const { state } = this;
     const { player } = this.needs;
     state.currentPlayTime += step;
@@ -180,6 +185,7 @@ export class VodPlayerPage {
       }),
     getMaxDulation: seconds => {
       this.state.maxDuration = seconds;
+      this.isLengthKnown = true;
     },
     timeUpdate: second => {
       const { state } = this;
