@@ -1,5 +1,13 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -170,6 +178,16 @@ test.runIf(process.platform === 'linux')(
     expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
   },
 );
+
+test('a film whose drive was gone for a moment plays without interruption', async () => {
+  const film = filmIn('away', () => {});
+  const piece = join(dirname(film), 'seg-5.ts');
+  renameSync(piece, `${piece}.away`);
+  const said = call('playToEnd', film, 45);
+  await delay(2000);
+  renameSync(`${piece}.away`, piece);
+  expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
+});
 
 test('a film without sound plays to its end', async () => {
   const pieces = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));

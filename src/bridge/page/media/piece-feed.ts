@@ -30,6 +30,8 @@ export interface FeedEvents {
 export class PieceFeed {
   private readonly ready = new Set<number>();
   private readonly unreadable = new Set<number>();
+  /** Pieces that couldn't be read ahead. They are read again when the video gets there: the drive may be back. */
+  private readonly postponed = new Set<number>();
   private source = new MediaSource();
   /** The piece added last, if it reached its end: the next one can follow without a new offset. */
   private last: number | undefined;
@@ -134,11 +136,14 @@ export class PieceFeed {
   private findMissing(): number | undefined {
     const { currentTime } = this.video;
     const playing = this.pieceAt(currentTime);
-    let isPlayable = this.canGoOn();
+    const canGoOn = this.canGoOn();
+    let reach = canGoOn ? AHEAD : LONGEST_GAP;
     for (let place = playing; place < this.pieces.length; place++) {
-      if (this.pieces[place]!.start > currentTime + (isPlayable ? AHEAD : LONGEST_GAP)) return undefined;
-      if (this.ready.has(place)) isPlayable ||= place > playing;
-      else if (!this.unreadable.has(place)) return place;
+      if (this.pieces[place]!.start > currentTime + reach) return undefined;
+      if (this.ready.has(place)) {
+        // The video can skip to this piece.
+        if (place > playing) reach = AHEAD;
+      } else if (!this.unreadable.has(place) && !(canGoOn && this.postponed.has(place))) return place;
     }
     return undefined;
   }
@@ -151,7 +156,7 @@ export class PieceFeed {
     if (!this.isCurrent(source)) return;
     if (!packets || !data) {
       console.warn('player', 'a part of the recording cannot be read', address);
-      this.unreadable.add(place);
+      (this.canGoOn() ? this.postponed : this.unreadable).add(place);
       return;
     }
     // The browser refuses a film without sound if its type announces sound.

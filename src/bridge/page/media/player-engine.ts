@@ -256,7 +256,6 @@ export class PlayerEngine {
   }
   resume(): void {
     if (this.status === PlayerStatus.PAUSED) this.status = PlayerStatus.PLAYING;
-    this.feed?.tryAgain();
     this.start();
   }
   stop(): void {
