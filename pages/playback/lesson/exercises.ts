@@ -10,7 +10,7 @@ export interface PlaybackExercise {
   startTime: number;
   endTime: number;
   /** Its mark on the progress bar is red. */
-  red?: unknown;
+  red: boolean;
   /** 0: one letter is right. */
   type: number;
 }
@@ -31,7 +31,7 @@ export const exercisesOf = (list: readonly ServiceExercise[]): PlaybackExercise[
       options: String(options).split(','),
       answer: String(answer).replaceAll(',', ''),
       ...{ courseCredit, startTime: Number(startTime), endTime: Number(endTime), type },
-      red: Number(errorRed),
+      red: Number(errorRed) > 0,
     }))
     .filter(({ startTime, endTime }) => endTime > startTime && startTime >= 0);
 
