@@ -48,7 +48,7 @@ export async function measureDownloads() {
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
     const ways = (from: string) => [
-      // On a fast disk the digest takes longer than the download.
+      // The client checks the digest, too. On a fast disk that takes longer than the download.
       () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', at('by-curl.zip'), from),
       () => client.scene('download', from, folder, digest),
       () => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip')),
@@ -130,7 +130,7 @@ async function run(program: string, ...args: string[]): Promise<void> {
 }
 
 const timed = (work: () => Promise<unknown>) => async (): Promise<number> => {
-  // Else the system would still write what the last one has left.
+  // Otherwise the disk would still be busy with files of the program before.
   await run('sync');
   const start = performance.now();
   await work();
