@@ -469,14 +469,18 @@ test('a double-click on "back" leads one page back', async () => {
   onTestFinished(() => void server.close());
   await once(server, 'listening');
   const list = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const lesson = real.page('<a href="#" onclick="history.back()">back</a>');
-  for (const url of [list, lesson]) {
-    await run(`void (location.href = '${url}')`);
-    await expect.poll(() => page.url).toBe(url);
-  }
+  await run(`void (location.href = '${list}')`);
+  await expect.poll(() => page.url).toBe(list);
   pause = 1000;
-  await run('document.links[0].click(); setTimeout(() => document.links[0].click(), 300)');
-  await expect.poll(() => run('document.body.innerText')).toBe('list');
+  const lesson = real.page('<a href="#" onclick="history.back()">back</a>');
+  // A busy page answers both clicks at once.
+  const atOnce = 'history.back(); history.back()';
+  for (const clicks of [atOnce, 'document.links[0].click(); setTimeout(() => document.links[0].click(), 300)']) {
+    await run(`void (location.href = '${lesson}')`);
+    await expect.poll(() => page.url).toBe(lesson);
+    await run(clicks);
+    await expect.poll(() => run('document.body.innerText')).toBe('list');
+  }
   await run('history.back()');
   await expect.poll(() => page.url).toBe(home);
 });

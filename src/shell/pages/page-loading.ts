@@ -369,7 +369,7 @@ export class PageLoading implements LoadListener {
   private stepped(step: HistoryStep): void {
     if (step.is === 'leaving') this.history.replaces = step.replaces;
     // A double-click on "back" leads one page back. What a page adds to its history as it leaves doesn't count.
-    else if (this.isGoingBack && this.isWaitingForDocument) return;
+    else if (this.isGoingBack) return;
     else if (step.is === 'back') {
       if (step.leaves) this.goBack(step.steps);
       else this.history.back(step.steps);
