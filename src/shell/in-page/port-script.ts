@@ -252,7 +252,8 @@ function runInPage(
         listener: IntersectionObserverCallback,
         options?: IntersectionObserverInit & { scrollMargin?: string },
       ) {
-        const hasMargin = options?.rootMargin || options?.scrollMargin;
+        // Many libraries always give "0px".
+        const hasMargin = /[1-9]/.test(`${options?.rootMargin} ${options?.scrollMargin}`);
         super(listener, { ...options, root: options?.root ?? (hasMargin ? document : null) });
       }
     };
