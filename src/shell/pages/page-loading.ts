@@ -379,7 +379,10 @@ export class PageLoading implements LoadListener {
     }
   }
 
-  /** The engine counts the steps of all pages in the window, and a page may close itself if it has none behind it. */
+  /**
+   * The engine counts the steps of all pages in the window, and a page may close itself if it has none behind it. Scripts
+   * that the document loads see the right number, because their requests pass the shell. One written into it may run earlier.
+   */
   private tellLength(): void {
     const expression = `Reflect.defineProperty(History.prototype, 'length', { get: () => ${this.history.length} })`;
     this.page.session?.send('Runtime.evaluate', { expression }).catch(() => {});
