@@ -72,6 +72,8 @@ export class ZozodAdContainerBiz {
   private readonly refused = new Map<string, (() => void)[]>();
   /** Signal numbers that no container has. Such signals come all the time, for pages, so each number is logged once. */
   private readonly foreign = new RecentKeys();
+  /** The names of all containers that pages have closed, in order. */
+  private readonly closed: string[] = [];
   private hasEnded = false;
 
   constructor(
@@ -140,10 +142,15 @@ export class ZozodAdContainerBiz {
   private readonly takeSignals = (signals: ClassSignal[], channel: string): void =>
     inBackground('container signals', this.dispatch(signals, channel));
 
-  /** Waits for the permanent containers first, because a recorded lesson may begin to play before they are there. */
+  /**
+   * Waits for the permanent containers first, because a recorded lesson may begin to play before they are there. What a
+   * page closes meanwhile stays closed: the student has jumped elsewhere.
+   */
   private async dispatch(signals: ClassSignal[], channel: string): Promise<void> {
+    const closedBefore = this.closed.length;
     await this.permanent;
-    const own = this.ownSignals(signals);
+    const closed = this.closed.slice(closedBefore);
+    const own = this.ownSignals(signals).filter(signal => !this.hasClosed(closed, signal));
     for (const signal of own) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
     }
@@ -162,6 +169,13 @@ export class ZozodAdContainerBiz {
     return signals
       .filter(isOwn)
       .map(signal => ({ ...(parseDeepData(signal) as ClassSignal), sig_no: Number(signal.sig_no) }));
+  }
+
+  private hasClosed(closed: readonly string[], signal: ClassSignal): boolean {
+    const name = this.register.queryConfigBySignalNo(signal).conf?.containerName;
+    if (!name || !closed.includes(name)) return false;
+    dropped('ZozodAdContainerBiz', signal, 'a page has closed its container meanwhile');
+    return true;
   }
 
   private readonly beforeSignal = async (task: SignalConsumeConfig, next: () => void): Promise<void> => {
@@ -227,6 +241,7 @@ export class ZozodAdContainerBiz {
 
   /** Resets or ends a container for a page. The message of a rejection is sent to that page. */
   async close(name: string, type: CloseType): Promise<void> {
+    this.closed.push(name);
     await this.dispatcher.takeUpAll();
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');

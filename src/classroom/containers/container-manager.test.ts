@@ -12,7 +12,7 @@ import {
   UPDATE,
 } from '../../../test/support/played-class';
 import { finish, type PlayedHost } from '../../../test/support/played-containers';
-import type { CloseType } from '../../vocabulary';
+import { CloseType } from '../../vocabulary';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/reports/reports', () => ({
@@ -49,6 +49,16 @@ test('a question whose signal comes before its container is ready opens afterwar
   await begun;
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"interactId":5');
+});
+
+test('a question that the room closes before its container is ready does not open', async () => {
+  const begun = lesson.begin();
+  teacherSends(question(START));
+  await lesson.close('CODE_114', CloseType.DESTROY);
+  await begun;
+  teacherSends(course(UPDATE));
+  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'UPDATE']));
+  expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
 
 test('a signal whose package does not arrive is held back, and the next one is handled', async () => {
