@@ -76,8 +76,8 @@ function summaryOf(lists: LessonSourceLists): string {
 export class ClassCourseware {
   /** The main run or the idle run; runs for single questions go on beside it. */
   private current: PackageRun | undefined;
-  /** The idle run, also while a question interrupts it. */
-  private idle: PackageRun | undefined;
+  /** The idle run stops for a question whose package is missing, and goes on after it. */
+  private idleRun: 'not asked for' | 'started' | 'interrupted' = 'not asked for';
   /** The main run of a live class. Its events go to the last caller of `runMIXRoomLectureDownload`. */
   private mixRun: PackageRun | undefined;
   private _cb: PackageRunReceiver | undefined;
@@ -140,18 +140,17 @@ export class ClassCourseware {
       return;
     }
     const config = { ...options, ...this._getConfig(), whenErrorStop: false, markPoint: false };
-    this.idle?.stop();
-    this.idle = new PackageRun();
-    this.start(this.idle, list, config, ({ parameters }) => {
+    this.idleRun = 'started';
+    this.start(new PackageRun(), list, config, ({ parameters }) => {
       if (parameters.allDoneList) cb(parameters.allDoneList);
     });
   }
 
   /** Fetches the package of a question whose signal waits. Stops the main run for it, and interrupts the idle run. */
   runLectureSingleDownload(tid: number, cb: PackageRunReceiver): void {
-    const { idle } = this;
+    const isIdleRunWanted = this.idleRun !== 'not asked for';
     this.stopDownload();
-    this.idle = idle;
+    if (isIdleRunWanted) this.idleRun = 'interrupted';
     const item = this.queryTidSource(tid);
     if (!item) {
       cb(notFound());
@@ -164,14 +163,14 @@ export class ClassCourseware {
     const run = new PackageRun().start([item], config, event => {
       if (isLast(event)) this._nowSingleDownloadMap.delete(digest);
       cb(event);
-      if (isLast(event) && idle && idle === this.idle) this.goOnWithIdleRun();
+      if (isLast(event)) this.goOnWithIdleRun();
     });
     inBackground('package of a question', run);
   }
 
-  /** Fetches what the idle run hasn't brought yet, unless another question still waits. */
+  /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
   private goOnWithIdleRun(): void {
-    if (this._nowSingleDownloadMap.size > 0) return;
+    if (this.idleRun !== 'interrupted' || this._nowSingleDownloadMap.size > 0) return;
     const rest = this._source.idleDownloadList.filter(item => !existenceKind(item.targetUnzipPath));
     this.runMIXRoomLectureIdleDownload({}, () => {}, rest);
   }
@@ -194,7 +193,7 @@ export class ClassCourseware {
   /** Ends the main or the idle run. Packages of single questions go on. */
   stopDownload(): void {
     this.current?.stop();
-    this.idle = undefined;
+    this.idleRun = 'not asked for';
     this.startPredownloadRoom = false;
   }
 

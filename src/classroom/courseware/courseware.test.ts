@@ -125,14 +125,15 @@ test('the idle download fetches all remaining packages except the one that a sig
   expect(done).toHaveBeenCalledExactlyOnceWith([]);
 });
 
-test('the idle download goes on after the question that has interrupted it, unless the class is over', () => {
+test('an interrupted idle download goes on when no question waits any more, unless the class is over', () => {
   manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
+  manager.runLectureSingleDownload(3, vi.fn());
   manager.runMIXRoomLectureIdleDownload({}, vi.fn());
-  for (const tid of [3, 4]) manager.runLectureSingleDownload(tid, vi.fn());
-  expect(runs[1]!.stop).toHaveBeenCalled();
-  runs[2]!.report('finish');
-  expect(runs).toHaveLength(4);
+  manager.runLectureSingleDownload(4, vi.fn());
+  expect(runs[2]!.stop).toHaveBeenCalled();
   runs[3]!.report('finish');
+  expect(runs).toHaveLength(4);
+  runs[1]!.report('finish');
   // Nothing is on the disk here.
   expect(digests(runs[4])).toEqual(['d21', 'd22', 'd23', 'd24']);
   manager.runLectureSingleDownload(2, vi.fn());
