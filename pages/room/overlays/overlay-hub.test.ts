@@ -140,6 +140,20 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   expect(calls).toEqual([`create ${name}`, `show ${name}`, `inject ${name} anew`]);
 });
 
+test('of two energy boards that come at once, the later one is shown', async () => {
+  const { host } = fakeHost();
+  const { fileReader } = host.invokeMethod;
+  vi.spyOn(host.invokeMethod, 'fileReader').mockImplementationOnce(async (...file) => {
+    await settled();
+    return fileReader(...file);
+  });
+  const injected = vi.spyOn(host.bvManager, 'executeJavaScript');
+  const hub = new CommonUIHub(host, room);
+  await Promise.all(['energyShow_1', 'energyShow_2'].map(name => hub.instance(request(name), 'EnergyShow')));
+  await settled();
+  expect(injected.mock.lastCall![0].code).toContain('energyShow_2');
+});
+
 test.each([
   [1, 'vedozeroz://static/ui/common-ui.html'],
   [0, 'http://127.0.0.1/common-ui.html'],

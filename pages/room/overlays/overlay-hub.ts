@@ -48,8 +48,9 @@ export class CommonUIHub {
   multipleResidentInstance: CommonUIBV | null = null;
   readonly singleResidentInstance = new Map<CommonUIType, CommonUIBV>();
   singleTransientInstance: CommonUIBV[] = [];
-  private cacheCommonUIConfig: OverlayVersions | null = null;
-  private cacheCommonUIPath: ShippedPage | null = null;
+  /** Promises, so that overlays which come before the first answer keep their order. */
+  private cacheCommonUIConfig: Promise<OverlayVersions> | null = null;
+  private cacheCommonUIPath: Promise<ShippedPage> | null = null;
 
   constructor(
     private readonly host: RoomHost,
@@ -123,13 +124,13 @@ export class CommonUIHub {
     return path;
   }
 
-  async getCommonUIPath(): Promise<ShippedPage> {
-    this.cacheCommonUIPath ??= await this.findShippedPage();
+  getCommonUIPath(): Promise<ShippedPage> {
+    this.cacheCommonUIPath ??= this.findShippedPage();
     return this.cacheCommonUIPath;
   }
 
-  async getCommonUIConfig(localPath: string): Promise<OverlayVersions> {
-    this.cacheCommonUIConfig ??= await this.readVersions(`${localPath}/config.json`);
+  getCommonUIConfig(localPath: string): Promise<OverlayVersions> {
+    this.cacheCommonUIConfig ??= this.readVersions(`${localPath}/config.json`);
     return this.cacheCommonUIConfig;
   }
 
