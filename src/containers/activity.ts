@@ -77,7 +77,7 @@ export class Activity {
   onLost: (() => void) | undefined;
 
   private stage: Stage = { at: 'away' };
-  /** Cancels the last change as long as it waits for its package. */
+  /** Cancels the last change while it waits for its package, and its further tries. */
   private awaitedChange: CancelToken = { cancelled: '' };
   /** Signals that came after that change, and wait for it: they are meant for what it will show. */
   private forAwaited: unknown[] | undefined;

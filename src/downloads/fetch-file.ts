@@ -10,7 +10,8 @@ export async function fetchFile(
 ): Promise<void> {
   const folder = dirname(file);
   const fileName = basename(file);
-  // Always the same, so that what a killed client has left is replaced by the next fetch.
+  // Always the same, so that the next fetch replaces what a killed client has left. No caller fetches one file twice at
+  // the same time.
   const partialName = `${fileName}.part`;
   const help = { report: () => {}, signal };
   try {
