@@ -569,13 +569,15 @@ test('a menu leads the frame beside it', async () => {
 test.each([
   '<a target="_parent" href="NEXT">on</a>',
   `<a href="#" onclick="parent.location = 'NEXT'">on</a>`,
-])('a page in a frame of a frame leads the one around it by %s', async link => {
+])("in a partner's page, a page of a lesson leads the frame around it by %s", async link => {
   const host = 'old.localhost';
-  const inner = `<iframe src='${real.page(link.replace('NEXT', real.page('next', host)), host)}'></iframe>`;
-  // The page may have written the frame around it.
-  const { page } = await addView(`<iframe srcdoc="${inner}"></iframe>`, ALL, {}, host);
-  await page.executeJavaScript('frames[0].frames[0].document.links[0].click()');
-  await expect.poll(() => page.executeJavaScript('frames[0].document.body.innerText')).toBe('next');
+  const next = real.page(`<script>parent.postMessage('next', '*')</script>`, host);
+  const click = '<script>onload = () => document.links[0].click()</script>';
+  const inner = real.page(link.replace('NEXT', next) + click, host);
+  const lesson = real.page(`<iframe src="${inner}"></iframe>`, host);
+  const partner = `<script>onmessage = ({ data }) => { heard = data; }</script><iframe src="${lesson}"></iframe>`;
+  const { page } = await addView(partner);
+  await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('next');
 });
 
 test('a menu in a frame of a frame stays if its script means a third one', async () => {

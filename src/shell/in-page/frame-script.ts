@@ -1,5 +1,6 @@
 import { KEEP_PACE } from './animation';
 import { WITHOUT_BROWSER_HABITS } from './browser-habits';
+import { NAVIGATE_FRAMES } from './frame-navigation';
 import { FULL_SCREEN_EXITS } from './full-screen';
 import { BRING_IDLE_TIME } from './idle-time';
 import { withLastingListeners } from './lasting-listeners';
@@ -27,6 +28,7 @@ export const FRAME_SCRIPT = withLastingListeners(
     KEEP_TYPING_PLACE,
     LEAVE_TYPING,
     LOAD_WHEN_NEAR,
+    NAVIGATE_FRAMES,
     REPLACE_TOP,
     RESUME_SOUNDS,
     FIRE_UNLOAD,
