@@ -206,6 +206,19 @@ test('a page that opens leaves the keyboard to a text editor, whose frame the pa
   expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toBe('women');
 });
 
+test("an exercise that is written into a frame hears none of the client's own messages", async () => {
+  const view = await addView(`<iframe></iframe><script>
+    heard = [];
+    const listen = "<script>addEventListener('message', ({ data }) => parent.heard.push(data))</" + 'script>';
+    frames[0].document.write(listen);
+    frames[0].document.close();
+  </script>`);
+  window.removeView(view);
+  window.addView(view);
+  await view.page.executeJavaScript(`void frames[0].postMessage('its own')`);
+  await expect.poll(() => view.page.executeJavaScript('heard')).toEqual(['its own']);
+});
+
 test('a frame with `autofocus` leaves the keyboard to the student, also if its page has kept its window early', async () => {
   const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });

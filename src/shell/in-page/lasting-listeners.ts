@@ -9,24 +9,32 @@ export const withLastingListeners = (script: string): string =>
 function keepListeners(run: (listen: typeof addEventListener) => void): void {
   const { addEventListener } = window;
   const kept: Parameters<typeof addEventListener>[] = [];
-  let isFirstRun = true;
+  let isStarting = true;
   run((...listener: Parameters<typeof addEventListener>) => {
     addEventListener(...listener);
-    if (isFirstRun) kept.push(listener);
+    if (isStarting) kept.push(listener);
   });
-  isFirstRun = false;
+  isStarting = false;
 
   const { prototype } = Document;
-  // In a page that has loaded, `write` does the same before it writes.
-  for (const name of ['open', 'write', 'writeln'] as const) {
-    const change: (...args: never[]) => unknown = prototype[name];
-    Object.assign(prototype, {
-      [name](this: Document, ...args: never[]) {
-        const result = change.apply(this, args);
-        // The browser ignores those that are still there.
-        for (const listener of kept) addEventListener(...listener);
-        return result;
-      },
-    });
+  const { open, write } = prototype;
+  const listenAgain = () => {
+    // The browser ignores listeners that are still there.
+    for (const listener of kept) addEventListener(...listener);
+  };
+  prototype.open = function (...args: never[]) {
+    const result = Reflect.apply(open, this, args);
+    listenAgain();
+    return result;
+  };
+  for (const name of ['write', 'writeln'] as const) {
+    const change = prototype[name];
+    prototype[name] = function (...texts) {
+      // In a page that has loaded, `write` does the same as `open` first. An empty text has it do so before a script of the
+      // page is written, whose listeners would else come first.
+      write.call(this, '');
+      if (!document.documentElement) listenAgain();
+      change.apply(this, texts);
+    };
   }
 }
