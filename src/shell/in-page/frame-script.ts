@@ -16,6 +16,11 @@ import { FOLLOW_VISIBILITY } from './visibility';
 /**
  * Runs in every frame before its page's own scripts. To the browser each page is a frame of the host page. These scripts
  * make up for what a page would have in a window of its own, and take away what only belongs into a browser.
+ *
+ * A script can outlive its document. If the page around reaches into a new frame while its page is on the way, the browser
+ * starts the scripts in the frame's first, empty document. It keeps that window, with globals and listeners, for the next
+ * document, and doesn't start them again. So a script looks up what belongs to a document (`document`, `origin`) each time it
+ * needs it, and begins with each document through `forEachDocument` what it has to begin there.
  */
 export const FRAME_SCRIPT = withLastingListeners(
   [

@@ -97,7 +97,7 @@ function runInPage(
   const pieces = makePieces();
   /**
    * The document that is being left. Pages save the student's work then, but the engine no longer delivers all messages.
-   * In a frame that the page around has reached into early, it may be the first, empty one. This script outlives that.
+   * The script can outlive it, as `FRAME_SCRIPT` explains.
    */
   let left: Document | null = null;
   const isLeaving = () => left === document;

@@ -22,8 +22,7 @@ function replaceTop(
 ): void {
   // Read before the port changes `parent`.
   const { top, parent } = window;
-  // Taken before the page can change `origin`. Its value may still be that of the page around, if that has reached into this
-  // frame before the frame's own page was there.
+  // Taken before the page can change `origin`. Its value can still be that of a document before.
   const originNow = Object.getOwnPropertyDescriptor(window, 'origin')!.get!;
   const root = findRoot();
 

@@ -1,7 +1,6 @@
 /**
- * Runs in a frame: calls `begin` for its document. If the page around has reached into the frame before the frame's own page
- * was there, the browser has started the client's scripts in the first, empty document, and keeps them for the next one. Then
- * it calls `begin` again.
+ * Runs in a frame: calls `begin` for its document, and again for the next one if the script outlives the first, as
+ * `FRAME_SCRIPT` explains.
  */
 export function forEachDocument(begin: () => void): void {
   begin();
