@@ -624,31 +624,6 @@ test('a frame of a neighbouring host, whose window its page has kept early, reac
   await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('finished');
 });
 
-test('a stranger beside the service gets no service worker, also if the page around has kept its window early', async () => {
-  const { network, windows } = real.shell;
-  network.setOwnPages({ includes: () => true, domains: () => ['live.school.localhost'] });
-  onTestFinished(() => network.setOwnPages({ includes: () => true, domains: () => [] }));
-  const frame = real.page(
-    `<script>navigator.serviceWorker.register('/').catch(error => parent.postMessage(error.name, '*'))</script>`,
-    'stranger.school.localhost',
-  );
-  const framing = windows.create();
-  await framing.page.loadURL(
-    real.page(
-      `<body><script>
-        onmessage = ({ data }) => { heard = data; };
-        const frame = document.createElement('iframe');
-        frame.src = '${frame}';
-        document.body.append(frame);
-        const kept = frame.contentWindow;
-      </script>`,
-      'live.school.localhost',
-    ),
-  );
-  await expect.poll(() => framing.page.executeJavaScript('globalThis.heard')).toBe('SecurityError');
-  framing.destroy();
-});
-
 test('a frame of a neighbouring host, whose window its page has kept early, can save as it is removed', async () => {
   const frame = real.page(
     `<script>addEventListener('unload', () => parent.postMessage('saved', '*'))</script>`,

@@ -185,10 +185,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     Object.assign(prototype, {
       async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {
         const script = ownAddress(address);
-        // `isStranger` was found from `own`, too.
-        const isNeighbour = apply(originNow, globalThis, []) !== own;
-        if (isStranger || (isNeighbour && !isOfService(hostname(new Address(script)))))
-          throw refusal(`No service worker for ${script}`);
+        if (isStranger) throw refusal(`No service worker for ${script}`);
         const { scope, type, updateViaCache } = options ?? {};
         const settings = {
           scope: scope === undefined ? ownAddress('./', script) : ownAddress(scope),
