@@ -66,6 +66,14 @@ test('an overlay accepts clicks when its page is there, and is reported as close
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
+test('an overlay whose server sends an error page is removed', async () => {
+  open('help', { type: 'UIBV' });
+  const { page } = made.views[0]!;
+  page.answer = () => true;
+  page.emit('did-finish-load');
+  await vi.waitFor(() => expect(layers()).toEqual([]));
+});
+
 test('clicks go through tips and praise, even if the page that opens them does not ask for that', () => {
   for (const name of ['aiTipsShow_7', 'singlePraise_7']) open(name, { type: 'UIBV' });
   for (const { page } of made.views) page.emit('did-finish-load');

@@ -17,6 +17,7 @@ import {
   RoomType,
 } from '../../vocabulary';
 import type { BrowserViewInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import { askPage, IS_REFUSAL } from '../page-content';
 import type { QELBrowserView } from './browser-view';
 import {
   BrowserViewCreateService,
@@ -176,8 +177,8 @@ export class ViewLife {
 
   /**
    * Keeps an overlay, which covers the whole lesson, from blocking it. Clicks go through until its page is there,
-   * since nobody sees the overlay before, and a server may never send the page. If the page is lost, its view is
-   * removed, and all pages are told that the overlay has closed.
+   * since nobody sees the overlay before, and a server may never send the page. If the page is lost, or the server sends
+   * an error instead, the view is removed, and all pages are told that the overlay has closed.
    */
   private keepLessonFree(
     { id, name, url, view, page }: QELBrowserView,
@@ -201,6 +202,10 @@ export class ViewLife {
     // A picture that doesn't come can delay the end of the load for minutes, while the student sees the overlay.
     const forgetDocument = page.once('dom-ready', arrived);
     page.once('did-fail-load', forgetDocument);
+    const endErrorPage = async () => {
+      if (await askPage(page, IS_REFUSAL)) lost();
+    };
+    page.once('did-finish-load', () => inBackground(`overlay ${name}`, endErrorPage()));
   }
 
   private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
