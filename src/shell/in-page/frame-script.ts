@@ -3,6 +3,7 @@ import { WITHOUT_BROWSER_HABITS } from './browser-habits';
 import { NAVIGATE_FRAMES } from './frame-navigation';
 import { FULL_SCREEN_EXITS } from './full-screen';
 import { BRING_IDLE_TIME } from './idle-time';
+import { OBSERVE_AHEAD } from './intersection-observer';
 import { withLastingListeners } from './lasting-listeners';
 import { LOAD_WHEN_NEAR } from './lazy-loading';
 import { FOLLOW_MOUSE } from './mouse';
@@ -34,6 +35,7 @@ export const FRAME_SCRIPT = withLastingListeners(
     LEAVE_TYPING,
     LOAD_WHEN_NEAR,
     NAVIGATE_FRAMES,
+    OBSERVE_AHEAD,
     REPLACE_TOP,
     RESUME_SOUNDS,
     FIRE_UNLOAD,

@@ -245,18 +245,6 @@ function runInPage(
     const own = { configurable: true, enumerable: true };
     Object.defineProperty(window, 'parent', { ...own, value: window, writable: true });
     Object.defineProperty(window, 'frameElement', { ...own, value: null });
-    // By default the engine looks from the host page, and no margin reaches beyond the page's own frame. Without a margin
-    // that is right, also for elements in nested frames, which the document can't look at.
-    window.IntersectionObserver = class extends IntersectionObserver {
-      constructor(
-        listener: IntersectionObserverCallback,
-        options?: IntersectionObserverInit & { scrollMargin?: string },
-      ) {
-        // Many libraries always give "0px".
-        const hasMargin = /[1-9]/.test(`${options?.rootMargin} ${options?.scrollMargin}`);
-        super(listener, { ...options, root: options?.root ?? (hasMargin ? document : null) });
-      }
-    };
   }
 
   function watchPage(): void {
