@@ -9,7 +9,8 @@ export const FOLLOW_MOUSE = scriptOf(followMouse);
 
 function followMouse(): void {
   const follow = ({ isTrusted, pointerType, pointerId }: PointerEvent) => {
-    if (!isTrusted || pointerType !== 'mouse') return;
+    // A game that has locked the mouse hears everything anyway, and no element can capture it then.
+    if (!isTrusted || pointerType !== 'mouse' || document.pointerLockElement) return;
     // The frame keeps a mouse that an element has captured, even if the element is removed. Then each event has its own
     // target again.
     const element = document.createElement('i');
