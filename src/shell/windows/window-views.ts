@@ -49,10 +49,15 @@ export class WindowViews {
     for (const view of this.stack) this.remove(view);
   }
 
+  /** Whether a page fills the screen. */
+  get isFilled(): boolean {
+    return [this.window, ...this.stack].some(({ page }) => page.isFullScreen);
+  }
+
   /** Called when a page has begun to fill the screen, or is done with that. */
   pageFills({ isFullScreen }: ShellPage): void {
     const others = this.stack.filter(({ page, isOnTop }) => !page.isFullScreen && !isOnTop);
-    this.covered = new Set(isFullScreen ? others : []);
+    if (isFullScreen) this.covered = new Set(others);
     this.arrange();
   }
 
@@ -88,7 +93,7 @@ export class WindowViews {
 
   private placementOf(view: ShellView): Placement {
     const { isFullScreen } = view.page;
-    const isAbove = this.covered.size > 0 && !this.covered.has(view);
+    const isAbove = this.isFilled && !this.covered.has(view);
     return {
       bounds: isFullScreen || view.fillsWindow ? null : view.getBounds(),
       level: this.stack.indexOf(view) + 1 + (isAbove ? this.stack.length : 0),

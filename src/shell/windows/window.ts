@@ -448,10 +448,12 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    */
   fillFor(page: ShellPage): void {
     this.stack.pageFills(page);
-    if (!page.isFullScreen) this.takeScreenBack();
+    // A film may still fill it below the question that doesn't any more.
+    if (!this.stack.isFilled) this.takeScreenBack();
+    if (!page.isFullScreen) return;
     // The page needs the keyboard, so that it receives Esc.
-    else if (!page.isFocused()) page.focus();
-    if (!page.isFullScreen || this.isFullScreen()) return;
+    if (!page.isFocused()) page.focus();
+    if (this.isFullScreen()) return;
     this.setFullScreen(true);
     this.mode.isFilledByPage = true;
   }
