@@ -175,6 +175,36 @@ test.each([
   window.destroy();
 });
 
+test('a film in a frame, which the browser draws above all views, leaves full screen for a question', async () => {
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
+  onTestFinished(() => window.destroy());
+  await window.page.loadURL(real.page('x'));
+  const addView = async (x: number, html: string) => {
+    const view = real.shell.windows.createView();
+    view.setBounds({ x, y: 0, width: 200, height: 200 });
+    // As an overlay does until its page has loaded.
+    view.setClickThrough(true);
+    window.addView(view);
+    await view.page.loadURL(real.page(html));
+    view.setClickThrough(false);
+    return view;
+  };
+  const film = real.page(
+    '<html onclick="document.documentElement.requestFullscreen()">film',
+    'film.localhost',
+  );
+  const { page } = await addView(0, `<iframe src="${film}" allow="fullscreen"></iframe>`);
+  const fill = () => click(page, { x: 50, y: 50 }).then(() => window.isFullScreen());
+  await expect.poll(fill, { interval: 1000 }).toBe(true);
+  // Else Esc would have no effect.
+  await expect.poll(() => page.isFocused()).toBe(true);
+  const question = await addView(300, 'question');
+  await expect.poll(() => window.isFullScreen()).toBe(false);
+  await expect.poll(fill, { interval: 1000 }).toBe(true);
+  window.raiseView(question);
+  await expect.poll(() => window.isFullScreen()).toBe(false);
+});
+
 test('the keys for "play" and "pause", which headsets have too, leave films alone', async () => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
   const film = `data:audio/wav;base64,${Buffer.from(silence(10)).toString('base64')}`;

@@ -791,18 +791,6 @@ test('a film that fills the screen covers the views around it, but no dialog, an
   await expect.poll(colors).toEqual([RED, GREEN]);
 });
 
-test('a film in a frame, which the browser draws above all views, leaves full screen for a question', async () => {
-  const film = real.page(
-    `<html onclick="document.documentElement.requestFullscreen()">film`,
-    'film.localhost',
-  );
-  const view = await addView(`<iframe src="${film}" allow="fullscreen"></iframe>`);
-  const fill = () => click(view.page, { x: 50, y: 50 }).then(() => window.isFullScreen());
-  await expect.poll(fill, { interval: 1000 }).toBe(true);
-  await addView('question');
-  await expect.poll(() => window.isFullScreen()).toBe(false);
-});
-
 test('a page and its frames are told when their view or window is hidden or shown', async () => {
   const told = "document.addEventListener('visibilitychange', () =>";
   const [inner, kept] = ['inner.localhost', 'school.localhost'].map(host =>

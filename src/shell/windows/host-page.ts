@@ -166,7 +166,8 @@ function runInHost(
    * back.
    */
   const handKeysOn = () => {
-    const frame = document.activeElement;
+    // A click that fills the screen with a film may leave no frame with the focus. Then Esc would have no effect.
+    const frame = document.fullscreenElement ?? document.activeElement;
     if (!hasKeys || !(frame instanceof HTMLIFrameElement)) return;
     frame.blur();
     frame.focus();
@@ -210,6 +211,16 @@ function runInHost(
     if (frame.parentElement === parent) return;
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
     tellSeen(frame);
+  };
+
+  /** The frame that fills the screen in the browser's own way, as a film in a nested frame does. It hides all others. */
+  const filmNow = () => document.fullscreenElement as HTMLIFrameElement | null;
+  /** Whether the film hides this frame, which should lie above it and can be clicked. */
+  const isHiddenByFilm = (frame: HTMLIFrameElement): boolean => {
+    const film = filmNow();
+    const { opacity, pointerEvents, zIndex } = frame.style;
+    const isReached = frame.parentElement === shown && !opacity && !pointerEvents;
+    return film !== null && isReached && Number(zIndex) > Number(film.style.zIndex);
   };
 
   let isWindowSeen = true;
@@ -309,6 +320,7 @@ function runInHost(
       const frame = frames.get(page);
       if (!frame) return;
       const { x, y, width, height } = bounds ?? { x: 0, y: 0, width: innerWidth, height: innerHeight };
+      const wasHidden = isHiddenByFilm(frame);
       const length = (pixels: number) => `${pixels / zoom}px`;
       Object.assign(frame.style, {
         left: length(x),
@@ -324,10 +336,9 @@ function runInHost(
       });
       // The Tab key leads only into pages that can be seen.
       frame.tabIndex = visible && bounds?.width !== 0 && bounds?.height !== 0 ? 0 : -1;
-      // The browser draws a frame that fills the screen in its own way above all others, also above this new one.
-      if (document.fullscreenElement && frame.parentElement !== shown && visible && !clickThrough)
-        void document.exitFullscreen();
       moveTo(shown, frame);
+      // `followFullScreen` hears this. The browser itself doesn't take an app's window out of full screen.
+      if (!wasHidden && isHiddenByFilm(frame)) filmNow()?.contentWindow?.postMessage('velmoraEsc', '*');
       focusPage();
     },
     park(page) {
