@@ -145,9 +145,9 @@ test('when a dialog closes, the student goes on typing where he was, also in a n
   }
 });
 
-test.each(['hidden', 'of no size'])('the Tab key does not lead into a view that is %s', async how => {
+test.each(['hidden', 'one pixel large'])('the Tab key does not lead into a view that is %s', async how => {
   const seen = await addView(colored('white'), { ...ALL, width: 300 });
-  const unseen = await addView(colored('white'), { ...ALL, width: how === 'hidden' ? 600 : 0 });
+  const unseen = await addView(colored('white'), how === 'hidden' ? ALL : { ...ALL, width: 1, height: 1 });
   unseen.setVisible(how !== 'hidden');
   const next = await addView(colored('white'), { ...ALL, x: 300 });
   await click(seen.page, { x: 20, y: 20 });

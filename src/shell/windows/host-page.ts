@@ -334,8 +334,8 @@ function runInHost(
         pointerEvents: clickThrough ? 'none' : '',
         background,
       });
-      // The Tab key leads only into pages that can be seen.
-      frame.tabIndex = visible && bounds?.width !== 0 && bounds?.height !== 0 ? 0 : -1;
+      // The Tab key leads only into pages that can be seen. Courseware is one pixel large until its room shows it.
+      frame.tabIndex = visible && (!bounds || (bounds.width > 1 && bounds.height > 1)) ? 0 : -1;
       moveTo(shown, frame);
       // `followFullScreen` hears this. The browser itself doesn't take an app's window out of full screen.
       if (!wasHidden && isHiddenByFilm(frame)) filmNow()?.contentWindow?.postMessage('velmoraEsc', '*');
