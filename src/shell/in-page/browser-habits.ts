@@ -20,7 +20,7 @@ function dropBrowserHabits(): void {
       !altKey &&
       !(shiftKey ? editingWithShift : editing).test(key) &&
       // Underlines in a text editor. Elsewhere it shows the page's source.
-      !(key === 'u' && (target as HTMLElement).isContentEditable));
+      !(/^u$/i.test(key) && (target as HTMLElement).isContentEditable));
   /** Keeps the browser from acting, but not the page: many listeners ignore events that somebody has dealt with. */
   const prevent = (event: Event): void => {
     event.preventDefault();
