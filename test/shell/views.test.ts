@@ -749,31 +749,37 @@ test('a hundred views that were opened and closed leave no pages behind', async 
   await expect.poll(left).toBe(2);
 });
 
-test('an element that asks for full screen fills window and screen, until its view is hidden', async () => {
-  const view = await addView(
-    `<style>#film:fullscreen { color: rgb(0, 255, 0) }</style>
+test.each(['taken out of the window', 'given no size'])(
+  'an element that asks for full screen fills window and screen, until its view is %s',
+  async how => {
+    const bounds = { x: 100, y: 100, width: 200, height: 100 };
+    const view = await addView(
+      `<style>#film:fullscreen { color: rgb(0, 255, 0) }</style>
      <div style="transform: scale(0.5); overflow: hidden; width: 50px"><div id="film">Film</div></div>`,
-    { x: 100, y: 100, width: 200, height: 100 },
-  );
-  await view.page.executeJavaScript('film.requestFullscreen()', true);
-  const seen = () =>
-    view.page.executeJavaScript(`(() => {
+      bounds,
+    );
+    await view.page.executeJavaScript('film.requestFullscreen()', true);
+    const seen = () =>
+      view.page.executeJavaScript(`(() => {
       const { x, y, width, height } = film.getBoundingClientRect();
       return { place: [x, y, width, height], size: [innerWidth, innerHeight], color: getComputedStyle(film).color };
     })()`);
-  // On a busy computer the window gets its full size only after the page has been told of it.
-  await expect.poll(seen).toEqual({
-    place: [0, 0, 1920, 1080],
-    size: [1920, 1080],
-    color: 'rgb(0, 255, 0)',
-  });
-  window.removeView(view);
-  await expect.poll(() => window.getSize()).toEqual({ width: 600, height: 400 });
-  // When it is shown again, it must not cover the rest of the window.
-  window.addView(view);
-  await expect.poll(seen).toMatchObject({ size: [200, 100], color: 'rgb(0, 0, 0)' });
-  view.destroy();
-});
+    // On a busy computer the window gets its full size only after the page has been told of it.
+    await expect.poll(seen).toEqual({
+      place: [0, 0, 1920, 1080],
+      size: [1920, 1080],
+      color: 'rgb(0, 255, 0)',
+    });
+    if (how === 'given no size') view.setBounds({ ...bounds, width: 0, height: 0 });
+    else window.removeView(view);
+    await expect.poll(() => window.getSize()).toEqual({ width: 600, height: 400 });
+    // When it is shown again, it must not cover the rest of the window.
+    view.setBounds(bounds);
+    window.addView(view);
+    await expect.poll(seen).toMatchObject({ size: [200, 100], color: 'rgb(0, 0, 0)' });
+    view.destroy();
+  },
+);
 
 test('a film that fills the screen covers the views around it, but no dialog, and no question that comes later', async () => {
   const left = { x: 0, y: 0, width: 100, height: 100 };

@@ -70,7 +70,10 @@ export class WindowViews {
     const { page } = this.window;
     this.place(page, { ...own, level: 0, zoom: page.zoomFactor });
     for (const view of this.stack.toReversed()) this.place(view.page, this.placementOf(view));
-    if (this.stack.some(view => view.page.isFocused() && !isSeen(view))) this.passKeyboardOn();
+    const unseen = this.stack.filter(view => !isSeen(view));
+    // A page that fills the screen would stay in sight.
+    for (const { page } of unseen) page.leaveFullScreen();
+    if (unseen.some(({ page }) => page.isFocused())) this.passKeyboardOn();
   }
 
   /** Places all pages again after the window's host page has started anew and forgotten them. */
