@@ -273,7 +273,7 @@ function runInPage(
       tell({ is: 'title', title });
     };
     addEventListener('DOMContentLoaded', () => {
-      // The engine ignores `autofocus` in frames.
+      // The browser itself obeys `autofocus` only when it draws the page.
       if (document.activeElement === document.body)
         document.querySelector<HTMLElement>('[autofocus]')?.focus();
       if (document.activeElement === document.body && !document.hasFocus()) tell({ is: 'unfocused' });
