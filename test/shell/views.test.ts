@@ -488,7 +488,10 @@ test('a double-click on "back" leads one page back', async () => {
   const lesson = real.page('<a href="#" onclick="history.back()">back</a>');
   // A busy page answers both clicks at once.
   const atOnce = 'history.back(); history.back()';
-  for (const clicks of [atOnce, 'document.links[0].click(); setTimeout(() => document.links[0].click(), 300)']) {
+  for (const clicks of [
+    atOnce,
+    'document.links[0].click(); setTimeout(() => document.links[0].click(), 300)',
+  ]) {
     await run(`void (location.href = '${lesson}')`);
     await expect.poll(() => page.url).toBe(lesson);
     await run(clicks);

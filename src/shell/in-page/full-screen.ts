@@ -1,16 +1,19 @@
 import { scriptOf } from '../tools/script-of';
 import { pageAround } from './page-around';
 
+/** The message that has a page leave full screen. Its nested frames send it, and the host page. */
+export const LEAVE_SCREEN = 'velmoraLeaveScreen';
+
 /**
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_EXITS = scriptOf(addExits, pageAround);
+export const FULL_SCREEN_EXITS = scriptOf(addExits, pageAround, LEAVE_SCREEN);
 
-function addExits(findRoot: typeof pageAround): void {
+function addExits(findRoot: typeof pageAround, leaveScreen: string): void {
   const root = findRoot();
   // `followFullScreen` hears this message.
-  const leave = () => root.postMessage('velmoraEsc', '*');
+  const leave = () => root.postMessage(leaveScreen, '*');
 
   // The browser's own video controls keep clicks and keys to themselves, and can't take an app's window out of full screen.
   // So in full screen their button moves to the top right corner, and `hearButton` takes the clicks there. The film loses
@@ -93,7 +96,7 @@ function addExits(findRoot: typeof pageAround): void {
  * its view, and `tell` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
  * uses nothing from this module but types.
  */
-export function followFullScreen(tell: (on: boolean) => void): void {
+export function followFullScreen(leaveScreen: string, tell: (on: boolean) => void): void {
   const MARK = 'fills-screen';
   /** How the element looks then, as by the browser's own rules. */
   const look = new CSSStyleSheet();
@@ -222,7 +225,7 @@ export function followFullScreen(tell: (on: boolean) => void): void {
   // screen never ends.
   const leave = () => atNextFrame(() => current.get() && void exitFullscreen());
   const hearExit = (event: MessageEvent) => {
-    if (event.data !== 'velmoraEsc') return;
+    if (event.data !== leaveScreen) return;
     event.stopImmediatePropagation();
     leave();
   };

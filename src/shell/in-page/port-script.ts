@@ -2,8 +2,8 @@ import { makeTextPieces, PIECE_TAKEN, PIECES_AT_ONCE } from '../messages/text-pi
 import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
-import { followFullScreen } from './full-screen';
-import { KEYBOARD_MOVED } from './typing-place';
+import { KEYBOARD_MOVED } from './focus-return';
+import { followFullScreen, LEAVE_SCREEN } from './full-screen';
 
 /** What a page tells the shell itself; the client's own messages travel as "send", "ask" and "block". */
 export type PageNews =
@@ -32,6 +32,7 @@ export interface PortConfig {
   global: string;
   lastWord: string;
   keyboardMoved: string;
+  leaveScreen: string;
   pageId: number;
   windowId: number;
   /** Name of the bridge script; "" for a page without one. */
@@ -51,7 +52,10 @@ ${bridgeSource}
 }); })();`;
 }
 
-type Given = Omit<PortConfig, 'global' | 'lastWord' | 'keyboardMoved' | 'piecesAtOnce' | 'pieceTaken'>;
+type Given = Omit<
+  PortConfig,
+  'global' | 'lastWord' | 'keyboardMoved' | 'leaveScreen' | 'piecesAtOnce' | 'pieceTaken'
+>;
 
 export const makePortConfig = (config: Given): PortConfig => ({
   ...config,
@@ -60,6 +64,7 @@ export const makePortConfig = (config: Given): PortConfig => ({
   global: PORT_GLOBAL,
   lastWord: LAST_WORD,
   keyboardMoved: KEYBOARD_MOVED,
+  leaveScreen: LEAVE_SCREEN,
 });
 
 /**
@@ -265,7 +270,7 @@ function runInPage(
       tell({ is: 'focus', on: document.hasFocus() });
     };
     addEventListener('message', hearNested, true);
-    followScreen(on => tell({ is: 'full-screen', on }));
+    followScreen(config.leaveScreen, on => tell({ is: 'full-screen', on }));
     let title = '';
     const titleChanged = () => {
       if (document.title === title) return;

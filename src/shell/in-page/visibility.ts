@@ -8,9 +8,9 @@ import { scriptOf } from '../tools/script-of';
 export const VISIBILITY_KEY = 'velmoraSeen';
 
 /**
- * Runs in every frame and corrects `document.visibilityState`. The engine takes a page for visible as long as its
- * process draws, even in a view that was taken out of its window or in a window that the shell has hidden. The
- * window's page knows better, and frames pass that on.
+ * Runs in every frame and corrects `document.visibilityState`, by which games and films pause when nobody sees them. The
+ * engine takes a page for visible as long as its process draws, even in a view that was taken out of its window or in a
+ * window that the shell has hidden. The window's page knows better, and frames pass that on.
  */
 export const FOLLOW_VISIBILITY = scriptOf(followVisibility, forEachDocument, VISIBILITY_KEY);
 

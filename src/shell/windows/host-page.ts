@@ -1,8 +1,9 @@
 import { PRODUCT } from '../engine/product';
 import { WITHOUT_BROWSER_HABITS } from '../in-page/browser-habits';
+import { TYPING_KEY } from '../in-page/focus-guard';
+import { LEAVE_SCREEN } from '../in-page/full-screen';
 import type { LastWord } from '../in-page/port-script';
 import { TOP_KEY } from '../in-page/top-window';
-import { TYPING_KEY } from '../in-page/typing';
 import { REMOVAL } from '../in-page/unload';
 import { VISIBILITY_KEY } from '../in-page/visibility';
 import type { FrameCalls } from '../pages/page';
@@ -87,7 +88,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOW, SANDBOX, VISIBILITY_KEY, TOP_KEY, TYPING_KEY, REMOVAL].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(CONFIG)});
 }</script>`;
 
 /**
@@ -127,15 +128,27 @@ const SANDBOX = [
   .map(name => `allow-${name}`)
   .join(' ');
 
-function runInHost(
-  binding: string,
-  allow: string,
-  sandbox: string,
-  visibilityKey: string,
-  topKey: string,
-  typingKey: string,
-  removal: string,
-): HostCalls {
+const CONFIG = {
+  binding: HOST_BINDING,
+  allow: ALLOW,
+  sandbox: SANDBOX,
+  visibilityKey: VISIBILITY_KEY,
+  topKey: TOP_KEY,
+  typingKey: TYPING_KEY,
+  leaveScreen: LEAVE_SCREEN,
+  removal: REMOVAL,
+};
+
+function runInHost({
+  binding,
+  allow,
+  sandbox,
+  visibilityKey,
+  topKey,
+  typingKey,
+  leaveScreen,
+  removal,
+}: typeof CONFIG): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shown = document.getElementById('shown')!;
@@ -338,7 +351,7 @@ function runInHost(
       frame.tabIndex = visible && (!bounds || (bounds.width > 1 && bounds.height > 1)) ? 0 : -1;
       moveTo(shown, frame);
       // `followFullScreen` hears this. The browser itself doesn't take an app's window out of full screen.
-      if (!wasHidden && isHiddenByFilm(frame)) filmNow()?.contentWindow?.postMessage('velmoraEsc', '*');
+      if (!wasHidden && isHiddenByFilm(frame)) filmNow()?.contentWindow?.postMessage(leaveScreen, '*');
       focusPage();
     },
     park(page) {

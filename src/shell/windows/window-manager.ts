@@ -110,6 +110,7 @@ export class WindowManager
       if (userGesture) inBackground(session.send('Runtime.evaluate', { expression: loadOutOfSight(url) }));
     });
     await Promise.all([
+      // First, because the scripts run in the order in which they were added.
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: FRAME_SCRIPT }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);

@@ -13,9 +13,9 @@ export const TYPING_KEY = 'velmoraTyping';
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
  * typing there. A question that opened would interrupt the word, and the next space would press its button.
  */
-export const LEAVE_TYPING = scriptOf(leaveTyping, pageAround, forEachDocument, TYPING_KEY);
+export const GUARD_FOCUS = scriptOf(guardFocus, pageAround, forEachDocument, TYPING_KEY);
 
-function leaveTyping(findRoot: typeof pageAround, forEach: typeof forEachDocument, key: string): void {
+function guardFocus(findRoot: typeof pageAround, forEach: typeof forEachDocument, key: string): void {
   const { top } = window;
   const root = findRoot();
   const tell = (time: number) => top?.postMessage({ [key]: time }, '*');

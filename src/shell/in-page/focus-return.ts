@@ -8,9 +8,9 @@ export const KEYBOARD_MOVED = 'velmoraKeyboardMoved';
  * Runs in every frame. Gives the focus back to the element that had it when the page lost the keyboard. The engine takes
  * the cursor out of a frame then, and never puts it back.
  */
-export const KEEP_TYPING_PLACE = scriptOf(keepTypingPlace, pageAround, KEYBOARD_MOVED);
+export const RETURN_FOCUS = scriptOf(returnFocus, pageAround, KEYBOARD_MOVED);
 
-function keepTypingPlace(findRoot: typeof pageAround, moved: string): void {
+function returnFocus(findRoot: typeof pageAround, moved: string): void {
   const root = findRoot();
 
   let left: EventTarget | null = null;
