@@ -372,6 +372,8 @@ function runInHost({
       frames.get(page)?.contentWindow?.focus();
     },
     refocus(page) {
+      // On a busy computer, the frame may have lost the focus while its page came.
+      focusPage();
       const frame = frames.get(page);
       if (!frame || document.activeElement !== frame) return;
       frame.blur();
