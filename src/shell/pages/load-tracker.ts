@@ -23,8 +23,8 @@ const ABORTED = 'net::ERR_ABORTED';
  * when the next one is on its way.
  */
 export class LoadTracker {
-  /** On its way, not yet shown. */
-  private next: { id: string; url: string } | null = null;
+  /** On its way, not yet shown. `reached` is set if the engine has begun to tell of the document before announcing it. */
+  private next: { id: string; url: string; reached?: 'dom-ready' | 'loaded' } | null = null;
   private shown = '';
   private shownUrl = '';
   private isShownLoaded = true;
@@ -67,6 +67,7 @@ export class LoadTracker {
 
   committed(id: string, url: string, failedUrl?: string): void {
     if (!this.isShownLoaded && this.shown) this.fail(this.shown, ABORTED, url);
+    const reached = this.next?.id === id && this.next.reached;
     if (this.next?.id === id) this.next = null;
     this.shown = id;
     this.shownUrl = url;
@@ -75,13 +76,17 @@ export class LoadTracker {
     this.listener.onCommitted(failedUrl ?? url);
     // The engine shows an error page of its own. That this page loads doesn't make the load a success.
     if (failedUrl !== undefined) this.fail(id, 'net::ERR_FAILED', failedUrl);
+    if (reached) this.domReady(id);
+    if (reached === 'loaded') this.finished(id);
   }
 
   domReady(id: string): void {
     if (id === this.shown) this.listener.onDomReady();
+    else if (this.next?.id === id) this.next.reached = 'dom-ready';
   }
 
   finished(id: string): void {
+    if (this.next?.id === id) this.next.reached = 'loaded';
     if (id !== this.shown || this.isShownLoaded) return;
     this.isShownLoaded = true;
     if (!this.outcomes.has(id)) {
@@ -122,6 +127,8 @@ export class LoadTracker {
 
   /** The frame has stopped. */
   stopped(): void {
+    // `committed` follows.
+    if (this.next?.reached) return;
     // Without a new document: a download, an empty answer, a stopped load.
     if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
     // The engine doesn't tell that a document is complete if that has begun a download while it was loading.

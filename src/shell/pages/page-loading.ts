@@ -336,6 +336,18 @@ export class PageLoading implements LoadListener {
   }
 
   /**
+   * On a busy computer, a document may arrive before the engine has taken the commands of its session. The engine then
+   * doesn't announce it.
+   */
+  async catchUp(session: EngineSession): Promise<void> {
+    const { frameTree } = await session.send('Page.getFrameTree');
+    const { loaderId, url, urlFragment = '', unreachableUrl } = frameTree.frame;
+    if (!this.isWaitingForDocument || this.openLoad !== loaderId) return;
+    this.tracker.committed(loaderId, url + urlFragment, unreachableUrl);
+    this.tellHeldUp();
+  }
+
+  /**
    * Stops scripts of nested frames that keep the page from being left. The engine first asks each frame
    * ("beforeunload"), and waits for the answer without end.
    */

@@ -331,6 +331,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
+      this.loading.catchUp(session),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HISTORY_BINDING }),
