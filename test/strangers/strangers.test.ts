@@ -12,6 +12,7 @@ import type { ShellPage } from '../../src/shell/pages/page';
 import { LOAD_ABORTED } from '../../src/shell/tools/errors';
 import type { Page } from '../../src/shell/types';
 import type { ShellWindow } from '../../src/shell/windows/window';
+import type { WindowManager } from '../../src/shell/windows/window-manager';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 import { COURSE, HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './school';
@@ -431,6 +432,20 @@ test.each([
   await page.executeJavaScript(`{ const frame = document.querySelector('iframe'); ${change}; } 1`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
+});
+
+test("a stranger's frame doesn't get the student's session before the engine has announced its page", async () => {
+  openWindow('home');
+  const frames = (shell.windows as unknown as WindowManager).frames as unknown as {
+    navigated(session: unknown, frame: { url: string }): void;
+  };
+  const announced = frames.navigated.bind(frames);
+  const late = vi.spyOn(frames, 'navigated').mockImplementation((session, frame) => {
+    if (!frame.url.startsWith(STRANGER)) announced(session, frame);
+  });
+  const told = await tellAt("stranger's frame", record);
+  late.mockRestore();
+  expect(told).toBe('record of ');
 });
 
 test("a stranger's request stays a stranger's when its answer leads to the service and its frame shows another page", async () => {

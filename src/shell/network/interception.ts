@@ -431,7 +431,13 @@ export class Interception {
     const left = isOfShownPage
       ? []
       : this.parts.finder.frames.justLeft(event.frameId, this.workers.get(session));
-    const around = [...(frame?.around ?? []), ...left];
+    // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
+    // pages, and first of a stranger's. A link's own page doesn't count.
+    const isLink = isDocument && method === 'GET';
+    const next = isLink ? '' : this.parts.finder.frames.nextIn(event.frameId);
+    const shown = read(frame?.url ?? '');
+    const [asking, other] = this.strangersAmong([next]).length > 0 ? [next, shown] : [shown, next];
+    const around = [...(other ? [other] : []), ...(frame?.around ?? []), ...left];
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
     // A redirect within the service doesn't change who navigates the frame.
@@ -445,7 +451,7 @@ export class Interception {
       resourceType: type ?? 'other',
       referrer: read(headers.Referer ?? headers.referer ?? ''),
       page: asker?.page ?? null,
-      frame: frame && { ...frame, url: initiator ?? read(frame.url), around: around.map(read) },
+      frame: frame && { ...frame, url: initiator ?? asking, around: around.map(read) },
       isOfWorker: !isOfShownPage,
       isRedirected: isDocument && event.redirectedRequestId !== undefined,
       timestamp: Date.now(),
@@ -532,11 +538,21 @@ export class Interception {
     const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
       return this.answerFrameable(session, event);
-    if (!isSaved && !target) await this.parts.finder.documentArrives(event.frameId);
+    if (!isSaved && !target) await this.documentArrives(event);
     const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
     // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
     const isChanged = !isAttachment && changed !== responseHeaders && status >= 200;
     return isChanged ? answerWith(status, changed) : CONTINUE;
+  }
+
+  private async documentArrives({ frameId, networkId, request }: EngineRecord): Promise<void> {
+    const { finder, map } = this.parts;
+    await finder.documentArrives(frameId);
+    finder.frames.expect(
+      frameId,
+      networkId,
+      this.open.get(networkId)?.details.url ?? map.fromEngine(request.url),
+    );
   }
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
@@ -561,7 +577,7 @@ export class Interception {
     const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
     const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
     if (!body) return BLOCK;
-    await this.parts.finder.documentArrives(event.frameId);
+    await this.documentArrives(event);
     const responseHeaders = frameableHeaders(this.withLimits(event));
     const answer = { responseCode: responseStatusCode, responseHeaders, body: body.toString('base64') };
     return ['Fetch.fulfillRequest', answer];

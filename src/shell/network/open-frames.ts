@@ -40,17 +40,19 @@ const LAST_WORDS = 5000;
 /** The addresses of all frames, in the engine's form, and which lies in which. */
 export class OpenFrames {
   private readonly frames = new Map<string, OpenFrame>();
+  /** Documents that the engine was given and hasn't announced yet, by their frames. */
+  private readonly arriving = new Map<string, { document: string; url: string }>();
 
   follow(session: EngineSession): void {
-    const note = (id: string, url: string, parent = '') => {
-      const last = this.frames.get(id);
-      const left = last ? [{ url: last.url, session: last.session, leftAt: Date.now() }] : [];
-      const former = [...left, ...this.lately(id)];
-      this.frames.set(id, { url, parent, session, former });
-    };
     // Also comes for a frame that goes on in the process of the page around it.
-    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => note(frameId, '', parentFrameId));
-    session.on('Page.frameNavigated', ({ frame }) => note(frame.id, this.addressOf(frame), frame.parentId));
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
+      this.note(session, frameId, '', parentFrameId),
+    );
+    session.on('Page.frameNavigated', ({ frame }) => this.navigated(session, frame));
+    // Also comes for a document that the frame doesn't show after all.
+    session.on('Network.loadingFailed', ({ requestId }) => {
+      for (const [id, { document }] of this.arriving) if (document === requestId) this.arriving.delete(id);
+    });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.frames.get(frameId);
       // Without web security a page can show any address as its own. Only a change within the loaded origin counts.
@@ -64,9 +66,46 @@ export class OpenFrames {
     });
   }
 
+  private note(session: EngineSession, id: string, url: string, parent = ''): void {
+    const last = this.frames.get(id);
+    const left = last ? [{ url: last.url, session: last.session, leftAt: Date.now() }] : [];
+    const former = [...left, ...this.lately(id)];
+    this.frames.set(id, { url, parent, session, former });
+  }
+
+  private navigated(session: EngineSession, frame: EngineRecord): void {
+    this.note(session, frame.id, this.addressOf(frame), frame.parentId);
+    this.arriving.delete(frame.id);
+  }
+
+  expect(id: string, document: string, url: string): void {
+    this.arriving.set(id, { document, url });
+  }
+
+  /** The address of the document that the frame is about to show; "" if there is none. */
+  nextIn(id: string): string {
+    return this.arriving.get(id)?.url ?? '';
+  }
+
+  /**
+   * On a busy computer, a document may arrive before the engine has taken the commands of its session. The engine then
+   * doesn't announce it.
+   */
+  async catchUp(session: EngineSession): Promise<void> {
+    const { frame } = (await session.send('Page.getFrameTree')).frameTree;
+    const next = this.arriving.get(frame.id);
+    // Not the engine's address: without web security the page may show any other as its own by now.
+    if (next?.document === frame.loaderId)
+      this.navigated(session, { ...frame, url: addressMap.toEngine(next!.url) });
+  }
+
   private forget(id: string): void {
     const frame = this.frames.get(id);
-    setTimeout(() => this.frames.get(id) === frame && this.frames.delete(id), LAST_WORDS).unref();
+    setTimeout(() => {
+      if (this.frames.get(id) !== frame) return;
+      this.frames.delete(id);
+      this.arriving.delete(id);
+    }, LAST_WORDS).unref();
   }
 
   private lately(id: string) {

@@ -331,6 +331,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
+      this.surroundings.frames.catchUp(session),
       this.loading.catchUp(session),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
@@ -357,6 +358,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
+      this.surroundings.frames.catchUp(session),
       session.send('Runtime.enable'),
       this.port.openNested(session),
       this.callAs(session),
