@@ -434,6 +434,19 @@ test.each([
   expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
 });
 
+test("a stranger's frame that leads itself to the service no longer gets the student's session", async () => {
+  openWindow('home');
+  const last = `fetch('${HOME}/act', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true })`;
+  const leave = `setInterval(() => ${last}.catch(() => {}), 2);
+    setTimeout(() => { location.href = '${HOME}/page'; }, 30); 1`;
+  for (let round = 0; round < 5; round += 1) {
+    await page.loadURL(PLACES["stranger's frame"]);
+    await page.executeJavaScript(`tellFrame(${JSON.stringify(leave)})`);
+    await new Promise(resolve => setTimeout(resolve, 700));
+  }
+  expect(school.seen.filter(cookie => cookie !== '')).toEqual([]);
+});
+
 test("a stranger's frame doesn't get the student's session before the engine has announced its page", async () => {
   openWindow('home');
   const frames = (shell.windows as unknown as WindowManager).frames as unknown as {

@@ -182,7 +182,11 @@ export class Interception {
     const { finder } = this.parts;
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;
-    const { frame } = this.describe(event, session, finder.findAsker(event.frameId, session));
+    // The session of the page has decided already, or has ended with the page before it could.
+    const late = { ...event, networkId: undefined };
+    const { frame } =
+      this.open.get(event.networkId)?.details ??
+      this.describe(late, session, finder.findAsker(event.frameId, session));
     const isStrangers = frame && this.strangersAmong([frame.url, ...frame.around]).length > 0;
     // Each sender is kept for long, and would keep its page's whole window in memory.
     return isStrangers ? { session, asker: { page: null, frame } } : undefined;
@@ -425,8 +429,7 @@ export class Interception {
     const frame = asker?.frame ?? workerAsFrame(session);
     const { url, method, headers } = event.request;
     const isDocument = event.resourceType === 'Document';
-    // Only requests of the page that the frame shows now have a `networkId`. All others come from its workers, or
-    // from a page that has just left the frame.
+    // Requests without a `networkId` come from the page's workers, or from a page that has just left the frame.
     const isOfShownPage = event.networkId !== undefined || isDocument;
     const left = isOfShownPage
       ? []
