@@ -903,6 +903,22 @@ test("a stranger's page can enter full screen only after a click, even where the
   expect(await page.executeJavaScript(fill, true)).toContain('TypeError');
 });
 
+test("a stranger can't move the window or fill the screen by changing what the client's scripts call", async () => {
+  openWindow('home');
+  // A new window gets its place only when the browser has shown it.
+  await page.loadURL(PLACES['home page']);
+  const [window] = shell.windows.all();
+  const bounds = window!.getBounds();
+  // `join` puts together what a page tells the shell.
+  const tellShell = (news: object) =>
+    `Array.prototype.join = () => ${JSON.stringify(`["news","",""]\n${JSON.stringify(news)}`)};
+    DacetClient.invokeMethod('Mini'); 1`;
+  await tellAt("stranger's frame", tellShell({ is: 'drag', phase: 'move', x: 5000, y: 5000 }));
+  await tellAt("stranger in the page's place", tellShell({ is: 'full-screen', on: true }));
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(window!.getBounds()).toEqual(bounds);
+});
+
 test("a stranger cannot read the student's record through an empty page beside it", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');

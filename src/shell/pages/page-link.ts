@@ -192,14 +192,13 @@ export class PageLink {
 
   private take(text: string, context: number): void {
     const { kind, key, channel, values } = readMessage(text);
+    const isMainFrame = this.isPageRoot && this.isTop(context);
     if (kind === 'news') {
-      this.owner.onNews(values);
+      // A nested frame may be a stranger's, and could move the window in the name of the page around it.
+      if (isMainFrame || values.is === 'bridge-error') this.owner.onNews(values);
       return;
     }
-    const frame = {
-      isMainFrame: this.isPageRoot && this.isTop(context),
-      url: this.owner.urlOfFrame(this.frameOf.get(context) ?? ''),
-    };
+    const frame = { isMainFrame, url: this.owner.urlOfFrame(this.frameOf.get(context) ?? '') };
     const answer = (outcome: 'answer' | 'failure', value: Transferable) => {
       const receiver = this.receivers.get(context);
       if (receiver) this.deliver(receiver, outcome, key, value);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { EngineRecord } from '../engine/session';
+import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
 import type { Transferable } from '../types';
 import type { ShellPage } from './page';
@@ -76,4 +76,14 @@ export class PageScripts {
       ?.send('Runtime.callFunctionOn', { objectId, functionDeclaration })
       .catch(() => {});
   }
+}
+
+export const WAS_CLICKED = 'navigator.userActivation.hasBeenActive';
+
+/** Asked in a world of its own, where the page's scripts can't change the answer. */
+export async function tellsInPage(session: EngineSession, expression: string): Promise<boolean> {
+  const { id: frameId } = session.target;
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
+  const { result } = await session.send('Runtime.evaluate', { contextId, expression });
+  return result.value === true;
 }

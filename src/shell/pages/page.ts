@@ -4,7 +4,6 @@ import type { EngineRecord, EngineSession } from '../engine/session';
 import { HISTORY_BINDING, OWN_HISTORY } from '../in-page/own-history';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
-import { addressMap } from '../network/address-map';
 import type { OpenFrames } from '../network/open-frames';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -26,7 +25,7 @@ import { DevTools } from './dev-tools';
 import { NewsLimit } from './news-limit';
 import { PageLoading } from './page-loading';
 import { PagePort } from './page-port';
-import { PageScripts } from './page-scripts';
+import { PageScripts, tellsInPage, WAS_CLICKED } from './page-scripts';
 import { Pulse } from './pulse';
 
 /** What the host page of a window does for the pages in its frames; `page` is their id. */
@@ -110,6 +109,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private zoom = 1;
   private hasFocus = false;
   isFullScreen = false;
+  private wantsScreen = false;
   private processId = 0;
 
   constructor(
@@ -410,7 +410,21 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.setFullScreen(false);
   }
 
+  /** Other pages report whatever they like, and could cover all that is on the screen without the student's click. */
+  private async fillScreen(on: boolean): Promise<void> {
+    this.wantsScreen = on;
+    const mayFill = !on || this.showsService() || (await tellsInPage(this.session!, WAS_CLICKED));
+    if (mayFill && on === this.wantsScreen) this.setFullScreen(on);
+  }
+
+  /** Whether the page, or a frame nested in it, shows the service now. Its `url` may already be that of the next page. */
+  private showsService(session = this.session): boolean {
+    const url = this.port.urlOfFrame(session?.target.id ?? '');
+    return this.surroundings.isOfService({ url, kind: session === this.session ? this.kind : 'view' });
+  }
+
   private setFullScreen(on: boolean): void {
+    this.wantsScreen = on;
     if (on === this.isFullScreen) return;
     this.isFullScreen = on;
     this.surroundings.screenFilled(this);
@@ -486,10 +500,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Ends the page or nested frame, unless it is one of the service. */
   private endUntrusted(session: EngineSession): void {
-    const { surroundings } = this;
-    const url = addressMap.fromEngine(surroundings.frames.urlOf(session.target.id));
-    // Not this page's own `url`: while a load is pending, that is already the next one.
-    if (surroundings.isOfService({ url, kind: session === this.session ? this.kind : 'view' })) return;
+    if (this.showsService(session)) return;
+    const url = this.port.urlOfFrame(session.target.id);
     console.warn(`a page was ended, because all windows had to wait for it: ${url.replace(/[?#].*/s, '')}`);
     this.crash(session);
   }
@@ -532,7 +544,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
         this.setFocused(news.on);
         break;
       case 'full-screen':
-        this.setFullScreen(news.on);
+        inBackground(this.fillScreen(news.on));
         break;
       case 'title':
         this.title = news.title;
@@ -541,7 +553,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
         this.emit('bridge-error', news.script, news.error);
         break;
       case 'drag':
-        this.surroundings.drag(this, news);
+        // Others could move the window out of sight.
+        if (this.showsService()) this.surroundings.drag(this, news);
     }
   }
 

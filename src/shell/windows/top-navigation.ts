@@ -4,12 +4,12 @@ import type { OpenFrames } from '../network/open-frames';
 import type { Asker } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import type { ShellPage } from '../pages/page';
+import { tellsInPage, WAS_CLICKED } from '../pages/page-scripts';
 
 const LED_BACK_PAUSE_MS = 30_000;
 /** A page that tries to break out of a frame does that as it arrives. */
 const ARRIVING_MS = 5000;
 const WAS_JUST_CLICKED = 'navigator.userActivation.isActive';
-const WAS_CLICKED = 'navigator.userActivation.hasBeenActive';
 
 export interface TopNavigationOwner {
   readonly frames: OpenFrames;
@@ -83,12 +83,4 @@ export class TopNavigation {
     this.ledBackAt = performance.now();
     return true;
   }
-}
-
-/** Asked in a world of its own, where the page's scripts can't change the answer. */
-async function tellsInPage(session: EngineSession, expression: string): Promise<boolean> {
-  const { id: frameId } = session.target;
-  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
-  const { result } = await session.send('Runtime.evaluate', { contextId, expression });
-  return result.value === true;
 }

@@ -334,9 +334,8 @@ export class WindowManager
     this.shellWindowOf(page)?.fillFor(page);
   }
 
-  /** Other pages report whatever they like, and could move the window out of sight. */
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
-    if (this.isOfService(page)) this.shellWindowOf(page)?.drag(news);
+    this.shellWindowOf(page)?.drag(news);
   }
 
   /** Courseware lies in views. What the client has fetched and shows in a window is a classroom. */
