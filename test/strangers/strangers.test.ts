@@ -357,6 +357,10 @@ describe('requests', () => {
   test("a stranger's page cannot replace the student's session", async () => {
     await page.loadURL(`${STRANGER}/page`);
     await page.executeJavaScript(`fetch('${STRANGER}/sign-in').then(({ status }) => status)`);
+    // Anybody in the same network can answer for the service by plain http.
+    const { cookies } = shell.network as unknown as { cookies: CookieStore };
+    const line = 'student=stranger; Path=/; Domain=school.test';
+    await cookies.storeLines([line], `${HOME.replace('https', 'http')}/`);
     expect(await tellAt('home page', record)).toContain(SECRET);
     expect(await tellAt('home page', record)).not.toContain('stranger');
   });

@@ -93,6 +93,9 @@ export class CookieStore implements Cookies {
    * itself are stored again, with the attributes that frames need.
    */
   async storeLines(lines: readonly string[], url: string, sentAt?: string, onlyKnown = false): Promise<void> {
+    // Anybody in the same network can answer in the name of the service's hosts by plain http. What the engine has taken of
+    // such an answer replaces no secure cookie, unlike what is stored here.
+    if (!this.isOwnPage(url) && this.isOwnPage(url.replace(/^http:/, 'https:'))) return;
     const known = onlyKnown ? await this.get({}) : [];
     const cookies = lines
       .slice(-MOST_COOKIES)
