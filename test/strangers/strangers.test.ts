@@ -898,6 +898,10 @@ test("a stranger's last words don't stay in memory", () => {
   const word = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
   for (const origin of [STRANGER, HOME]) port.hearLastWord(word, origin, '');
   expect(heard.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
+  // They may also come through the engine.
+  const [[question]] = heard.mock.calls as [Parameters<typeof port.onQuestion>];
+  port.onQuestion({ ...question, key: 'last-word-2', frame: { isMainFrame: false, url: `${STRANGER}/` } });
+  expect([...port['lastWords']]).toEqual(['last-word-1']);
 });
 
 test("a stranger's page can enter full screen only after a click, even where the client runs scripts", async () => {

@@ -1,3 +1,6 @@
+/** As many as a browser keeps. A page can add more without end. */
+const MOST_ADDRESSES = 50;
+
 /** The engine keeps one history for all frames of a window, so each page keeps its own. */
 export class PageHistory {
   private readonly addresses: string[] = [];
@@ -21,5 +24,6 @@ export class PageHistory {
     if (replaces) this.addresses.pop();
     this.replaces = false;
     this.addresses.push(url);
+    if (this.addresses.length > MOST_ADDRESSES) this.addresses.shift();
   }
 }

@@ -114,7 +114,8 @@ export class PagePort implements LinkOwner {
   onQuestion(question: Question): void {
     const { key, channel, args } = question;
     if (this.lastWords.has(key)) return;
-    if (key.startsWith(LAST_WORD)) this.lastWords.add(key);
+    // Strangers may call nothing, and could fill the shell's memory with keys.
+    if (key.startsWith(LAST_WORD) && this.surroundings.isOwnPage(question.frame.url)) this.lastWords.add(key);
     const event = this.eventOf(question);
     if (question.kind === 'send') this.surroundings.messages.tell(event, channel, args);
     else if (question.kind === 'ask') this.answer(question, event);
