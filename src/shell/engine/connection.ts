@@ -64,11 +64,14 @@ class Session implements EngineSession {
   }
 }
 
+/** The target has gone, or its document has, and the next one isn't there yet. */
+const GONE =
+  /^(Inspected target navigated or closed|No (target|session) with given id|Cannot find default execution context)/;
+
 /** Errors of the engine can be told apart only by their text. */
 function refusal(method: string, text: string): ShellError {
   if (text === 'Target crashed') return new ShellError('crashed', `${method}: ${text}`);
-  const isGone = /^Inspected target navigated or closed|^No (target|session) with given id/.test(text);
-  return new ShellError(isGone ? 'closed' : 'refused', `${method}: ${text}`);
+  return new ShellError(GONE.test(text) ? 'closed' : 'refused', `${method}: ${text}`);
 }
 
 const closedError = (method: string) => new ShellError('closed', `${method}: the target has gone`);
