@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events } from '../../vocabulary/emitter';
 import { Switches } from '../engine/command-line-switches';
 import { crashFolder, watchHelpers } from '../engine/crashed-helpers';
+import { hasDisplay } from '../engine/display';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import { isTooOld } from '../engine/find-browser';
 import type { EngineRecord } from '../engine/session';
@@ -153,6 +154,9 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private async startOnce(before?: Promise<unknown>): Promise<void> {
     await before;
     if (!this.parts) throw new Error('the application belongs to no shell');
+    // An installed client that nobody sees, as after a start by a timer, would keep later starts from opening a window.
+    if (this.isPackaged && !hasDisplay() && !process.env.VELMORA_HEADLESS)
+      throw new ShellError('engine', 'there is no display for its windows');
     this.followSignals();
     // The terminal that the client was started from may close. Later output is lost then, but must not end the
     // client.
