@@ -228,11 +228,11 @@ function runInHost({
 
   /** The frame that fills the screen in the browser's own way, as a film in a nested frame does. It hides all others. */
   const filmNow = () => document.fullscreenElement as HTMLIFrameElement | null;
-  /** Whether the film hides this frame, which should lie above it and can be clicked. */
+  /** Whether the film hides this frame, which should lie above it. The Tab key leads to all frames that can be seen. */
   const isHiddenByFilm = (frame: HTMLIFrameElement): boolean => {
     const film = filmNow();
-    const { opacity, pointerEvents, zIndex } = frame.style;
-    const isReached = frame.parentElement === shown && !opacity && !pointerEvents;
+    const { pointerEvents, zIndex } = frame.style;
+    const isReached = frame.parentElement === shown && frame.tabIndex === 0 && !pointerEvents;
     return film !== null && isReached && Number(zIndex) > Number(film.style.zIndex);
   };
 
