@@ -177,6 +177,8 @@ export class PieceFeed {
     });
     if (!this.isCurrent(source)) return;
     this.ready.add(place);
+    // The drive is back, so the next pieces can be read ahead again.
+    if (this.postponed.has(place)) this.postponed.clear();
     // After a piece that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
     this.last = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? place : undefined;
   }
