@@ -128,9 +128,9 @@ export class LoadTracker {
   /** The frame has stopped. */
   stopped(): void {
     // `committed` follows.
-    if (this.next?.reached) return;
+    if (this.next?.reached) this.next.reached = 'loaded';
     // Without a new document: a download, an empty answer, a stopped load.
-    if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
+    else if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
     // The engine doesn't tell that a document is complete if that has begun a download while it was loading.
     else this.finished(this.shown);
   }
