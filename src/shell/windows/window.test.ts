@@ -64,6 +64,18 @@ test('a restored full-screen class stays full-screen after a video in it has lef
   expect(window.isFullScreen()).toBe(true);
 });
 
+test('a video that ends while its window is minimised gives the screen back', async () => {
+  const { window, page } = open({});
+  await window.whenShown();
+  for (const isFullScreen of [true, false]) {
+    page.isFullScreen = isFullScreen;
+    window.fillFor(page as unknown as ShellPage);
+    window.minimize();
+  }
+  window.restore();
+  expect(window.isFullScreen()).toBe(false);
+});
+
 test('a class opens on the screen at which the student is looking', async () => {
   const { window, state } = open({ fullscreen: true, show: false }, SECOND_SCREEN);
   await window.whenShown();

@@ -259,7 +259,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private enter(mode: WindowMode, isAsked: boolean): void {
+    const wasMinimized = this.isMinimized();
     for (const event of this.mode.enter(mode, isAsked)) this.announce(event);
+    // The film that has filled the screen may have ended meanwhile.
+    if (wasMinimized && !this.stack.isFilled) this.takeScreenBack();
   }
 
   /** Maximised or full screen, also while it is minimised. */
