@@ -93,6 +93,8 @@ async function joinClass(context: Context): Promise<void> {
   await enter(context, 'live');
   const { id, room } = await openClass(context);
   await untilWindowFilled(context, id);
+  // The lesson begins to play when the page asks for its teacher, so it can't be stopped before.
+  await context.client.until(id, `document.body.innerText.includes('林老师')`);
   teacher = room;
   teacher.stop();
 }
