@@ -12,7 +12,7 @@ import { classServer } from '../../service/peers/class';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
 import { enter, leaveByWindow, untilHome } from './classrooms';
-import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
+import { CLASSROOM, type Context, HOME_PAGE, requested, type Step } from './context';
 import { findQuestion } from './lesson';
 
 export const aiClassSteps: Step[] = [
@@ -56,6 +56,7 @@ async function untilFree(context: Context): Promise<void> {
 async function openQuestion(context: Context) {
   const { client, photograph } = context;
   await enterAt(context, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
+  await requested(context.service, '/classme/student/aiclassroom/videoInfo');
   const id = await findQuestion(context, 'drag', '.thing', aiSourceTypes);
   await client.until(id, `document.querySelectorAll('.thing').length === ${BASKET_SOLUTION.length}`);
   await photograph('ai-question');

@@ -16,6 +16,7 @@ import {
   turnTo,
 } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
+import { settings } from '../../service/peers/settings';
 import { enter, leaveByPage, untilWindowFilled } from './classrooms';
 import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
 import { openClass } from './signals';
@@ -207,6 +208,8 @@ async function killClient(context: Context) {
   context.client.process.kill('SIGKILL');
   await context.client.ended;
   answers.fault = undefined;
+  // From now on the student's courseware is fetched on the way to class, before the room's page asks for it.
+  Object.assign(settings.switches, { new_goclassroom_flow_v2: 1, new_goclassroom_flow_AI: 1 });
   context.restart();
   await context.client.page(HOME_PAGE, 30_000);
   await joinClass(context);
