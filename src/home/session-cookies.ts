@@ -5,11 +5,8 @@ import { APPInitLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { CORE_DOMAIN, runtimeConfig } from '../config';
 import type { Cookie } from '../shell/types';
-import { TIPS } from '../vocabulary';
+import { SESSION_COOKIE, TIPS } from '../vocabulary';
 import { windowAdapter } from './window-adapter';
-
-/** The service's session; its value is opaque and stays out of every log. */
-const SESSION = 'RIROVO';
 
 /** Origin of the page in the home window, or of the home page that it would show. */
 function homeOrigin(): string {
@@ -22,7 +19,7 @@ function homeOrigin(): string {
  * Finds the session cookie. That of the host itself comes first: one for the whole domain may be of an earlier session.
  */
 async function findSession(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
-  const found = (await cookies.get(url)).filter(({ name }) => name === SESSION);
+  const found = (await cookies.get(url)).filter(({ name }) => name === SESSION_COOKIE);
   return found.find(cookie => !isOfDomain(cookie)) ?? found[0];
 }
 
@@ -34,7 +31,7 @@ export class SessionHandle {
 
   /** Without a value, the session is taken from the home page's cookies. */
   async handleLogined(value: string): Promise<true> {
-    this.updateCookie(`${SESSION}=${value || (await this.sessionOfHomePage())}`);
+    this.updateCookie(`${SESSION_COOKIE}=${value || (await this.sessionOfHomePage())}`);
     return true;
   }
 
@@ -85,7 +82,10 @@ export async function handleSameSite(origin = homeOrigin(), cookies = shellCooki
     if (there?.value === value && there.sameSite === 'no_restriction' && isOfDomain(there)) continue;
     const place = { url, domain: siteOf(url), path: '/' };
     const reach = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
-    inBackground('session cookie', cookies.set({ name: SESSION, value, expirationDate, ...place, ...reach }));
+    inBackground(
+      'session cookie',
+      cookies.set({ name: SESSION_COOKIE, value, expirationDate, ...place, ...reach }),
+    );
   }
 }
 

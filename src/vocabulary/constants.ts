@@ -2,6 +2,8 @@
 
 /** Name of the test marker, as cookie and as query key. */
 export const TIPS = '__tips__';
+/** Cookie with the student's session. Its value is opaque and stays out of every log. */
+export const SESSION_COOKIE = 'RIROVO';
 /** A page address that contains it stays as it is: no test marker is added or removed. */
 export const BEFORE_REVIEW_KEY = 'commandData';
 /** Query key that exempts an address from the request-domain rules, whatever its value. */

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { FakePage } from '../../../test/support/fake-shell';
+import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
-import type { Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
+import type { Cookie, Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
@@ -92,7 +93,7 @@ test('crossSiteCookies adds SameSite=None to cookies, so that cross-site request
   expect(crossSiteCookies({})).toEqual([]);
 });
 
-function installed(step: (url: string) => string | undefined) {
+function installed(step: (url: string) => string | undefined, stored: Cookie[] = []) {
   const handlers: Record<string, (details: unknown) => unknown> = {};
   const hooks = new Proxy(
     {},
@@ -105,7 +106,7 @@ function installed(step: (url: string) => string | undefined) {
   const detectURL = vi.fn(async () => {});
   const cacheError = vi.fn(async () => {});
   const interceptor = new RequestInterceptor({
-    network: { hooks, cookies: { flush: async () => {} } as never },
+    network: { hooks, cookies: { flush: async () => {}, get: async () => stored } as never },
     steps: [step],
     headerSettings: () => ({ appId: 'me', openPreview: false }),
     detectURL,
@@ -117,6 +118,7 @@ function installed(step: (url: string) => string | undefined) {
   return {
     ask: (details: RequestDetails) => handlers.onBeforeRequest!(details),
     fail: (details: RequestDetails) => handlers.onFailed!(details),
+    receive: (details: object) => handlers.onHeadersReceived!(details),
     headersBefore,
     detectURL,
     cacheError,
@@ -157,6 +159,26 @@ test('a view that has shown courseware can no longer be led to another program o
   expect(load('http://127.0.0.1:88/')).toEqual({});
   page.emit('did-navigate', FILE);
   expect(load('http://127.0.0.1:88/')).toEqual({ cancel: true });
+});
+
+test("a new session of the home page's host also reaches the client's copy for the whole domain", async () => {
+  appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, HOME);
+  const own = { name: 'RIROVO', value: 'a', domain: 'www.school.test' };
+  const copy = { ...own, domain: '.school.test' };
+  const lines = ['RIROVO=b; Path=/', 'RIROVO=c; Path=/forum', 'RIROVO=d; Path=/; Domain=school.test'].map(
+    line => `${line}; SameSite=None`,
+  );
+  const answer = { url: HOME, responseHeaders: { 'set-cookie': lines } };
+  expect(await installed(url => url, [own, copy]).receive(answer)).toEqual({
+    setCookie: [`${lines[0]}; HttpOnly; Domain=.school.test`, ...lines],
+  });
+  const frame = { isMainFrame: false, url: 'https://partner.example/', around: [HOME] };
+  const picture = request(HOME, 'image', { frame });
+  expect(await installed(url => url, [own, copy]).receive({ ...picture, ...answer })).toEqual({
+    setCookie: lines,
+  });
+  // The service's own session for the whole domain is no copy.
+  expect(await installed(url => url, [copy]).receive(answer)).toEqual({ setCookie: lines });
 });
 
 test("addresses of the client's own schemes are not rewritten", () => {

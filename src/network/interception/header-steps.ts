@@ -1,6 +1,11 @@
 import { HttpLog } from '../../base/log/logger';
 import type { Page, RequestDetails } from '../../shell/types';
-import { PREVIEW, REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
+import {
+  PREVIEW,
+  REQUEST_SOURCE_HEADER,
+  REQUEST_SOURCE_MAIN_PROCESS,
+  SESSION_COOKIE,
+} from '../../vocabulary';
 import { isPageCall } from './request-kinds';
 import { SOURCE_KEY, warnOfOtherSource } from './url-steps';
 
@@ -54,3 +59,12 @@ export function crossSiteCookies(headers: Record<string, string[]>): string[] {
   const lines = name ? headers[name]! : [];
   return lines.map(line => (line.includes('SameSite=None') ? line : `${line}; SameSite=None; Secure`));
 }
+
+/** Adds a line that also changes the client's copy of the host's session, which is for the whole `domain`. */
+export const withSessionCopy = (lines: readonly string[], domain: string): string[] => [
+  ...lines.filter(isSessionOfHost).map(line => `${line}; HttpOnly; Domain=${domain}`),
+  ...lines,
+];
+
+const isSessionOfHost = (line: string) =>
+  line.startsWith(`${SESSION_COOKIE}=`) && /;\s*path=\/(;|$)/i.test(line) && !/;\s*domain=/i.test(line);

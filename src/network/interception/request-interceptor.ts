@@ -1,16 +1,26 @@
 /** Requests of pages, and those that the main process makes with `netRequest`, pass here. */
 import { inBackground } from '../../base/log/background';
 import { HttpLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig, studentAppConfig } from '../../config';
 import { application, desktop, network } from '../../shell';
-import type { BeforeRequestAnswer, Network, Page, RequestDetails } from '../../shell/types';
+import type {
+  BeforeRequestAnswer,
+  HeadersReceivedAnswer,
+  Network,
+  Page,
+  RequestDetails,
+} from '../../shell/types';
+import { SESSION_COOKIE } from '../../vocabulary';
 import { HttpServer } from '../http-server';
 import { localLoadManager } from '../modules/local-load-manager';
 import { noteShown } from '../rights';
+import { originOf } from '../rights/service-pages';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
-import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
+import { crossSiteCookies, removeRequestSource, requestHeaders, withSessionCopy } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
+import { isFrame } from './request-kinds';
 import { isPartOfService, mayFetch, needsLookUp, withoutCookies } from './strangers';
 import { unsafeBlock } from './unsafe-block';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
@@ -60,7 +70,7 @@ export class RequestInterceptor {
       const headers = requestHeaders(request, given, this.needs.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
-    hooks.onHeadersReceived(({ responseHeaders }) => this.keepCookies(responseHeaders));
+    hooks.onHeadersReceived(answer => this.keepCookies(answer));
     hooks.onFailed(request => this.handleFailure(request));
     hooks.onCompleted(request => this.handleCompletion(request));
   }
@@ -95,11 +105,23 @@ export class RequestInterceptor {
     return { redirectURL: url };
   }
 
-  private keepCookies(headers: Record<string, string[]>): { setCookie?: string[] } {
-    const setCookie = crossSiteCookies(headers);
+  private async keepCookies(
+    answer: RequestDetails & { responseHeaders: Record<string, string[]> },
+  ): Promise<HeadersReceivedAnswer> {
+    const { url, responseHeaders } = answer;
+    const setCookie = crossSiteCookies(responseHeaders);
     if (setCookie.length === 0) return {};
-    inBackground('cookie flush', this.needs.network.cookies.flush());
-    return { setCookie };
+    const { cookies } = this.needs.network;
+    inBackground('cookie flush', cookies.flush());
+    const home = String(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
+    // What a stranger's page asks goes without the session, so the answer may begin one for nobody.
+    const isOfStranger = !isFrame(answer.resourceType) && withoutCookies(answer, {}).Cookie === '';
+    if (isOfStranger || originOf(url) !== originOf(home)) return { setCookie };
+    // Since a sign-in, the client has a copy of the home page's session, for the whole domain. The copy must change with
+    // the session: a server that gets both may read only the copy. A single session is the service's own.
+    const sessions = await cookies.get({ url, name: SESSION_COOKIE });
+    const copy = sessions.length > 1 && sessions.find(({ domain }) => domain?.startsWith('.'));
+    return { setCookie: copy ? withSessionCopy(setCookie, copy.domain!) : setCookie };
   }
 
   private handleFailure(request: RequestDetails & { error: string; fromCache: boolean }): void {
