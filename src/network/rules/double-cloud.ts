@@ -107,8 +107,9 @@ export class DoubleCloudRules {
     DoubleCloudLog.info('获取课中规则_url:', url);
     const silence = delay(RULES_LIMIT_MS, null, { ref: false });
     const answer = await Promise.race([this.doubleCouldRequest(url, fields), silence]);
-    if (!answer) {
-      DoubleCloudLog.error('获取课中规则_超时');
+    // A service without rules may answer with an error of its own, such as {"detail": "Not Found"}.
+    if (answer?.errNo === undefined) {
+      DoubleCloudLog.error('获取课中规则_超时', answer);
       return true;
     }
     if (answer.errNo !== 0) {

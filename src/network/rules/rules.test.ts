@@ -190,10 +190,13 @@ describe('fetching rules', () => {
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
   });
 
-  test('a student can enter a class with the last rules if the service does not answer', async () => {
+  test.each([
+    ['does not answer', () => new Promise(() => {})],
+    ['has no rules', () => ({ detail: 'Not Found' })],
+  ])('a student can enter a class with the last rules if the service %s', async (_, given) => {
     const rules = start();
     await rules.initLocalRules();
-    answer = () => new Promise(() => {});
+    answer = given;
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
     expect(domains()).toEqual(['front', 'api.velmora.example']);
   });
