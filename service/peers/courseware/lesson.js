@@ -42,6 +42,9 @@ globalThis.receiveSignal = signals => {
   part('hint').textContent = signals.map(({ data }) => data?.text ?? '').join(' ');
 };
 
+// Containers under test have this function as a global, and no other host object.
+const { hookFinished } = globalThis.EV2Client?.invokeMethod ?? globalThis;
+
 function report(hookName) {
   if (silent.includes(hookName)) return;
   hookFinished({ hookName });
