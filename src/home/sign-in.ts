@@ -38,7 +38,7 @@ export async function handleLogin(
 ): Promise<void> {
   const [, uid = '', cookie = ''] = user;
   if (!Number(uid)) {
-    MainLog.error('登录信息中没有 uid，忽略');
+    MainLog.error('登录信息中的 uid 不是数字，忽略');
     return;
   }
   if (appState.getState(STATE.USER.HAS_LOGIN) === String(uid)) {

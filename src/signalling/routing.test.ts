@@ -133,6 +133,6 @@ test('a note for a class whose course has none leaves a line in the log', async 
   room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
   await settle();
   expect(log.mock.calls.flat()).toContainEqual(
-    expect.stringContaining('dropped by SignalPlayerManager: the course has no notes, sig_no=5'),
+    expect.stringContaining('dropped by SignalPlayerManager: signo_lcs_channel is off, sig_no=5'),
   );
 });

@@ -90,7 +90,7 @@ export class SignalPlayerManager {
     const ours = filter._filterOperatedSignal(this.addressed(batch, channel));
     if (channel !== SOCKET_CHANNEL.NORMAL && !isRecovery) {
       if (this.note) this.note.handleSignals(ours);
-      else for (const signal of ours) dropped('SignalPlayerManager', signal, 'the course has no notes');
+      else for (const signal of ours) dropped('SignalPlayerManager', signal, 'signo_lcs_channel is off');
       return;
     }
     const fresh = filter._filterMsgId(ours, isRecovery);
