@@ -138,7 +138,10 @@ const roomBy =
     else if (client) client.invokeMethod(method, url);
     else console.log('there no define dacet');
   };
-/** Enters the live classroom at `url`: on a phone this page navigates there, in the client a classroom opens. */
+/**
+ * Enters the live classroom at `url`. On a phone this page navigates there. In the client an older classroom opens, whose
+ * page runs the class by itself.
+ */
 export const enterLiveRoom = roomBy('GoClassRoom');
 /** Opens the recorded lesson at `url`, in the same way as `enterLiveRoom`. */
 export const enterPlayBackRoom = roomBy('GoVideoShow');

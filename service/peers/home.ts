@@ -4,6 +4,7 @@ import { assetsOf, builtFile } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
 
+/** The client knows the session cookie by this name, and sends it with its own requests. */
 const SESSION = 'RIROVO';
 
 /** Any telephone number signs in with this code; the same number is always the same student. */

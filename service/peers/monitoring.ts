@@ -44,7 +44,7 @@ export const peer: Peer = {
       path: /^\/stand-in-logs\//,
       answer: ({ path }) => ({ status: stored.has(path) ? 200 : 404, body: stored.get(path) }),
     },
-    // Reachability and clock sites: any answer says "online", its Date header the time.
+    // Reachability and clock sites: an answer says "online" if its status is below 400. Its Date header tells the time.
     { method: 'GET', path: '/', answer: () => ({ body: 'here' }) },
   ],
   /** Makes collectors fail, as in `{"batch": "hang"}`. With an empty record all of them answer normally again. */

@@ -1,7 +1,11 @@
 /** Where the service's hosts are. The build's `runtime.json` overrides any of them under "endpoints". */
 export interface Endpoints {
+  /** Requests for the paths in `src/network/rules/rule-sets.ts` come here even if they name another host. */
   mainApi: string;
-  /** Request-domain rules and the alternative domains of the content network. */
+  /**
+   * Request-domain rules and the alternative domains of the content network. Students can't enter a class while this
+   * host can't be reached.
+   */
   configuration: string;
   /** Takes crash dumps. */
   upload: string;
@@ -9,6 +13,7 @@ export interface Endpoints {
   logCollector: string;
   /** Storage tokens and records of uploaded log files. */
   logService: string;
+  /** Has the settings that `VANTOR_KEY` names. */
   strategy: string;
   /** Looks up unsafe addresses; its twin serves developers. */
   tools: string;
@@ -32,7 +37,7 @@ export interface Endpoints {
 
   /** The service's three origins; the second is its main one. */
   core: readonly [string, string, string];
-  /** Host name of the public web site. */
+  /** Host name of the public web site. If `appHost` is this site, the home page comes from `mainApi` instead. */
   webSite: string;
   /** Domain of the test environment. */
   testDomain: string;
@@ -44,7 +49,7 @@ export interface Endpoints {
    */
   trustedOrigins?: readonly string[];
 
-  /** Sites whose answers say whether the network is there. */
+  /** If none of these sites answers with a status below 400, the client starts as if there were no network. */
   reachability: readonly string[];
   /** Two public portals, then the service's own site: their clocks correct ours. */
   clocks: readonly string[];

@@ -77,6 +77,7 @@ export interface IdcConfig {
   messageUrl?: string;
   scsPathDomain?: string;
   noteUrl: string;
+  /** These two tell a student who comes late what is open. If they fail, all questions of the class open again. */
   getlastsignalUrl: string;
   getsignalsUrl: string;
   /** Tells when the class has moved to other servers. */
@@ -86,7 +87,7 @@ export interface IdcConfig {
 
 /** The service's permission to connect, with the servers and the intervals to use. Times are in milliseconds. */
 export interface LongConnSign extends Partial<Intervals> {
-  /** A credential: never logged. */
+  /** A credential: never logged. It becomes part of addresses as it is, so it must not need escaping there. */
   connSign: string;
   /** On the service's clock. */
   signAvailableTime?: number;
@@ -119,11 +120,13 @@ export interface ScsConfig {
 
 /** The permission to connect to one live room. The service sends a list of them. */
 export interface RoomConnection extends ScsConfig {
+  /** Always a number, even if it comes as text. */
   liveRoomId: string | number;
 }
 
 /** A note as it travels; `msg_data` is its signal as JSON text. */
 export interface NoteEntry {
+  /** Counts the notes of a class without a gap. It goes on after the class server has restarted. */
   signal_id: number | string;
   msg_data?: unknown;
 }
