@@ -8,7 +8,7 @@ import { comingLessons } from '../src/courseware/coming-lessons';
 import { ActionWindow } from '../src/devtools/action-test/action-window';
 import { DebugWindow } from '../src/devtools/debug/debug-window';
 import { connectDownloads } from '../src/downloads/upcalls';
-import { startDownloadedLessons } from '../src/home/lesson-downloads';
+import { startDownloadedLessons } from '../src/home/downloads-for-pages';
 import { connectHomeWindow } from '../src/home/upcalls';
 import { windowAdapter } from '../src/home/window-adapter';
 import { apmTool } from '../src/monitoring/senders/apm';

@@ -11,7 +11,7 @@ import { pathStrFormat } from '../../base/tools/path-format';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
 import { readLessons } from '../../courseware/offline/lesson-store';
 import { isComplete } from '../../courseware/offline/playable-playlist';
-import { removeLessons } from '../../home/lesson-downloads';
+import { removeLessons } from '../../home/downloads-for-pages';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';

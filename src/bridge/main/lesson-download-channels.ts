@@ -1,5 +1,5 @@
 /** Lesson downloads that pages start and stop. Progress and results reach pages from the downloads themselves. */
-import { downloadedLessons } from '../../home/lesson-downloads';
+import { downloadsForPages } from '../../home/downloads-for-pages';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
@@ -11,7 +11,7 @@ export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
   const starts = tableOf(
     Object.values(LECTURE_DOWNLOAD),
     method => (event: MessageEvent, request?: { data?: unknown }) =>
-      downloadedLessons[method](event, request?.data),
+      downloadsForPages[method](event, request?.data),
   );
   serve(channels, lectureMessages, prefixed('lecture_', starts));
 }

@@ -2,7 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { qelLocalStorage } from '../../base/store/local-storage';
-import { downloadedLessons } from '../../home/lesson-downloads';
+import { downloadsForPages } from '../../home/downloads-for-pages';
 import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
 import { desktop, messages } from '../../shell';
@@ -59,7 +59,7 @@ export const ipcInit = once(() => {
   serve(bus, busMessages, {
     FileManagerChannel: answerFileRequest,
     IpcLectureDownloadChannel: (event, { event: method, data }) => {
-      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) downloadedLessons[method](event, data);
+      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) downloadsForPages[method](event, data);
     },
   });
   serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatch, DACETEmit: bus.receive });

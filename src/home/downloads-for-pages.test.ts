@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { FakePage, FakeWindow } from '../../test/support/fake-shell';
 import type { MessageEvent, Page } from '../shell/types';
-import { downloadedLessons } from './lesson-downloads';
+import { downloadsForPages } from './downloads-for-pages';
 import { windowAdapter } from './window-adapter';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
@@ -19,7 +19,7 @@ test('the home page hears of all downloads once, and a page over it as soon as i
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue({ page: home } as never);
   const over = new FakePage('view', {});
   const ask = (page: Page, lesson: string) =>
-    downloadedLessons.startDownload(
+    downloadsForPages.startDownload(
       { page, reply: (...message) => page.send(...message) } as MessageEvent,
       lesson,
     );

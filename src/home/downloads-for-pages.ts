@@ -62,7 +62,7 @@ const handOn = (method: Request) => (event: MessageEvent, data: unknown) => {
   inBackground('downloaded lessons', manager![method](data as never));
 };
 
-export const downloadedLessons = {
+export const downloadsForPages = {
   startDownload: handOn('startDownload'),
   stopDownload: handOn('stopDownload'),
   downloadNotes: handOn('downloadNotes'),
