@@ -3,6 +3,7 @@ import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
 import { bandwidth } from '../downloads/bandwidth';
 import { IPreDownloadStatus, type ListedPackage, type PlacedPackage } from '../vocabulary';
+import type { PreDownloadReport } from '../vocabulary/contracts/first-generation';
 import { BatchTaskRunner } from './batch-task-runner';
 import { checkDiskSpace } from './disk-space';
 import { kilobytesOf } from './package-places';
@@ -15,11 +16,6 @@ export interface ComingLesson {
   resourceSplitConfig?: unknown;
   softwarePackageList?: ListedPackage[] | null;
   resourcePackageList?: ListedPackage[] | null;
-}
-
-export interface PreDownloadReport {
-  id: number;
-  status: IPreDownloadStatus;
 }
 
 const BATCH = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };

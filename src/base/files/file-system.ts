@@ -14,6 +14,7 @@ import {
 import { access, cp, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
+import type { FolderTimes } from '../../vocabulary/contracts/second-generation';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
@@ -52,13 +53,6 @@ export const firstListed = (names: readonly string[]): string | undefined =>
   names.filter(name => !OF_MAC.includes(name)).toSorted(asListed)[0];
 
 const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
-
-export interface FolderTimes {
-  /** Milliseconds since the epoch. */
-  accessTime: number;
-  modifyTime: number;
-  path: string;
-}
 
 /** Lists the folders or files of a folder by the time of their last change, oldest first. Empty if that fails. */
 export async function listByTime(

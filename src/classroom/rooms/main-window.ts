@@ -31,12 +31,12 @@ import {
   TargetType,
   VERSION,
 } from '../../vocabulary';
-import type { EmitExtInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import type { EmitExtInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import { bridgeScript, pageOptions } from '../../windows/bridge-scripts';
 import { closeMode, openMode } from '../../windows/eye-protection';
 import { _isTips_, loadLocalPage } from '../../windows/loadable-address';
 import { setMenu } from '../../windows/mac';
-import type { BrowserViewOptions, EyeMode } from '../../windows/room/browser-view-create';
+import type { BrowserViewOptions } from '../../windows/room/browser-view-create';
 import { BrowserViewManager } from '../../windows/room/browser-view-manager';
 import { toggleWholeScreen } from '../../windows/whole-screen';
 

@@ -2,6 +2,7 @@
  * Pages of the home window and the views over it reach the client through `DacetClient`. Pages that share their globals
  * with the bridge script call all methods on one channel; isolated pages have a channel for each name.
  */
+import type { IPreDownloadStatus } from '../courseware';
 import { FILE_METHOD } from '../files';
 import {
   type DacetClientInvokeMethod,
@@ -256,8 +257,7 @@ export interface PreDownloadRequest {
 }
 export interface PreDownloadReport {
   id: number;
-  /** 0 done, 1 failed, 2 stopped. */
-  status: 0 | 1 | 2;
+  status: IPreDownloadStatus;
 }
 /** Courseware fetched ahead of class. Each generation of pages has channels of its own: "v1_startPreDownload". */
 export const preDownloadMessages = {

@@ -20,6 +20,7 @@ export interface DialogOptions {
   /** Colours. With them the client shows another dialog page, one that can be coloured. */
   skin?: DialogSkin;
 }
+/** Colours of the lesson's theme; an empty text leaves the client's own. */
 export interface DialogSkin {
   positiveBtnColor?: string;
   positiveBtnPressedColor?: string;

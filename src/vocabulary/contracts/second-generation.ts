@@ -36,7 +36,7 @@ export interface PageFileRequest {
   name: string;
   data?: unknown;
 }
-export interface EyeModeOptions {
+export interface EyeMode {
   isOpen: boolean;
   color?: string;
 }
@@ -65,7 +65,7 @@ export const windowRequests = {
    */
   ErrorRefresh: request<(ids: CallerIds) => Answer>(),
   EV2IsSupportEyepro: request<(ids: CallerIds) => Answer<{ IsSupport: true; EyeState: true }>>(),
-  EV2EyeproMode: request<(options: Options<EyeModeOptions>) => Answer>(),
+  EV2EyeproMode: request<(options: Options<EyeMode>) => Answer>(),
   Ev2SetBvFocus: request<(view: ViewIdentifier) => void>(),
 };
 
@@ -159,7 +159,8 @@ export interface ScreenShotAnswer {
   isScreenShotSuccess: 0;
   base64: string;
 }
-export interface FolderTime {
+export interface FolderTimes {
+  /** Milliseconds since the epoch. */
   accessTime: number;
   modifyTime: number;
   path: string;
@@ -204,7 +205,7 @@ export const fileRequests = {
     changes: ({ path }) => [path],
   }),
   EV2GetAppDataTempDirectory: request<(ids: CallerIds) => Answer<{ path: string }>>(),
-  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>({
+  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTimes[]>>({
     reads: ({ parentPath }) => [parentPath],
   }),
   PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>({

@@ -2,7 +2,7 @@ import { BvmLog } from '../../base/log/logger';
 import { classifyAddress, containerProtocol, restorePageAddress } from '../../network';
 import type { Rectangle, Window } from '../../shell/types';
 import { BrowserViewNameAlias, BrowserViewType } from '../../vocabulary';
-import type { ViewRequest } from '../../vocabulary/contracts/second-generation';
+import type { EyeMode, ViewRequest } from '../../vocabulary/contracts/second-generation';
 import { bridgeScript } from '../bridge-scripts';
 import { nobookConfig, type PageSettings, roomConfig, webPreferencesConf } from '../page-settings';
 import { QELBrowserView } from './browser-view';
@@ -10,11 +10,6 @@ import { QELBrowserView } from './browser-view';
 /** The record with which anyone asks for a view of a classroom window. */
 export interface BrowserViewOptions extends ViewRequest {
   webPreferences?: PageSettings;
-}
-
-export interface EyeMode {
-  isOpen: boolean;
-  color?: string;
 }
 
 export const DEFAULT_EYE_MODE_CONFIG: Readonly<EyeMode> = { isOpen: false };

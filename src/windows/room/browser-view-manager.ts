@@ -9,9 +9,9 @@ import {
   type BrowserViewStatus,
   type RegisterOtherBrowserViewType,
 } from '../../vocabulary';
-import type { BrowserViewInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import type { BrowserViewInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import type { QELBrowserView } from './browser-view';
-import type { BrowserViewOptions, EyeMode } from './browser-view-create';
+import type { BrowserViewOptions } from './browser-view-create';
 import {
   BrowserViewExtensionService,
   BVM_EVENTS,

@@ -1,9 +1,8 @@
 import { BvmLog } from '../../base/log/logger';
 import type { Transferable } from '../../shell/types';
 import { BrowserViewStatus } from '../../vocabulary';
-import type { ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import type { EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import type { QELBrowserView } from './browser-view';
-import type { EyeMode } from './browser-view-create';
 import { type BrowserViewExtensionService, EXTENSION_STAGES } from './browser-view-extension';
 import type { BrowserViewPool } from './browser-view-pool';
 

@@ -16,14 +16,13 @@ import {
   FlowHookId,
   RoomType,
 } from '../../vocabulary';
-import type { BrowserViewInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import type { BrowserViewInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import { askPage, IS_REFUSAL } from '../page-content';
 import type { QELBrowserView } from './browser-view';
 import {
   BrowserViewCreateService,
   type BrowserViewOptions,
   DEFAULT_EYE_MODE_CONFIG,
-  type EyeMode,
 } from './browser-view-create';
 import { type BrowserViewExtensionService, EXTENSION_STAGES } from './browser-view-extension';
 import type { BrowserViewOperationService } from './browser-view-operation';
