@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { click, hover, pressKey, typeText } from '../../driver/input';
 import type { ShellPage } from '../../src/shell/pages/page';
-import type { Picture, View, Window } from '../../src/shell/types';
+import type { Page, Picture, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
@@ -34,6 +34,19 @@ async function addView(html: string, bounds = ALL, options = {}, host?: string):
   window.addView(view);
   await view.page.loadURL(real.page(html, host ?? `v${view.id}.localhost`));
   return view;
+}
+
+/**
+ * The student goes on typing while a page opens. On a busy computer, that takes longer than the three seconds for which
+ * the client waits for the next letter.
+ */
+async function typeMeanwhile<T>(page: Page, opening: Promise<T>): Promise<T> {
+  let isOpen = false;
+  const opened = opening.finally(() => {
+    isOpen = true;
+  });
+  while (!isOpen) await Promise.all([typeText(page, 'o'), delay(200)]);
+  return opened;
 }
 
 /** The colour of a picture at a point, as "r,g,b". A page decodes the picture. */
@@ -177,9 +190,10 @@ test('a page that opens leaves the keyboard to the view in which the student is 
     field.select();
     hasCursor = document.activeElement === field;
   </script>`;
-  const other = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  const opening = addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  const other = await typeMeanwhile(typed.page, opening);
   await typeText(typed.page, 'men');
-  expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('women');
+  expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toMatch(/^wo+men$/);
   // After Enter, the next page gets the keyboard.
   await typeText(typed.page, '\n');
   const opensWithCursor = async () => {
@@ -201,9 +215,9 @@ test('a page that opens leaves the keyboard to a text editor, whose frame the pa
   await click(typed.page, { x: 40, y: 30 });
   await typeText(typed.page, 'wo');
   const field = `<input><script>document.querySelector('input').focus()</script>`;
-  await addView(field, { x: 300, y: 200, width: 300, height: 200 });
+  await typeMeanwhile(typed.page, addView(field, { x: 300, y: 200, width: 300, height: 200 }));
   await typeText(typed.page, 'men');
-  expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toBe('women');
+  expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toMatch(/^wo+men$/);
 });
 
 test("an exercise that is written into a frame hears none of the client's own messages", async () => {
@@ -225,8 +239,12 @@ test('a frame with `autofocus` leaves the keyboard to the student, also if its p
   await typeText(typed.page, 'wo');
   const field = real.page('<input autofocus onfocus="parent.taken = true">', 'school.localhost');
   const html = `<iframe src="${field}"></iframe><script>taken = false; const kept = frames[0]</script>`;
-  const { page } = await addView(html, { x: 300, y: 0, width: 300, height: 400 }, {}, 'school.localhost');
-  await delay(300);
+  const opening = addView(html, { x: 300, y: 0, width: 300, height: 400 }, {}, 'school.localhost');
+  // The browser focuses the field shortly after the page has loaded.
+  const { page } = await typeMeanwhile(
+    typed.page,
+    opening.then(view => delay(300, view)),
+  );
   expect(await page.executeJavaScript('taken')).toBe(false);
 });
 
