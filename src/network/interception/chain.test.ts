@@ -190,6 +190,17 @@ const HOME = `${runtimeConfig.appHost}/student/home`;
 const FILE = 'qelliveprotocol://c/Users/a.html';
 
 test.each([
+  ['http://cdn.test/a.js', HOME, 'https://cdn.test/a.js'],
+  ['http://cdn.test/a.js', FILE, 'https://cdn.test/a.js'],
+  ['http://cdn.test/a.js', 'about:srcdoc', 'https://cdn.test/a.js'],
+  ['http://127.0.0.1:88/a.js', HOME, 'http://127.0.0.1:88/a.js'],
+  ['http://cdn.test/a.js', 'http://partner.example/', 'http://cdn.test/a.js'],
+])('the script %s of the page %s is requested from %s', (url, page, expected) => {
+  const frame = { isMainFrame: false, url: page, around: [HOME] };
+  expect(rewrittenUrl(steps(), request(url, 'script', { frame }))).toBe(expected);
+});
+
+test.each([
   ['the main process', null, false],
   ['a page of the service', [HOME], false],
   ['the container itself', [FILE], false],

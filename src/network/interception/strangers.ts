@@ -7,7 +7,7 @@
  * because a request has none. The engine stores each new session over the student's, since an answer may also sign him in.
  */
 import { siteOf } from '../../base/http/service-sites';
-import type { RequestDetails } from '../../shell/types';
+import type { RequestDetails, RequestingFrame } from '../../shell/types';
 import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
 import { isFarAway, isForLessons, isOpenName } from '../rights/nearby';
 import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../rights/service-pages';
@@ -20,6 +20,10 @@ type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | '
  * written.
  */
 const isShown = (url: string) => url !== '' && !url.startsWith('about:');
+
+/** The page to which a request of the frame belongs: that of an empty frame belongs to the page around it. */
+export const askerIn = ({ url, around }: RequestingFrame): string | undefined =>
+  [url, ...around].find(isShown);
 
 /** Whether all pages that have a hand in the request may ask there. */
 export function mayFetch(request: Asked): boolean {
@@ -74,7 +78,7 @@ export function withoutCookies(request: Asked, headers: Record<string, string>):
  */
 function isBetweenStrangers({ url, resourceType, page, frame }: Asked): boolean {
   if (!frame || isFrame(resourceType)) return false;
-  const asker = [frame.url, ...frame.around].find(isShown);
+  const asker = askerIn(frame);
   if (asker === undefined || siteOf(asker.replace(/^blob:/, '')) === siteOf(url)) return false;
   const role = roleOfFrame(asker);
   // A classroom that the client has fetched lies on the disk, too.

@@ -4,11 +4,14 @@
  */
 import { HttpLog } from '../../base/log/logger';
 import { removeURLIgnoreArg } from '../../base/tools/urls';
+import { isNearby } from '../../shell/network/nearby-hosts';
 import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';
+import { isServicePage } from '../rights/service-pages';
 import { checkHost } from '../rules/rule-sets';
 import { isFrame, isPageCall } from './request-kinds';
+import { askerIn } from './strangers';
 
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame' | 'isRedirected'>;
 export type UrlStep = (url: string, request: ChainRequest) => string | undefined;
@@ -63,6 +66,17 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
     return checkHost(url);
   };
 
+  /**
+   * Anybody in the same network can change a script that comes by plain http, and it would have all rights of its page. The
+   * browser itself changes the addresses of pictures in this way.
+   */
+  const secureScripts: UrlStep = (url, { resourceType, frame }) => {
+    if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
+    const asker = frame ? askerIn(frame) : undefined;
+    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(asker ?? '');
+    return isAtRisk ? url.replace('http:', 'https:') : undefined;
+  };
+
   const addKeyInQuery: UrlStep = (url, { resourceType, frame, isRedirected }) => {
     if (!isFrame(resourceType)) return undefined;
     const isReloaded = frame?.url.split('#', 1)[0] === url;
@@ -92,6 +106,7 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
     doubleCloudIntercept,
     ignoreCloud,
     doubleSlashes,
+    secureScripts,
     addKeyInQuery,
     addXunJianKeyInQuery,
   ];
