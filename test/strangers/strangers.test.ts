@@ -25,7 +25,11 @@ let page: Page;
 let mark: string;
 
 /** A program on this computer that answers everybody who can reach it. */
-const localServer = createServer((_, response) => response.end(SECRET));
+const localServer = createServer(({ headers }, response) => {
+  seenNearby.push(headers.cookie ?? '');
+  response.end(SECRET);
+});
+const seenNearby: string[] = [];
 
 beforeAll(async () => {
   school = await openSchool();
@@ -53,7 +57,7 @@ beforeAll(async () => {
   vi.spyOn(HttpServer, 'getDefaultPort').mockReturnValue(port);
   shell.application.appendSwitch(
     'host-resolver-rules',
-    `${school.resolverRule}, MAP hidden.example 127.0.0.1:${port}`,
+    `MAP www.school.test:80 127.0.0.1:${port}, ${school.resolverRule}, MAP hidden.example 127.0.0.1:${port}`,
   );
   ipcInit();
   isolatedInit();
@@ -363,6 +367,12 @@ describe('requests', () => {
     await cookies.storeLines([line], `${HOME.replace('https', 'http')}/`);
     expect(await tellAt('home page', record)).toContain(SECRET);
     expect(await tellAt('home page', record)).not.toContain('stranger');
+  });
+
+  test('a server that leads on to its plain http address shows nobody the session', async () => {
+    seenNearby.length = 0;
+    await page.loadURL(`${HOME}/to?url=http://www.school.test/`);
+    expect(seenNearby).toEqual(['']);
   });
 
   test("the service's requests don't wait for a stranger's cookies", async () => {

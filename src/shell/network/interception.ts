@@ -58,6 +58,7 @@ interface Sender {
 /** A request that a hook has sent to another host. */
 interface Move {
   host: string;
+  isSecure: boolean;
   /** The headers that identify the student. The engine doesn't pass them on to another host. */
   identity?: Record<string, string>;
 }
@@ -318,7 +319,7 @@ export class Interception {
     const headers: Record<string, string> = { ...added, ...request.headers };
     // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
-    if (added.Cookie) headers.Cookie = await this.withOwnCookies(added.Cookie, details.url);
+    if (added.Cookie !== undefined) headers.Cookie = await this.withOwnCookies(added.Cookie, details.url);
     const departure = await this.parts.hooks.depart(details, headers);
     const { cancel, redirectURL, requestHeaders } = departure;
     // Only the page's own session tells where the connection goes.
@@ -326,7 +327,8 @@ export class Interception {
     if (cancel) return BLOCK;
     if (redirectURL) {
       const identity = await this.identityIn(details, headers);
-      keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
+      const { host, protocol } = new URL(redirectURL);
+      keepLatest(this.moves, idOf(event), { host, isSecure: protocol === 'https:', identity });
       if (open) open.form = event.form;
       return this.redirect(redirectURL);
     }
@@ -372,9 +374,12 @@ export class Interception {
     const lastId = event.networkId ?? event.redirectedRequestId;
     const move = this.moves.get(lastId);
     this.moves.delete(lastId);
-    if (move?.host !== new URL(url).host) return undefined;
+    const { host, protocol } = new URL(url);
+    if (move?.host !== host) return undefined;
     this.moves.set(idOf(event), move);
-    return move;
+    // Some servers lead to their plain http address, and from there back to https. On that way anybody in the same network
+    // could read the session, so only the cookies of the plain address are sent.
+    return move.isSecure && protocol === 'http:' ? { ...move, identity: { Cookie: '' } } : move;
   }
 
   /**
