@@ -158,7 +158,7 @@ test.each([
 
 test.each([
   ['https://far.test/', 'http://127.0.0.1/', false],
-  ['https://far.test/', 'http://hidden.test/', false],
+  ['http://far.test/', 'http://hidden.test/', false],
   ['https://far.test/', 'http://far.test/a', true],
   // A test environment in the same building.
   ['http://school.test/', 'http://hidden.test/', true],
@@ -167,6 +167,8 @@ test.each([
   fetched.mockResolvedValueOnce(new Response(null, { status: 302, headers: { location: to } }));
   const text = client.request({ url: from }).then(answer => answer.text());
   expect(await text.catch(String)).toContain(expected ? 'there' : 'net::ERR_UNSAFE_REDIRECT');
+  // What has begun by https goes on so.
+  expect(new URL(String(fetched.mock.lastCall![0])).protocol).toBe(new URL(from).protocol);
   fetched.mockRestore();
 });
 

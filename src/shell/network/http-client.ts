@@ -205,6 +205,9 @@ export function joinCookies(older: string, newer: string): string {
 function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
   const next = redirectOf(status, headers.get('location'), hop.url);
   if (!next) return null;
+  // Some servers lead to their plain http address. There anybody in the same network could answer, also with request rules that
+  // send the student's pages to him.
+  if (hop.url.startsWith('https:')) next.protocol = 'https:';
   const url = next.href;
   const { authorization: _secret, cookie: _cookies, ...others } = hop.headers;
   // Cookies and authorization are for the first host only.
