@@ -14,8 +14,11 @@ export async function fetchFile(
   // the same time.
   const partialName = `${fileName}.part`;
   const help = { report: () => {}, signal };
+  // What comes here runs in the service's pages. A server may lead on to plain http, where anybody in the same network could
+  // change it.
+  const onlyHttps = url.startsWith('https:');
   try {
-    await transfer({ url, folder, fileName, partialName, replaces: true }, help);
+    await transfer({ url, folder, fileName, partialName, replaces: true, onlyHttps }, help);
   } finally {
     await rm(join(folder, partialName), { force: true });
   }

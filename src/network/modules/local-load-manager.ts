@@ -12,6 +12,7 @@ import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, endpoints, runtimeConfig } from 
 import { heavyWork } from '../../downloads/heavy-work';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
+import { network } from '../../shell';
 import { IAPMToolPointName, OSKAL_KEY, VANTOR_KEY } from '../../vocabulary';
 import { findFile } from '../local-files';
 import { protocolInstance, type StreamAnswer } from '../schemes/protocol-service';
@@ -232,7 +233,7 @@ export const localLoadManager = new LocalLoadManager({
       isMac && !isDev ? join(APP_EXE_ROOT_PATH, '../Resources/preload') : join(APP_USER_DATA_PATH, 'preload'),
     listUrl: runtimeConfig.lorqUrl ?? '',
     appId,
-    request: async url => (await fetch(url, { signal: AbortSignal.timeout(LIST_LIMIT_MS) })).json(),
+    request: async url => (await network.request({ url, cookies: false, timeout: LIST_LIMIT_MS })).json(),
     disabledModules: () => readConfig().modules,
     install: (packages, help) => heavyWork.run('installModules', packages, help),
   }),
