@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { CookieStore } from '../../src/shell/network/cookie-store';
 import { newFolder, startRealShell } from '../support/real-shell';
 
 const url = 'https://service.test/';
@@ -31,6 +32,18 @@ test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment
   }
   await using next = await startRealShell(folder);
   expect(await next.shell.network.cookies.get({ url })).toMatchObject([{ name: 'session', value: 'mine' }]);
+});
+
+test('what has come by plain http in the name of the service is deleted when the browser is started', async () => {
+  await using real = await startRealShell();
+  real.shell.network.setOwnPages({ includes: address => address.startsWith(url), domains: () => [] });
+  const { cookies } = real.shell.network as unknown as { cookies: CookieStore };
+  const planted = 'http://service.test/';
+  const places = { own: url, planted, '': planted, partner: 'http://partner.test/' };
+  for (const [name, at] of Object.entries(places)) await cookies.set({ url: at, name, value: '1' });
+  cookies.attach(real.engine.browser);
+  const names = async () => (await cookies.get({})).map(({ name }) => name).toSorted();
+  await expect.poll(names).toEqual(['own', 'partner']);
 });
 
 test('the settings of the browser are written for its first start only', async () => {

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
+import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { Cookie, Cookies } from '../types';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
@@ -30,6 +31,26 @@ export class CookieStore implements Cookies {
 
   attach(browser: EngineSession): void {
     this.browser = browser;
+    inBackground(this.forgetUnproven());
+  }
+
+  /**
+   * Deletes the cookies that have come in the service's name by plain http. Anybody in the same network can send them, and so
+   * many that the service refuses every request from then on.
+   */
+  private async forgetUnproven(): Promise<void> {
+    const { cookies } = await this.ask('Storage.getCookies');
+    const past = cookies.flatMap(({ name, domain, path, sourceScheme }: EngineRecord) => {
+      const url = `http://${domain.replace(/^\./, '')}${path}`;
+      const isUnproven = sourceScheme === 'NonSecure' && !this.isOwnPage(url);
+      // The engine takes no cookie that has neither name nor value.
+      const value = name ? '' : 'past';
+      return isUnproven && this.isOwnPage(url.replace('http', 'https'))
+        ? { name, value, domain, path, url, expires: PAST }
+        : [];
+    });
+    // One by one, because the engine refuses a whole list for one cookie in it.
+    await Promise.all(past.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] })));
   }
 
   async get(filter: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
