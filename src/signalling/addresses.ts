@@ -24,10 +24,11 @@ export function getWsUrl(idcConfig: IdcConfig, connSign: string): ServerAddresse
   if (!scsUrl) throw new Error('the data centre has no address for pulls');
   const origin = getScsOrigin(idcConfig);
   const full = (path: string) => (isAddress(path) ? path : origin + path);
+  const wssUrl = `wss://${wssHost}:${wssPort}/elive?secsign=${connSign}`;
   return {
     scsUrl: full(scsUrl),
     messageUrl: messageUrl ? full(messageUrl) : '',
-    wsUrl: `ws://${wsHost}:${wsPort}/elive?secsign=${connSign}`,
-    wssUrl: `wss://${wssHost}:${wssPort}/elive?secsign=${connSign}`,
+    wsUrl: wsHost ? `ws://${wsHost}:${wsPort}/elive?secsign=${connSign}` : wssUrl,
+    wssUrl,
   };
 }

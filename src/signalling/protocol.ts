@@ -67,8 +67,9 @@ export const DEFAULT_SETTING = { LOOP_INTERVAL: 1000, RECONNECT_INTERVAL: 3000 }
 /** A data centre's servers. Only the first of a list is used. */
 export interface IdcConfig {
   idcTag: string;
-  wsHost: string;
-  wsPort: number | string;
+  /** Missing if nobody in the same network shall read and change the signals. */
+  wsHost?: string;
+  wsPort?: number | string;
   wssHost: string;
   wssPort: number | string;
   /** Pulls of messages over HTTP: an address, or a path on the data centre's origin. */
