@@ -25,6 +25,9 @@ const forNode: esbuild.BuildOptions = {
   banner: {
     js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
   },
+  // Keeps `ws` from loading packages that don't ship with the client. Node would search for them up to `C:\node_modules`, where
+  // every user of the computer can put a program.
+  define: { 'process.env.WS_NO_BUFFER_UTIL': '"1"', 'process.env.WS_NO_UTF_8_VALIDATE': '"1"' },
 };
 
 /** `driven` adds the entry through which scripts and tests operate the client. */
