@@ -1,12 +1,19 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { isWindows } from '../../base/tools/environment';
 import { TaskWorker } from '../../base/tools/task-worker';
 import { PROJECT_PATH } from '../../config';
+import { systemProgram } from '../../shell/desktop/programs';
 import type { Tasks } from '../child';
 
 /** Starts the thread that runs `child.ts`. The thread doesn't keep the client from quitting. */
 export function startTaskThread(program = join(PROJECT_PATH, 'child/monitoring.js')): Worker {
-  const thread = new Worker(program, { execArgv: [] });
+  // The thread starts programs by their bare names, also some that Windows doesn't have. Other users of the computer may write
+  // into further folders of the path.
+  const system = dirname(systemProgram('netsh'));
+  // A thread's variables are case-sensitive, and the package asks for `WINDIR`, to find PowerShell.
+  const env = isWindows ? { ...process.env, PATH: system, WINDIR: dirname(system) } : process.env;
+  const thread = new Worker(program, { execArgv: [], env });
   thread.unref();
   return thread;
 }

@@ -31,8 +31,11 @@ test.each([
       mkdirSync(join(programs, program, '..', folder), { recursive: true });
     writeFileSync(join(programs, program), '');
   }
+  // Another user may have put a program into a folder of the path.
+  const tools = emptyFolder();
+  writeFileSync(join(tools, 'chromium'), '');
   const client = join(programs, 'Velmora', 'Velmora.exe');
-  expect(findBrowser({ PROGRAMFILES: programs }, 'win32', client)).toBe(join(programs, found));
+  expect(findBrowser({ PROGRAMFILES: programs, PATH: tools }, 'win32', client)).toBe(join(programs, found));
 });
 
 test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, and so is a folder", () => {

@@ -55,7 +55,9 @@ export function findBrowser(
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
   const own = join(dirname(client), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
-  const installed = [own, ...onPath(env), ...usualPlaces(env, platform)].filter(isReadableFile);
+  // On Windows the path often has folders into which every user of the computer can write.
+  const named = platform === 'win32' ? [] : onPath(env);
+  const installed = [own, ...named, ...usualPlaces(env, platform)].filter(isReadableFile);
   if (platform !== 'win32') return installed.find(program => !isSnap(program));
   return installed.find(program => !isTooOld(versionBeside(program))) ?? installed[0];
 }
