@@ -1,6 +1,7 @@
 import { BeforeClassLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
+import { splitAtToken } from '../network/local-files';
 
 export interface HomePageList {
   launch: string;
@@ -37,10 +38,13 @@ export function isLaunchLink(argument: string): boolean {
   return Boolean(scheme) && argument.startsWith(`${scheme}:`);
 }
 
-/** What a launch link adds to the home address: "&" and its query, or nothing. */
+/**
+ * What a launch link adds to the home address: "&" and its query, or nothing. Any web page can open such a link. It must not
+ * name downloaded courseware, which would then be loaded in place of the home page.
+ */
 function launchQuery(link = ''): string {
   const query = link.split('?')[1];
-  return query ? `&${query}` : '';
+  return query && !splitAtToken(query) ? `&${query}` : '';
 }
 
 /** The service's public site has no home page for clients: they are sent to the main API host. */

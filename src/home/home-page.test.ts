@@ -111,6 +111,16 @@ test('a home page that cannot be loaded is replaced by the error page until its 
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test('a launch link with which the home page cannot be loaded is tried once more, and then forgotten', async () => {
+  windowAdapter.home.BW = home;
+  windowAdapter.home.secondInstance([`${runtimeConfig.appUrlScheme}://open?from=link`]);
+  for (const end of [/&from=link$/, /&timestamp=\d+$/]) {
+    shown.showLoadFailure(home.page);
+    await seconds(3);
+    expect(loaded.at(-1)).toMatch(end);
+  }
+});
+
 test('a home page that stays blank is replaced by the error page, and only the student can reload it', async () => {
   home.page.answer = () => false;
   home.page.emit('did-navigate', home.page.url);

@@ -92,6 +92,8 @@ export class HomePage {
     this.isMissing = false;
     appState.setState(STATE.APP.IS_ONLINE, 'online');
     windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
+    // With some links the home page can't be loaded, for example because they are too long for the host.
+    windowAdapter.home.forgetLink();
   }
 
   private showOfflinePage(): void {

@@ -213,6 +213,9 @@ test('a launch link opens the home page with its query once, and closes the view
   }
   expect(beforeClassBvManager.getAllBVs()).toEqual([]);
   expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);
+  // The request chain would load that file instead of the home page.
+  home.secondInstance([program, link.replace('from=web', 'courseware_local_app/a.html')]);
+  expect(window.page.url).toMatch(/&timestamp=\d+$/);
   const before = window.page.url;
   home.secondInstance([program]);
   expect(window.page.url).toBe(before);

@@ -211,7 +211,7 @@ export class BeforeClassWindow extends WindowController {
   }
 
   /** A launch link is followed once. Later loads of the home page go without it, also those after a lost process. */
-  private forgetLink(): void {
+  forgetLink(): void {
     if (!this.launchArguments.some(isLaunchLink)) return;
     this.launchArguments = [];
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, swapHost(this.pageList.online));
