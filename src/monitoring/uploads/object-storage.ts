@@ -4,6 +4,7 @@ import { request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { pipeline } from 'node:stream/promises';
 import { AwsV4Signer } from 'aws4fetch';
+import { time } from '../../base/http/server-time';
 import { CosLog } from '../../base/log/logger';
 import { retry } from '../../base/tools/attempts';
 import { endpoints } from '../../config';
@@ -51,6 +52,8 @@ async function put(credentials: StorageCredentials, object: StoredObject): Promi
     sessionToken: credentials.sessionToken,
     service: 's3',
     region: object.Region,
+    // Storages refuse a time that is a quarter of an hour off, and so are the clocks of some computers.
+    datetime: new Date(time._getNowTimeStamp()).toISOString().replace(/[:-]|\.\d+/g, ''),
   });
   const { headers } = await signer.sign();
   return sendFile(new URL(url), Object.fromEntries(headers), object.path);
