@@ -1,4 +1,7 @@
-/** What the class connection and its servers say to each other. */
+/**
+ * What the class connection and its servers say to each other. The web socket asks for the subprotocol "push", and the
+ * server has to confirm it: libraries do that only if they are told its name.
+ */
 import type { SOCKET_CHANNEL, ValueOf } from '../vocabulary';
 
 export const ConnectStatus = { CONNECTING: 0, OPEN: 1, CLOSING: 2, CLOSED: 3 } as const;
