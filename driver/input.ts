@@ -3,7 +3,8 @@
  * The product never imports this file.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import type { EngineRecord, EngineSession } from '../src/shell/engine/session';
+import type { Protocol } from 'devtools-protocol';
+import type { EngineCalls, EngineSession } from '../src/shell/engine/session';
 import type { ShellPage } from '../src/shell/pages/page';
 import { within } from '../src/shell/tools/time-limit';
 import type { Page, Point } from '../src/shell/types';
@@ -52,7 +53,7 @@ const FINGER_PACE = 16;
 /** Touches the first point, moves through the others, and lifts the finger. */
 export async function swipe(page: Page, points: Point[]): Promise<void> {
   await painted(page);
-  let type = 'touchStart';
+  let type: 'touchStart' | 'touchMove' = 'touchStart';
   for (const point of points) {
     await input(page, 'Input.dispatchTouchEvent', { type, touchPoints: [inWindow(page, point)] });
     await delay(FINGER_PACE);
@@ -114,7 +115,12 @@ async function painted(page: Page): Promise<void> {
   await host.session.send('Runtime.evaluate', { expression, awaitPromise: true });
 }
 
-async function mouse(page: Page, type: string, point: Point, more: EngineRecord = {}): Promise<void> {
+async function mouse(
+  page: Page,
+  type: Protocol.Input.DispatchMouseEventRequest['type'],
+  point: Point,
+  more: Partial<Protocol.Input.DispatchMouseEventRequest> = {},
+): Promise<void> {
   await input(page, 'Input.dispatchMouseEvent', { type, ...inWindow(page, point), ...more });
 }
 
@@ -127,15 +133,20 @@ function inWindow(page: Page, { x, y }: Point): Point {
   return { x: left + x * zoom, y: top + y * zoom };
 }
 
-async function key(page: Page, params: EngineRecord): Promise<void> {
-  const send = (event: EngineRecord) => input(page, 'Input.dispatchKeyEvent', { ...params, ...event });
+async function key(page: Page, params: Omit<Protocol.Input.DispatchKeyEventRequest, 'type'>): Promise<void> {
+  const send = (event: Pick<Protocol.Input.DispatchKeyEventRequest, 'type' | 'text'>) =>
+    input(page, 'Input.dispatchKeyEvent', { ...params, ...event });
   await send({ type: params.text ? 'keyDown' : 'rawKeyDown' });
   await send({ type: 'keyUp', text: undefined });
 }
 
-async function input(page: Page, method: string, params: EngineRecord): Promise<void> {
+async function input<Method extends `Input.${string}` & keyof EngineCalls>(
+  page: Page,
+  method: Method,
+  ...params: EngineCalls[Method]['paramsType']
+): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
-  await within(host.session.send(method, params), ANSWER_LIMIT_MS);
+  await within(host.session.send(method, ...params), ANSWER_LIMIT_MS);
 }
 
 /** Crashes the page's process, which can't answer the command. */

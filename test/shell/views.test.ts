@@ -410,8 +410,8 @@ test('clicks hit a page while pictures of a part of it are taken', async () => {
   // `click` would wait until the picture is taken.
   const { host } = await (window.page as ShellPage).whenSeated();
   while (!isTaken) {
-    for (const type of ['mousePressed', 'mouseReleased']) {
-      const at = { x: 200, y: 200, button: 'left', clickCount: 1 };
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const at = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
       await host.session.send('Input.dispatchMouseEvent', { type, ...at });
     }
     expected.push(200);
@@ -431,8 +431,8 @@ test('a click on a view still hits it while the picture of the page below is tak
   const { host } = await (window.page as ShellPage).whenSeated();
   let sent = 0;
   for (; !isTaken; sent++) {
-    for (const type of ['mousePressed', 'mouseReleased']) {
-      const at = { x: 200, y: 200, button: 'left', clickCount: 1 };
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const at = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
       await host.session.send('Input.dispatchMouseEvent', { type, ...at });
     }
   }
@@ -453,7 +453,7 @@ test('a file that is dropped on a file field is in it, and one dropped beside it
   await hover(window.page, { x: 40, y: 15 });
   const data = { items: [], files: [fileURLToPath(import.meta.url)], dragOperationsMask: 1 };
   for (const y of [200, 15]) {
-    for (const type of ['dragEnter', 'dragOver', 'drop'])
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
       await host.session.send('Input.dispatchDragEvent', { type, x: 40, y, data });
   }
   await expect

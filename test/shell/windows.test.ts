@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
+import type { Protocol } from 'devtools-protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, drag, hover, swipe, typeText } from '../../driver/input';
 import { HOST_NAME } from '../../src/shell/engine/host-server';
@@ -297,8 +298,10 @@ test('a second finger on the title does not throw the window aside', async () =>
   // Waits for the page's first paint: the engine drops earlier touches.
   await hover(window.page, { x: 50, y: 100 });
   const { host } = await (window.page as ShellPage).whenSeated();
-  const touch = (type: string, ...touchPoints: object[]) =>
-    host.session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const touch = (
+    type: 'touchStart' | 'touchMove' | 'touchEnd',
+    ...touchPoints: Protocol.Input.TouchPoint[]
+  ) => host.session.send('Input.dispatchTouchEvent', { type, touchPoints });
   const first = { id: 1, x: 50, y: 100 };
   await touch('touchStart', first);
   await touch('touchStart', first, { id: 2, x: 350, y: 100 });

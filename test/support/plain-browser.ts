@@ -100,7 +100,7 @@ async function openPage(session: EngineSession, address: string): Promise<Omit<P
         const { left, top, width, height } = element.getBoundingClientRect();
         return [left + width / 2, top + height / 2];
       })()`);
-      for (const type of ['mousePressed', 'mouseReleased']) {
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
         await session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
       }
     },

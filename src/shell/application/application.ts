@@ -6,7 +6,6 @@ import { crashFolder, watchHelpers } from '../engine/crashed-helpers';
 import { hasDisplay } from '../engine/display';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import { isTooOld } from '../engine/find-browser';
-import type { EngineRecord } from '../engine/session';
 import { ShellError } from '../tools/errors';
 import { isInNetwork } from '../tools/in-network';
 import type {
@@ -33,8 +32,8 @@ export interface ApplicationParts {
   /** Asked right before the engine starts. */
   engineSettings(): Promise<{
     switches: Iterable<readonly [name: string, value: string]>;
-    preferences: EngineRecord;
-    localState: EngineRecord;
+    preferences: Record<string, unknown>;
+    localState: Record<string, unknown>;
   }>;
   /** Connects network context and windows to the engine; `ready` waits for that. */
   attach(engine: RunningEngine): Promise<void>;

@@ -1,8 +1,8 @@
 import type { Readable, Writable } from 'node:stream';
 import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
-import { MessagePipe } from './pipe';
-import type { EngineRecord, EngineSession, EngineTarget } from './session';
+import { type EngineRecord, MessagePipe } from './pipe';
+import type { EngineSession, EngineTarget } from './session';
 
 type SessionStep = (session: EngineSession) => Promise<void> | void;
 

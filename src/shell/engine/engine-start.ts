@@ -1,5 +1,5 @@
 import type { ProcessGoneDetails, Unsubscribe } from '../types';
-import type { Engine, EngineRecord } from './session';
+import type { Engine } from './session';
 import type { X11Desktop } from './x11-desktop';
 
 /** What the application hands over when it starts the engine. */
@@ -9,8 +9,8 @@ export interface EngineStart {
   /** The client's switches, without dashes; "" for one without a value. Lists are joined with the shell's own. */
   switches: ReadonlyMap<string, string>;
   /** Merged into the profile's "Default/Preferences" and "Local State" before the browser reads them. */
-  preferences: EngineRecord;
-  localState: EngineRecord;
+  preferences: Record<string, unknown>;
+  localState: Record<string, unknown>;
 }
 
 export interface RunningEngine extends Engine {

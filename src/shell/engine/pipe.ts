@@ -1,5 +1,8 @@
 import type { Readable, Writable } from 'node:stream';
-import type { EngineRecord } from './session';
+
+/** Any message of the protocol, or what it carries. `EngineSession` gives each call and event its own type. */
+// biome-ignore lint/suspicious/noExplicitAny: see above
+export type EngineRecord = Record<string, any>;
 
 const END = 0;
 /** Shorter messages are parsed as they are. Bytes. */

@@ -2,10 +2,13 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { parsed } from '../../vocabulary/parsed';
 import { readTextSync, renameSync } from '../tools/held-files';
-import type { EngineRecord } from './session';
 
 /** Makes the browser's folder ready for a start; only the holder of the client's lock may call it. */
-export function prepareProfile(profile: string, preferences: EngineRecord, localState: EngineRecord): void {
+export function prepareProfile(
+  profile: string,
+  preferences: Record<string, unknown>,
+  localState: Record<string, unknown>,
+): void {
   mkdirSync(profile, { recursive: true });
   // Lock files that a killed browser or a copied folder has left. The browser would show a question instead of
   // starting.
@@ -17,7 +20,7 @@ export function prepareProfile(profile: string, preferences: EngineRecord, local
 }
 
 /** On Windows, "Local State" has the key to all cookies. So it is replaced in one step, and never while it is locked. */
-function mergeInto(file: string, values: EngineRecord): void {
+function mergeInto(file: string, values: Record<string, unknown>): void {
   const before = readJsonRecord(file);
   const after = merged(before, values);
   if (JSON.stringify(before) === JSON.stringify(after)) return;
@@ -27,7 +30,7 @@ function mergeInto(file: string, values: EngineRecord): void {
 }
 
 /** Empty for a damaged file, with which the browser itself starts afresh. Fails for one that another program has locked. */
-function readJsonRecord(file: string): EngineRecord {
+function readJsonRecord(file: string): Record<string, unknown> {
   try {
     const value: unknown = existsSync(file) && parsed(readTextSync(file), {});
     return isRecord(value) ? value : {};
@@ -37,10 +40,13 @@ function readJsonRecord(file: string): EngineRecord {
   }
 }
 
-const isRecord = (value: unknown): value is EngineRecord =>
+const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-export function merged(base: EngineRecord, changes: EngineRecord): EngineRecord {
+export function merged(
+  base: Record<string, unknown>,
+  changes: Record<string, unknown>,
+): Record<string, unknown> {
   const result = { ...base };
   for (const [key, value] of Object.entries(changes)) {
     result[key] = isRecord(value) && isRecord(base[key]) ? merged(base[key], value) : value;

@@ -1,8 +1,9 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 import type { Unsubscribe } from '../../vocabulary/emitter';
 
-/** Parameters and results of the engine's protocol are read where they are used; there is no typed copy of it. */
-// biome-ignore lint/suspicious/noExplicitAny: see above
-export type EngineRecord = Record<string, any>;
+/** The engine's protocol, as its makers publish it. Only the compiler reads their package. */
+export type EngineCalls = ProtocolMapping.Commands;
+export type EngineEvents = ProtocolMapping.Events;
 
 export interface EngineTarget {
   readonly id: string;
@@ -21,8 +22,14 @@ export interface EngineSession {
   readonly parent: EngineSession | null;
   readonly isClosed: boolean;
   /** Rejects with a `ShellError`: "closed" when the target has gone, else "refused" with the engine's text. */
-  send(method: string, params?: EngineRecord): Promise<EngineRecord>;
-  on(event: string, listener: (params: EngineRecord) => void): Unsubscribe;
+  send<Method extends keyof EngineCalls>(
+    method: Method,
+    ...params: EngineCalls[Method]['paramsType']
+  ): Promise<EngineCalls[Method]['returnType']>;
+  on<Name extends keyof EngineEvents>(
+    event: Name,
+    listener: (params: EngineEvents[Name][0]) => void,
+  ): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;
 }
 

@@ -1,5 +1,5 @@
+import type { Protocol } from 'devtools-protocol';
 import { Cookie as CookieLine, defaultPath, domainMatch, getPublicSuffix, pathMatch } from 'tough-cookie';
-import type { EngineRecord } from '../engine/session';
 import type { Cookie } from '../types';
 
 /**
@@ -11,7 +11,7 @@ export function cookieToStore(
   url: string,
   isOwnHost = false,
   sentAt?: string,
-): EngineRecord | null {
+): Protocol.Network.CookieParam | null {
   const cookie = CookieLine.parse(line, { loose: true });
   if (!cookie) return null;
   // The engine stores a cookie for any domain that it is given, so a stranger's host could replace the student's
@@ -67,7 +67,7 @@ function expiry(cookie: CookieLine, sentAt = ''): { expires?: number } {
 const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
 
 /** Reads a cookie of the engine's store. */
-export function fromEngine(cookie: EngineRecord): Cookie {
+export function fromEngine(cookie: Protocol.Network.Cookie): Cookie {
   const { name, value, domain, path, secure, httpOnly, expires } = cookie;
   const sameSite = SAME_SITE[cookie.sameSite as keyof typeof SAME_SITE] ?? 'unspecified';
   return {
@@ -82,7 +82,12 @@ export function fromEngine(cookie: EngineRecord): Cookie {
   };
 }
 
-const ENGINE_SAME_SITE = { no_restriction: 'None', lax: 'Lax', strict: 'Strict', unspecified: undefined };
+const ENGINE_SAME_SITE = {
+  no_restriction: 'None',
+  lax: 'Lax',
+  strict: 'Strict',
+  unspecified: undefined,
+} as const;
 
 /**
  * As in a "Set-Cookie" line, a cookie with a domain is sent to all hosts below it, and one without a domain to its
@@ -93,7 +98,7 @@ export function toEngine({
   sameSite,
   domain,
   ...cookie
-}: Cookie & { url: string }): EngineRecord {
+}: Cookie & { url: string }): Protocol.Network.CookieParam {
   return {
     ...cookie,
     ...(domain && { domain: `.${domain.replace(/^\./, '')}` }),

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { setTimeout as delay } from 'node:timers/promises';
 import { RESERVED_HOST } from '../engine/reserved-addresses';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineCalls, EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -40,7 +40,7 @@ export class CookieStore implements Cookies {
    */
   private async forgetUnproven(): Promise<void> {
     const { cookies } = await this.ask('Storage.getCookies');
-    const past = cookies.flatMap(({ name, domain, path, sourceScheme }: EngineRecord) => {
+    const past = cookies.flatMap(({ name, domain, path, sourceScheme }) => {
       const url = `http://${domain.replace(/^\./, '')}${path}`;
       const isUnproven = sourceScheme === 'NonSecure' && !this.isOwnPage(url);
       // The engine takes no cookie that has neither name nor value.
@@ -59,7 +59,7 @@ export class CookieStore implements Cookies {
     return cookies
       .map(fromEngine)
       .filter(
-        (cookie: Cookie) =>
+        cookie =>
           (url === undefined || isSentTo(cookie, url)) &&
           (name === undefined || cookie.name === name) &&
           (domain === undefined || isInDomain(cookie, domain)) &&
@@ -144,10 +144,13 @@ export class CookieStore implements Cookies {
    * Repeats a call that isn't answered, because all requests wait for their cookies. An engine whose network process
    * has crashed answers only a new call; an engine that starts on a slow computer answers late.
    */
-  private async ask(method: string, params?: EngineRecord): Promise<EngineRecord> {
-    const answers: Promise<EngineRecord>[] = [];
+  private async ask<Method extends `Storage.${string}` & keyof EngineCalls>(
+    method: Method,
+    ...params: EngineCalls[Method]['paramsType']
+  ): Promise<EngineCalls[Method]['returnType']> {
+    const answers: Promise<EngineCalls[Method]['returnType']>[] = [];
     while (answers.length < ATTEMPTS) {
-      answers.push(this.engine.send(method, params));
+      answers.push(this.engine.send(method, ...params));
       const answer = await within(Promise.race(answers), ANSWER_LIMIT_MS);
       if (answer) return answer;
     }

@@ -1,5 +1,6 @@
+import type { Protocol } from 'devtools-protocol';
 import { HOST_NAME } from '../engine/host-server';
-import type { Engine, EngineRecord, EngineSession } from '../engine/session';
+import type { Engine, EngineCalls, EngineSession } from '../engine/session';
 import { within } from '../tools/time-limit';
 import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
@@ -49,6 +50,14 @@ interface OpenRequest {
   redirectedBy?: string;
 }
 
+/** A paused request or answer, as the engine reports it. */
+interface Paused extends Protocol.Fetch.RequestPausedEvent {
+  /** The sender, if the browser's own session has reported the request. */
+  asker?: Asker;
+  /** The form that a nested frame sends by it. */
+  form?: SentForm;
+}
+
 /** The page that has sent a request, and the session that reported the page at that time. */
 interface Sender {
   session: EngineSession;
@@ -67,7 +76,12 @@ interface Move {
  * What becomes of a paused request or answer: the call that tells the engine, without the request's id, and what follows
  * that call.
  */
-type Decision = [method: string, params?: EngineRecord, then?: () => void];
+type Decision = DecisionBy<
+  'Fetch.continueRequest' | 'Fetch.continueResponse' | 'Fetch.failRequest' | 'Fetch.fulfillRequest'
+>;
+type DecisionBy<Method extends keyof EngineCalls> = Method extends Method
+  ? [method: Method, params?: Omit<EngineCalls[Method]['paramsType'][0], 'requestId'>, then?: () => void]
+  : never;
 
 const CONTINUE: Decision = ['Fetch.continueRequest'];
 const BLOCK: Decision = ['Fetch.failRequest', { errorReason: 'BlockedByClient' }];
@@ -94,7 +108,7 @@ const RESOURCE_TYPES: Record<string, ResourceType> = {
 
 const WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worker']);
 
-const PATTERNS = [
+const PATTERNS: Protocol.Fetch.RequestPattern[] = [
   { urlPattern: '*' },
   // An answer waits until its cookies are stored: the script that gets it may read them at once.
   { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
@@ -106,7 +120,10 @@ const PATTERNS = [
  * A service worker may answer with a document that it has fetched, even days ago, and that answer isn't paused. So the
  * document's headers are changed when the worker fetches it.
  */
-const PATTERNS_OF_SERVICE_WORKERS = [{ urlPattern: '*' }, { urlPattern: '*', requestStage: 'Response' }];
+const PATTERNS_OF_SERVICE_WORKERS: Protocol.Fetch.RequestPattern[] = [
+  { urlPattern: '*' },
+  { urlPattern: '*', requestStage: 'Response' },
+];
 
 const NOT_FOR_STRANGERS = ['camera', 'microphone', 'display-capture', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
@@ -168,9 +185,9 @@ export class Interception {
    * Decides about a stranger's request once more. The page's own session may have ended before the first decision came, and
    * takes a server's redirect for a request of the page that the frame shows by now.
    */
-  private pausedAgain(browser: EngineSession, event: EngineRecord): void {
+  private pausedAgain(browser: EngineSession, event: Paused): void {
     // A server's redirect counts as sent by the page that has asked that server.
-    const sender = this.strangers.get(event.redirectedRequestId) ?? this.strangerBehind(event);
+    const sender = this.strangers.get(event.redirectedRequestId ?? '') ?? this.strangerBehind(event);
     if (sender) keepLatest(this.strangers, event.requestId, sender);
     // The first decision sends requests for own addresses to the client's server. No page can send them there itself.
     const isForBody = event.request.url.startsWith(this.parts.bodyOf(''));
@@ -179,15 +196,14 @@ export class Interception {
   }
 
   /** The sender, if a stranger's page has a hand in the request. */
-  private strangerBehind(event: EngineRecord): Sender | undefined {
+  private strangerBehind(event: Paused): Sender | undefined {
     const { finder } = this.parts;
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;
     // The session of the page has decided already, or has ended with the page before it could.
     const late = { ...event, networkId: undefined };
     const { frame } =
-      this.open.get(event.networkId)?.details ??
-      this.describe(late, session, finder.findAsker(event.frameId, session));
+      this.openFor(event)?.details ?? this.describe(late, session, finder.findAsker(event.frameId, session));
     const isStrangers = frame && this.strangersAmong([frame.url, ...frame.around]).length > 0;
     // Each sender is kept for long, and would keep its page's whole window in memory.
     return isStrangers ? { session, asker: { page: null, frame } } : undefined;
@@ -223,7 +239,7 @@ export class Interception {
   }
 
   /** `teller` has reported the request, which isn't always the session of the page. */
-  private async paused(session: EngineSession, event: EngineRecord, teller = session): Promise<void> {
+  private async paused(session: EngineSession, event: Paused, teller = session): Promise<void> {
     const { requestId, request, responseStatusCode, responseErrorReason } = event;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
     try {
@@ -243,19 +259,19 @@ export class Interception {
    * Lets only the service, and a proxy, have the browser ask for a password. Its question covers the whole window, and
    * any picture of a stranger's page could have it asked again and again.
    */
-  private passwordWanted(session: EngineSession, event: EngineRecord): void {
+  private passwordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
     const { url, frame } = this.describe(event, session, this.parts.finder.findAsker(event.frameId, session));
     const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
     const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
-    const authChallengeResponse = { response: isAllowed ? 'Default' : 'CancelAuth' };
+    const response = isAllowed ? 'Default' : 'CancelAuth';
     // The page may have given the request up meanwhile.
     session
-      .send('Fetch.continueWithAuth', { requestId: event.requestId, authChallengeResponse })
+      .send('Fetch.continueWithAuth', { requestId: event.requestId, authChallengeResponse: { response } })
       .catch(() => {});
   }
 
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
-  private async decideOnRequest(session: EngineSession, paused: EngineRecord): Promise<Decision> {
+  private async decideOnRequest(session: EngineSession, paused: Paused): Promise<Decision> {
     const event = this.withForm(paused);
     const reserved = this.parts.reserved.get(hostOf(event.request.url));
     if (reserved) return this.answerReserved(reserved, session, event);
@@ -263,16 +279,16 @@ export class Interception {
   }
 
   /** The paused request, with the form that a nested frame sends by it. */
-  private withForm(event: EngineRecord): EngineRecord {
+  private withForm(event: Paused): Paused {
     if (event.resourceType !== 'Document') return event;
     const { map, finder } = this.parts;
-    const redirected = this.open.get(event.networkId)?.form;
+    const redirected = this.openFor(event)?.form;
     const form = redirected ?? finder.frames.takeForm(event.frameId, map.fromEngine(event.request.url));
     return form ? addForm(event, form) : event;
   }
 
   /** Undefined if the hooks are to decide. */
-  private decideWithoutHooks(session: EngineSession, event: EngineRecord): Decision | undefined {
+  private decideWithoutHooks(session: EngineSession, event: Paused): Decision | undefined {
     const { finder, map } = this.parts;
     const { request, frameId, resourceType } = event;
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
@@ -303,7 +319,7 @@ export class Interception {
     return (isNested && asker.frame.around[0]) || '';
   }
 
-  private async askHooks(session: EngineSession, event: EngineRecord): Promise<Decision> {
+  private async askHooks(session: EngineSession, event: Paused): Promise<Decision> {
     const { request, frameId } = event;
     const isDocument = event.resourceType === 'Document';
     const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
@@ -314,7 +330,7 @@ export class Interception {
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
     if (event.networkId && !event.asker) this.remember(event.networkId, details, session, hasCookies);
-    const open = this.open.get(event.networkId);
+    const open = this.openFor(event);
     const added: Record<string, string> = { ...(!isDocument && this.originOf(details)), ...move?.identity };
     const headers: Record<string, string> = { ...added, ...request.headers };
     // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
@@ -370,8 +386,8 @@ export class Interception {
   }
 
   /** How the request came to this host, if a hook has moved it here. That holds while the host redirects it to itself. */
-  private moveBefore(event: EngineRecord, url: string): Move | undefined {
-    const lastId = event.networkId ?? event.redirectedRequestId;
+  private moveBefore(event: Paused, url: string): Move | undefined {
+    const lastId = event.networkId ?? event.redirectedRequestId ?? '';
     const move = this.moves.get(lastId);
     this.moves.delete(lastId);
     const { host, protocol } = new URL(url);
@@ -418,7 +434,7 @@ export class Interception {
   private async answerReserved(
     handler: ReservedHandler,
     session: EngineSession,
-    { request, frameId }: EngineRecord,
+    { request, frameId }: Paused,
   ): Promise<Decision> {
     const { method, headers } = request;
     const url = new URL(request.url);
@@ -429,7 +445,7 @@ export class Interception {
     return ['Fetch.fulfillRequest', { responseCode: answer.status ?? 200, responseHeaders, body }];
   }
 
-  private describe(event: EngineRecord, session: EngineSession, asker: Asker | null): RequestDetails {
+  private describe(event: Paused, session: EngineSession, asker: Asker | null): RequestDetails {
     const read = (address: string) => this.parts.map.fromEngine(address);
     const frame = asker?.frame ?? workerAsFrame(session);
     const { url, method, headers } = event.request;
@@ -449,7 +465,7 @@ export class Interception {
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
     // A redirect within the service doesn't change who navigates the frame.
-    const last = isDocument ? this.open.get(event.networkId) : undefined;
+    const last = isDocument ? this.openFor(event) : undefined;
     const initiator = last?.redirectedBy ?? last?.details.frame?.url;
     return {
       id: idOf(event),
@@ -464,6 +480,11 @@ export class Interception {
       isRedirected: isDocument && event.redirectedRequestId !== undefined,
       timestamp: Date.now(),
     };
+  }
+
+  /** Requests of workers have no `networkId`, and aren't remembered. */
+  private openFor({ networkId }: Paused): OpenRequest | undefined {
+    return networkId === undefined ? undefined : this.open.get(networkId);
   }
 
   private remember(id: string, details: RequestDetails, session: EngineSession, hasCookies: boolean): void {
@@ -485,7 +506,7 @@ export class Interception {
    * Reads where the connection of a response goes, and its "Set-Cookie" lines. The paused response has neither; the
    * engine pauses it shortly before or after this event.
    */
-  private headersReceived(event: EngineRecord): void {
+  private headersReceived(event: Protocol.Network.ResponseReceivedExtraInfoEvent): void {
     const request = this.open.get(event.requestId);
     if (!request) return;
     request.tellNearby?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
@@ -495,7 +516,10 @@ export class Interception {
     );
   }
 
-  private async takeCookies({ details, hasCookies }: OpenRequest, event: EngineRecord): Promise<void> {
+  private async takeCookies(
+    { details, hasCookies }: OpenRequest,
+    event: Protocol.Network.ResponseReceivedExtraInfoEvent,
+  ): Promise<void> {
     const headers = readHeaders(event.headers);
     const lines = await this.parts.hooks.arrive(details, event.statusCode, headers);
     const isBlocked = event.blockedCookies?.length > 0;
@@ -517,9 +541,9 @@ export class Interception {
     return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
   }
 
-  private async decideOnAnswer(session: EngineSession, event: EngineRecord): Promise<Decision> {
+  private async decideOnAnswer(session: EngineSession, event: Paused): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
-    const open = this.open.get(event.networkId);
+    const open = this.openFor(event);
     // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
     if (open && !open.cookies) await session.send('Target.getTargetInfo');
     await open?.cookies;
@@ -553,20 +577,19 @@ export class Interception {
     return isChanged ? answerWith(status, changed) : CONTINUE;
   }
 
-  private async documentArrives({ frameId, networkId, request }: EngineRecord): Promise<void> {
+  private async documentArrives(event: Paused): Promise<void> {
+    const { frameId, networkId = '', request } = event;
     const { finder, map } = this.parts;
     await finder.documentArrives(frameId);
-    finder.frames.expect(
-      frameId,
-      networkId,
-      this.open.get(networkId)?.details.url ?? map.fromEngine(request.url),
-    );
+    const url = this.openFor(event)?.details.url ?? map.fromEngine(request.url);
+    finder.frames.expect(frameId, networkId, url);
   }
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
-  private withLimits({ networkId, request, responseHeaders = [] }: EngineRecord): HeaderList {
+  private withLimits(event: Paused): HeaderList {
+    const { request, responseHeaders = [] } = event;
     // The client's own pages and courseware are fetched from another address than the one that they have.
-    const known = this.open.get(networkId)?.details;
+    const known = this.openFor(event)?.details;
     const url = known?.url ?? this.parts.map.fromEngine(request.url);
     // A nested frame has the permissions that the page around it passes on.
     const isNested = known?.resourceType === 'subFrame';
@@ -574,31 +597,30 @@ export class Interception {
     const isHostPage = new URL(request.url).hostname === HOST_NAME;
     if (isNested || isHostPage || this.parts.isOwnPage(url)) return responseHeaders;
     // The engine reads all lines as one, and ignores it if any of them is invalid.
-    const others = responseHeaders.filter((h: EngineRecord) => h.name.toLowerCase() !== 'permissions-policy');
+    const others = responseHeaders.filter(h => h.name.toLowerCase() !== 'permissions-policy');
     return [...others, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
   }
 
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
-  private async answerFrameable(session: EngineSession, event: EngineRecord): Promise<Decision> {
-    const { requestId, responseStatusCode } = event;
-    const details = this.open.get(event.networkId)?.details;
+  private async answerFrameable(session: EngineSession, event: Paused): Promise<Decision> {
+    const { requestId, responseStatusCode: responseCode = 200 } = event;
+    const details = this.openFor(event)?.details;
     const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
     const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
     if (!body) return BLOCK;
     await this.documentArrives(event);
     const responseHeaders = frameableHeaders(this.withLimits(event));
-    const answer = { responseCode: responseStatusCode, responseHeaders, body: body.toString('base64') };
-    return ['Fetch.fulfillRequest', answer];
+    return ['Fetch.fulfillRequest', { responseCode, responseHeaders, body: body.toString('base64') }];
   }
 
-  private responseReceived({ requestId, response }: EngineRecord): void {
+  private responseReceived({ requestId, response }: Protocol.Network.ResponseReceivedEvent): void {
     const request = this.open.get(requestId);
     if (!request) return;
     request.status = response.status;
     request.fromCache = Boolean(response.fromDiskCache || response.fromPrefetchCache);
   }
 
-  private completed({ requestId }: EngineRecord): void {
+  private completed({ requestId }: Protocol.Network.LoadingFinishedEvent): void {
     this.moves.delete(requestId);
     const request = this.open.get(requestId);
     if (!request) return;
@@ -606,7 +628,7 @@ export class Interception {
     this.parts.hooks.completed(request.details, request.status, request.fromCache);
   }
 
-  private failed({ requestId, errorText }: EngineRecord): void {
+  private failed({ requestId, errorText }: Protocol.Network.LoadingFailedEvent): void {
     this.moves.delete(requestId);
     const request = this.open.get(requestId);
     if (!request) return;
@@ -637,7 +659,7 @@ async function readBody(session: EngineSession, requestId: string, limit: number
  * Requests of workers have no `networkId`. Each redirect of such a request is a new request, which names the last
  * one.
  */
-const idOf = ({ networkId, requestId }: EngineRecord): string => networkId ?? requestId;
+const idOf = ({ networkId, requestId }: Paused): string => networkId ?? requestId;
 
 function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): void {
   map.set(id, value);

@@ -1,5 +1,5 @@
 import { HOST_NAME } from '../engine/host-server';
-import type { Engine, EngineRecord } from '../engine/session';
+import type { Engine } from '../engine/session';
 import type { HttpRequest, HttpResponse, Network, OwnPages, RequestDetails } from '../types';
 import { type AddressMap, addressMap } from './address-map';
 import { AllowedFiles } from './allowed-files';
@@ -59,8 +59,8 @@ export class ShellNetwork implements Network {
   /** What the engine reads only when it starts. */
   async engineSettings(): Promise<{
     switches: [name: string, value: string][];
-    preferences: EngineRecord;
-    localState: EngineRecord;
+    preferences: Record<string, unknown>;
+    localState: Record<string, unknown>;
   }> {
     const port = await this.server.start();
     // Requests for the client's own pages stay on this computer and must not go to a proxy.
@@ -179,7 +179,7 @@ export class ShellNetwork implements Network {
       const { type } = session.target;
       if (type === 'iframe') {
         let source = '';
-        let added: Promise<EngineRecord> | undefined;
+        let added: Promise<{ identifier: string }> | undefined;
         const install = async () => {
           if (source === script()) return;
           source = script();

@@ -1,4 +1,5 @@
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { Protocol } from 'devtools-protocol';
+import type { EngineSession } from '../engine/session';
 import { addressMap } from './address-map';
 import type { SentForm } from './sent-form';
 
@@ -73,7 +74,7 @@ export class OpenFrames {
     this.frames.set(id, { url, parent, session, former });
   }
 
-  private navigated(session: EngineSession, frame: EngineRecord): void {
+  private navigated(session: EngineSession, frame: Protocol.Page.Frame): void {
     this.note(session, frame.id, this.addressOf(frame), frame.parentId);
     this.arriving.delete(frame.id);
   }
@@ -138,7 +139,7 @@ export class OpenFrames {
    * The address of a frame's document. For an empty page ("about:blank") it is that of the page before, which has
    * opened it, and whose site can still run scripts in it.
    */
-  private addressOf({ id, url, urlFragment = '' }: EngineRecord): string {
+  private addressOf({ id, url, urlFragment = '' }: Protocol.Page.Frame): string {
     return /^about:blank\b/.test(url) ? this.urlOf(id) : url + urlFragment;
   }
 

@@ -1,4 +1,5 @@
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { Protocol } from 'devtools-protocol';
+import type { EngineSession } from '../engine/session';
 
 /** How much a page or nested frame may tell the shell at once. With more, all windows would wait for long. */
 export const MOST_NEWS = 50_000;
@@ -34,5 +35,5 @@ export class NewsLimit {
 }
 
 /** A line of 20 million letters keeps the windows waiting for as long as thousands of short ones. */
-const weightOf = (values: EngineRecord[]): number =>
+const weightOf = (values: (Protocol.Runtime.RemoteObject | undefined)[]): number =>
   values.reduce((sum, value) => sum + String(value?.value ?? value?.description ?? '').length / 1000, 1);

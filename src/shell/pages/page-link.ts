@@ -1,4 +1,5 @@
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { Protocol } from 'devtools-protocol';
+import type { EngineSession } from '../engine/session';
 import type { PageNews } from '../in-page/port-script';
 import { LongText } from '../messages/growing-text';
 import { PIECE_TAKEN, PIECES_AT_ONCE, textPieces } from '../messages/text-pieces';
@@ -111,7 +112,7 @@ export class PageLink {
     this.joiners.delete(context);
   }
 
-  private meetReceiver({ args, executionContextId }: EngineRecord): void {
+  private meetReceiver({ args, executionContextId }: Protocol.Runtime.ConsoleAPICalledEvent): void {
     if (args[0]?.value !== this.owner.secret || !args[1]?.objectId) return;
     const receiver: Receiver = {
       objectId: args[1].objectId,
@@ -127,7 +128,7 @@ export class PageLink {
     this.session
       .send('Runtime.callFunctionOn', { ...keep, objectGroup: 'port' })
       .then(({ result }) => {
-        receiver.objectId = result.objectId;
+        receiver.objectId = result.objectId!;
       })
       .catch(() => {});
   }
@@ -162,7 +163,7 @@ export class PageLink {
     }
   }
 
-  private call(receiver: Receiver, piece: string): Promise<EngineRecord> {
+  private call(receiver: Receiver, piece: string): Promise<unknown> {
     return this.session.send('Runtime.callFunctionOn', {
       objectId: receiver.objectId,
       functionDeclaration: 'function (piece) { this(piece); }',

@@ -1,7 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
 import { EMPTY_PAGE, NO_CONTENT, RESERVED_HOST } from '../engine/reserved-addresses';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineEvents, EngineSession } from '../engine/session';
 import { HISTORY_BINDING, type HistoryStep } from '../in-page/own-history';
 import { addressMap } from '../network/address-map';
 import { LOAD_ABORTED, ShellError } from '../tools/errors';
@@ -206,7 +207,7 @@ export class PageLoading implements LoadListener {
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
     const { loaderId, errorText } = await startNavigation(session, { url, frameId });
-    if (errorText) this.tracker.fail(loaderId, errorText, url);
+    if (errorText) this.tracker.fail(loaderId!, errorText, url);
     return loaderId;
   }
 
@@ -300,12 +301,14 @@ export class PageLoading implements LoadListener {
   follow(session: EngineSession): void {
     const own = session.target.id;
     // Events of a frame that the page was in before may still arrive for a moment.
-    const on = (event: string, listener: (params: EngineRecord) => void) =>
-      session.on(event, params => this.page.session === session && listener(params));
+    const on = <Name extends keyof EngineEvents>(
+      event: Name,
+      listener: (params: EngineEvents[Name][0]) => void,
+    ) => session.on(event, params => this.page.session === session && listener(params));
     on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
     on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== own) {
-        if (frame.unreachableUrl) this.nestedFailed(frame);
+        if (frame.unreachableUrl) this.nestedFailed(frame.loaderId, frame.unreachableUrl);
         return;
       }
       this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
@@ -359,12 +362,11 @@ export class PageLoading implements LoadListener {
     }
   }
 
-  private nestedFailed({ loaderId, unreachableUrl }: EngineRecord): void {
-    const text = this.tracker.reasonOf(loaderId);
-    this.onFailed({ ...describeError(text), url: unreachableUrl, isMainFrame: false });
+  private nestedFailed(load: string, url: string): void {
+    this.onFailed({ ...describeError(this.tracker.reasonOf(load)), url, isMainFrame: false });
   }
 
-  private loadStarted({ loaderId, url, navigationType }: EngineRecord): void {
+  private loadStarted({ loaderId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE;
     this.isTakenBack = navigationType === 'historyDifferentDocument';
     if (/sameDocument$/i.test(navigationType) || this.isTakenBack || isReserved) return;
@@ -467,7 +469,7 @@ const movedError = () => new ShellError('load-failed', 'the page has moved to an
 async function startNavigation(
   session: EngineSession,
   to: { url: string; frameId: string },
-): Promise<EngineRecord> {
+): Promise<Protocol.Page.NavigateResponse> {
   let isUnderway = false;
   const stop = session.on('Fetch.requestPaused', ({ frameId, resourceType }) => {
     isUnderway ||= frameId === to.frameId && resourceType === 'Document';

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { Protocol } from 'devtools-protocol';
+import type { EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
 import type { Transferable } from '../types';
 import type { ShellPage } from './page';
@@ -30,7 +31,10 @@ export class PageScripts {
   }
 
   /** Runs at once, or as soon as the next document is there. */
-  private async evaluate(expression: string, options: EngineRecord): Promise<EngineRecord> {
+  private async evaluate(
+    expression: string,
+    options: Omit<Protocol.Runtime.EvaluateRequest, 'expression'>,
+  ): Promise<Protocol.Runtime.RemoteObject> {
     const { page } = this;
     page.checkAlive();
     if (!page.session) throw new ShellError('closed', `page ${page.id} shows nothing`);
@@ -61,7 +65,7 @@ export class PageScripts {
     })()`;
     const { objectId } = await this.evaluate(expression, {});
     const key = randomUUID();
-    this.styleSheets.set(key, objectId);
+    this.styleSheets.set(key, objectId!);
     return key;
   }
 

@@ -1,6 +1,7 @@
+import type { Protocol } from 'devtools-protocol';
 import { Events } from '../../vocabulary/emitter';
 import { NO_CONTENT } from '../engine/reserved-addresses';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineSession } from '../engine/session';
 import { HISTORY_BINDING, OWN_HISTORY } from '../in-page/own-history';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
@@ -558,15 +559,15 @@ export class ShellPage extends Events<PageEvents> implements Page {
     }
   }
 
-  private tellConsole({ type, args, stackTrace }: EngineRecord): void {
+  private tellConsole({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
     // The port hands its receiving function to the shell by this console message, which isn't one of the page.
     if (args[0]?.value === this.port.secret) return;
-    const text = args.map((arg: EngineRecord) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
+    const text = args.map(arg => String(arg.value ?? arg.description ?? arg.type)).join(' ');
     const { url = '', lineNumber = -1 } = stackTrace?.callFrames[0] ?? {};
     this.emit('console-message', { level: LEVELS[type] ?? 'info', text, source: url, line: lineNumber + 1 });
   }
 
-  private tellException({ exception, text, url = '', lineNumber }: EngineRecord): void {
+  private tellException({ exception, text, url = '', lineNumber }: Protocol.Runtime.ExceptionDetails): void {
     const message = `Uncaught ${exception?.description ?? text}`;
     this.emit('console-message', { level: 'error', text: message, source: url, line: lineNumber + 1 });
   }

@@ -1,5 +1,6 @@
+import type { Protocol } from 'devtools-protocol';
 import { Events } from '../../vocabulary/emitter';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineSession } from '../engine/session';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 
@@ -65,7 +66,11 @@ export class HostDialogs extends Events<DialogEvents> {
     this.askedAt = performance.now();
   }
 
-  private async decide({ type, hasBrowserHandler, frameId }: EngineRecord): Promise<void> {
+  private async decide({
+    type,
+    hasBrowserHandler,
+    frameId,
+  }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<void> {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (this.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
@@ -113,7 +118,7 @@ export class HostDialogs extends Events<DialogEvents> {
     this.answer({ accept: false });
   }
 
-  private answer(params: EngineRecord): void {
+  private answer(params: { accept: boolean }): void {
     inBackground(this.session.send('Page.handleJavaScriptDialog', params));
   }
 }

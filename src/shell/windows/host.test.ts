@@ -1,13 +1,15 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineSession } from '../engine/session';
 import { Host } from './host';
+
+type Listener = (event: object) => void;
 
 const unseen = { hostAddress: 'http://host/', desktop: Promise.resolve(null), isHeadless: true };
 
 /** An engine window whose host page has a frame ready for each page that takes one. */
 function fakeWindow(isThereBefore: boolean) {
   const calls: string[] = [];
-  const listeners = new Map<string, (event: EngineRecord) => void>();
+  const listeners = new Map<string, Listener>();
   let count = 0;
   const makeFrame = () => {
     const frameId = `frame ${++count}`;
@@ -16,9 +18,9 @@ function fakeWindow(isThereBefore: boolean) {
   };
   const session = {
     target: { id: 'window', type: 'page' },
-    on: (event: string, listener: (event: EngineRecord) => void) => listeners.set(event, listener),
+    on: (event: string, listener: Listener) => listeners.set(event, listener),
     onClosed: () => {},
-    async send(method: string, { expression = '' }: EngineRecord = {}) {
+    async send(method: string, { expression = '' } = {}) {
       const call = /\.(\w+\(\d*)/.exec(expression)?.[1];
       if (call) calls.push(call);
       if ((method === 'Page.enable' && !isThereBefore) || /add|renew/.test(expression)) makeFrame();
@@ -48,7 +50,7 @@ test.each([
 function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const listeners = new Map<string, (event: EngineRecord) => void>();
+  const listeners = new Map<string, Listener>();
   const loads: string[] = [];
   let shown = '';
   const show = (loaderId: string) => {
@@ -65,7 +67,7 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
   };
   const session = {
     target: { id: 'window', type: 'page' },
-    on: (event: string, listener: (event: EngineRecord) => void) => listeners.set(event, listener),
+    on: (event: string, listener: Listener) => listeners.set(event, listener),
     onClosed: () => {},
     async send(method: string) {
       if (method === 'Page.navigate') return load();

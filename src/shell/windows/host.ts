@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { Events } from '../../vocabulary/emitter';
 import type { RunningEngine } from '../engine/engine-start';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineSession } from '../engine/session';
 import type { FrameHost } from '../pages/page';
 import { AsyncQueue } from '../tools/async-queue';
 import { ShellError } from '../tools/errors';
@@ -125,7 +125,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     }
   }
 
-  private navigate(): Promise<EngineRecord> {
+  private navigate() {
     return this.session.send('Page.navigate', { url: this.engine.hostAddress });
   }
 

@@ -1,5 +1,6 @@
+import type { Protocol } from 'devtools-protocol';
 import type { RunningEngine } from '../engine/engine-start';
-import type { EngineRecord, EngineSession } from '../engine/session';
+import type { EngineSession } from '../engine/session';
 import { FRAME_SCRIPT } from '../in-page/frame-script';
 import { loadOutOfSight } from '../in-page/new-window';
 import type { PageNews } from '../in-page/port-script';
@@ -128,7 +129,7 @@ export class WindowManager
     return this.listener.isCourseware(url);
   }
 
-  private crashed({ targetId, status, errorCode }: EngineRecord): void {
+  private crashed({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
     const details = { reason: goneReason(status), exitCode: errorCode };
     this.pool?.endDialogs(asking => this.frames.isWithin(asking, targetId));
     const page = this.seating.pageIn(targetId);

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { EngineRecord } from '../engine/session';
+import type { Protocol } from 'devtools-protocol';
 import { inBackground } from '../tools/in-background';
 import type { Rectangle, Size } from '../types';
 import type { Host, WindowMode } from './host';
@@ -17,12 +17,6 @@ export interface ObservedWindow {
   mode: WindowMode;
   bounds: Rectangle;
   content: Size;
-}
-
-interface EngineBounds extends Size {
-  left: number;
-  top: number;
-  windowState: WindowMode;
 }
 
 /** Pixels. If the sizes that engine and page report for a window differ by more, one of the two is out of date. */
@@ -237,13 +231,14 @@ export class WindowPlacer {
     await this.send(host, { left: x, top: y, width, height });
   }
 
-  private async send(host: Host, bounds: EngineRecord): Promise<void> {
+  private async send(host: Host, bounds: Protocol.Browser.Bounds): Promise<void> {
     await host.session.send('Browser.setWindowBounds', { windowId: await host.windowId, bounds });
   }
 
-  private async readState(host: Host): Promise<EngineBounds> {
+  /** The engine names all sides, and the state. */
+  private async readState(host: Host): Promise<Required<Protocol.Browser.Bounds>> {
     const { bounds } = await host.session.send('Browser.getWindowBounds', { windowId: await host.windowId });
-    return bounds;
+    return bounds as Required<Protocol.Browser.Bounds>;
   }
 
   /**
@@ -329,7 +324,7 @@ export class WindowPlacer {
   async screens(): Promise<Rectangle[]> {
     const { session } = await this.host;
     const { screenInfos } = await session.send('Emulation.getScreenInfos');
-    return (screenInfos as EngineRecord[])
+    return screenInfos
       .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
       .map(({ availLeft: x, availTop: y, availWidth: width, availHeight: height }) => ({
         x,
