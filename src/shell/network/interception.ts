@@ -169,9 +169,10 @@ export class Interception {
   }
 
   /**
-   * Follows the requests that a stranger's page and its workers send while their frame is removed, or gets a page that shares
-   * the process of the page around it. Only the browser's own session reports them. It reports all other requests, too, most
-   * of them for the second time, and delays each. So it does this only from the first stranger's page on.
+   * Follows the last requests of a stranger's page and its workers: those sent while their frame is removed, or while it
+   * gets a page that shares the process of the page around it. Only the browser's own session reports them. It reports all
+   * other requests, too, most of them for the second time, and delays each. So it does this only from the first stranger's
+   * page on.
    */
   private followBrowser(browser: EngineSession): void {
     browser.on('Fetch.requestPaused', event => this.pausedAgain(browser, event));
@@ -182,8 +183,9 @@ export class Interception {
   }
 
   /**
-   * Decides about a stranger's request once more. The page's own session may have ended before the first decision came, and
-   * takes a server's redirect for a request of the page that the frame shows by now.
+   * Decides about a stranger's request once more, because the first decision misses two cases: the page's own session has
+   * ended before it, or a server redirects the request when the frame already shows another page. That session then takes
+   * the other page for the sender.
    */
   private pausedAgain(browser: EngineSession, event: Paused): void {
     // A server's redirect counts as sent by the page that has asked that server.

@@ -67,7 +67,7 @@ export interface PageSurroundings {
   isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
   /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
-  /** Settles when the process that the address gets contains no closed page any more that may hang. */
+  /** Settles when no closed page that may hang is left in the process that will show this address. */
   whenFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
   findPage(fits: (page: ShellPage) => boolean): ShellPage | undefined;

@@ -37,7 +37,7 @@ export class LeavingPages {
     await Promise.all([...this.pages.values()].map(({ gone }) => gone));
   }
 
-  /** Settles when the process that the address gets contains no closed page any more that may hang. */
+  /** Settles when no closed page that may hang is left in the process that will show this address. */
   async whenFree(url: string): Promise<void> {
     const site = siteOf(url);
     const neighbours = [...this.pages].filter(([page]) => siteOf(page.url) === site);
