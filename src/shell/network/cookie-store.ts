@@ -35,17 +35,21 @@ export class CookieStore implements Cookies {
   }
 
   /**
-   * Deletes the cookies that have come in the service's name by plain http. Anybody in the same network can send them, and so
-   * many that the service refuses every request from then on.
+   * Whether this is an address of the service by plain http, though the service uses https. Anybody in the same network can
+   * answer there.
    */
+  private isUnproven(url: string): boolean {
+    return !this.isOwnPage(url) && this.isOwnPage(url.replace(/^http:/, 'https:'));
+  }
+
+  /** Deletes the cookies from such addresses. They may be so many that the service refuses every request from then on. */
   private async forgetUnproven(): Promise<void> {
     const { cookies } = await this.ask('Storage.getCookies');
     const past = cookies.flatMap(({ name, domain, path, sourceScheme }) => {
       const url = `http://${domain.replace(/^\./, '')}${path}`;
-      const isUnproven = sourceScheme === 'NonSecure' && !this.isOwnPage(url);
       // The engine takes no cookie that has neither name nor value.
       const value = name ? '' : 'past';
-      return isUnproven && this.isOwnPage(url.replace('http', 'https'))
+      return sourceScheme === 'NonSecure' && this.isUnproven(url)
         ? { name, value, domain, path, url, expires: PAST }
         : [];
     });
@@ -114,9 +118,8 @@ export class CookieStore implements Cookies {
    * itself are stored again, with the attributes that frames need.
    */
   async storeLines(lines: readonly string[], url: string, sentAt?: string, onlyKnown = false): Promise<void> {
-    // Anybody in the same network can answer in the name of the service's hosts by plain http. What the engine has taken of
-    // such an answer replaces no secure cookie, unlike what is stored here.
-    if (!this.isOwnPage(url) && this.isOwnPage(url.replace(/^http:/, 'https:'))) return;
+    // What the engine has taken of such an answer replaces no secure cookie, unlike what is stored here.
+    if (this.isUnproven(url)) return;
     const known = onlyKnown ? await this.get({}) : [];
     const cookies = lines
       .slice(-MOST_COOKIES)

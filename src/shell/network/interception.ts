@@ -202,7 +202,8 @@ export class Interception {
     const { finder } = this.parts;
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;
-    // The session of the page has decided already, or has ended with the page before it could.
+    // If the page's own session hasn't decided about the request, the page has left the frame. `describe` takes a request
+    // without a `networkId` for one of such a page.
     const late = { ...event, networkId: undefined };
     const { frame } =
       this.openFor(event)?.details ?? this.describe(late, session, finder.findAsker(event.frameId, session));
@@ -458,7 +459,7 @@ export class Interception {
       ? []
       : this.parts.finder.frames.justLeft(event.frameId, this.workers.get(session));
     // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
-    // pages, and first of a stranger's. A link's own page doesn't count.
+    // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
     const isLink = isDocument && method === 'GET';
     const next = isLink ? '' : this.parts.finder.frames.nextIn(event.frameId);
     const shown = read(frame?.url ?? '');

@@ -41,7 +41,10 @@ const LAST_WORDS = 5000;
 /** The addresses of all frames, in the engine's form, and which lies in which. */
 export class OpenFrames {
   private readonly frames = new Map<string, OpenFrame>();
-  /** Documents that the engine was given and hasn't announced yet, by their frames. */
+  /**
+   * Documents that the engine was given and hasn't announced yet, by their frames. Their addresses are as the client writes
+   * them.
+   */
   private readonly arriving = new Map<string, { document: string; url: string }>();
 
   follow(session: EngineSession): void {
