@@ -41,6 +41,8 @@ const PREFERENCES = {
   // zoom all windows, and elsewhere the student can't undo that.
   partition: undefined,
   profile: {
+    // Else the browser asks its maker whether the password that a student signs in with has been stolen.
+    password_manager_leak_detection: false,
     default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
     content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
   },
