@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -112,7 +113,7 @@ async function watchedBrowser(protocol = 'https') {
   await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
   return async (text: string) => {
     wire.sent.length = 0;
-    await writeFile(join(folder, `${text}.dmp`), text);
+    await writeFile(join(folder, `${randomUUID()}.dmp`), text);
     shell.application.emit('child-process-gone', { reason: 'crashed' });
     await vi.waitFor(() => expect(wire.sent.at(-1)?.url.host).toBe('others.test'));
     const minidumps = wire.sent.map(({ record }) => record.minidump as string | undefined);
@@ -134,6 +135,16 @@ test.each([
   const crash = await watchedBrowser(protocol);
   wire.answer = async () => ({ status: wire.sent.at(-1)?.record.minidump ? status : 200, body: '' });
   expect(await crash('1')).toEqual(sent);
+});
+
+test("a minidump is sent without the family's environment variables", async () => {
+  vi.stubEnv('BANK_PIN', '4711');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const crash = await watchedBrowser();
+  const variable = 'BANK_PIN=4711\0';
+  const asWindowsHasIt = String(Buffer.from(variable, 'utf16le'));
+  const [sent] = await crash(`stack ${variable} ${asWindowsHasIt} heap`);
+  expect(sent?.replaceAll('\0', '')).toBe('stack   heap');
 });
 
 test('a crash monitor that could not create its folder can be started again', async () => {
