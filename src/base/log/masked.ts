@@ -15,5 +15,8 @@ const IN_FORM = /\b((?:secsign|authKey)=)[^&"\\\s]*/g;
 /** A value as text for the log. */
 export function masked(value: unknown): string {
   const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
-  return text.replace(IN_ADDRESS, HIDDEN).replace(AS_MEMBER, HIDDEN).replace(IN_FORM, HIDDEN);
+  return maskedAddresses(text).replace(AS_MEMBER, HIDDEN).replace(IN_FORM, HIDDEN);
 }
+
+/** Masks only what is part of an address: the fields of a report must stay as they are. */
+export const maskedAddresses = (text: string): string => text.replace(IN_ADDRESS, HIDDEN);

@@ -1,3 +1,4 @@
+import { maskedAddresses } from '../../base/log/masked';
 import { messageOf } from '../../base/tools/failures';
 
 interface WaitingPoint {
@@ -37,9 +38,9 @@ export class ApmService {
     this.common = { ...this.common, ...common };
   }
 
-  /** Takes one point, as JSON text. */
+  /** Takes one point, as JSON text. It may contain the address of a page for payments, with a token. */
   log(text: string): void {
-    this.waiting.push({ time: Date.now(), common: this.common, data: JSON.parse(text) });
+    this.waiting.push({ time: Date.now(), common: this.common, data: JSON.parse(maskedAddresses(text)) });
     if (this.waiting.length > MAX_WAITING) this.waiting.shift();
   }
 

@@ -67,6 +67,14 @@ test('points are kept until the service accepts them, with the student for whom 
   ]);
 });
 
+test('a point names the page that a student has opened without the secrets in its address', async () => {
+  const { apm, service } = start();
+  await apm._bootstrap();
+  apm._log2APM({ session: 'kept', url: 'https://pay.example/?token=t0p&id=1' });
+  await service.flush();
+  expect(points()).toEqual([{ session: 'kept', url: 'https://pay.example/?token=***&id=1' }]);
+});
+
 test.each([
   [200, true],
   [413, true],
