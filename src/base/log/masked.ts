@@ -1,9 +1,10 @@
 /**
  * Logs are uploaded, and other people read them. With a token, a ticket or a signature they could act for the student,
- * so the values behind names like these are masked.
+ * so the values behind names like these are masked. So is the parents' telephone number.
  */
 const NAMES =
-  '(?:[\\w-]*(?:token|ticket|secret|password|passwd|session(?:id|key)?)|authKey|sign|secsign|connSign|cookie)';
+  '(?:[\\w-]*(?:token|ticket|secret|password|passwd|pwd|session(?:id|key)?)|jwt|authorization|authKey|sign|secsign|' +
+  'connSign|cookie|tel|phone|mobile)';
 const HIDDEN = '$1***';
 /** An address may itself be an argument of another one, and then be encoded. */
 const IN_ADDRESS = new RegExp(`((?:[?&]|%3F|%26)${NAMES}(?:=|%3D))(?:(?!%26|%23)[^&#"'\\\\\\s])*`, 'gi');
