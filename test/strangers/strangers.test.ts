@@ -313,14 +313,15 @@ describe('requests', () => {
     expect(await tellAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
   });
 
-  test('only pages of the service can use the camera and the clipboard', async () => {
-    const ask = `['camera', 'microphone', 'clipboard-read'].map(name => document.featurePolicy.allowsFeature(name))`;
-    expect(await tellAt('home page', ask)).toBe('true,true,true');
-    expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false');
+  test('only pages of the service can use the camera and the clipboard, and none can record the screen', async () => {
+    const facilities = ['camera', 'microphone', 'clipboard-read', 'display-capture'];
+    const ask = `${JSON.stringify(facilities)}.map(name => document.featurePolicy.allowsFeature(name))`;
+    expect(await tellAt('home page', ask)).toBe('true,true,true,false');
+    expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false,false');
     // The engine ignores all lines of the first header if one of them is invalid. An invalid second one saves no file.
     for (const header of ['permissions-policy=(', 'content-disposition=attachment=a']) {
       await page.loadURL(`${STRANGER}/with?${header}`);
-      expect(await page.executeJavaScript(ask)).toEqual([false, false, false]);
+      expect(await page.executeJavaScript(ask)).toEqual([false, false, false, false]);
     }
     // The engine gives them back to a document that the page has made itself.
     await page.executeJavaScript(`setTimeout(() => {

@@ -125,7 +125,7 @@ const PATTERNS_OF_SERVICE_WORKERS: Protocol.Fetch.RequestPattern[] = [
   { urlPattern: '*', requestStage: 'Response' },
 ];
 
-const NOT_FOR_STRANGERS = ['camera', 'microphone', 'display-capture', 'clipboard-read', 'clipboard-write']
+const NOT_FOR_STRANGERS = ['camera', 'microphone', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
   .join(', ');
 

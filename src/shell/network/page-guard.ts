@@ -11,7 +11,7 @@ import { NEARBY_HOST } from './nearby-hosts';
  * A service worker answers for all pages in its scope. Without web security the engine would accept one for any
  * origin, or crash, so each page can only use those of its own origin. Strangers' pages get none: the engine also crashes
  * when such a worker sends a page on to an address of the client's schemes.
- * Camera, microphone, screen and clipboard are refused to strangers' pages by a header of their documents. A document
+ * Camera, microphone and clipboard are refused to strangers' pages by a header of their documents. A document
  * that a page has made itself ("blob:") has no such header, and the engine would grant them without a question.
  */
 export const pageGuard = (schemes: readonly string[], domains: readonly string[]): string =>
@@ -129,7 +129,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     };
   }
 
-  /** Refuses camera, microphone, screen, clipboard and speech recognition. Pages of plain http lack most of these. */
+  /** Refuses camera, microphone, clipboard and speech recognition. Pages of plain http lack most of these. */
   function guardDevices(): void {
     const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
     const refuseAll = (type: { prototype: object } | undefined, ...names: string[]) => {
@@ -140,7 +140,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
       string,
       { prototype: object } | undefined
     >;
-    refuseAll(MediaDevices, 'getUserMedia', 'getDisplayMedia');
+    refuseAll(MediaDevices, 'getUserMedia');
     refuseAll(Clipboard, 'read', 'readText', 'write', 'writeText');
     refuseAll(SpeechRecognition, 'start');
     // Older names of the first function, which call back instead of returning a promise.

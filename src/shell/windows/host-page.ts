@@ -93,14 +93,14 @@ ${WITHOUT_BROWSER_HABITS}
 
 /**
  * What frames may use. `geolocation` and `midi` are missing: the browser would ask the student in the name of the host page,
- * and its question would cover even the next page.
+ * and its question would cover even the next page. So is `display-capture`: without any question, a page could record the
+ * whole screen, with all that the family has open there.
  */
 const FACILITIES = [
   'autoplay',
   'camera',
   'clipboard-read',
   'clipboard-write',
-  'display-capture',
   'encrypted-media',
   'focus-without-user-activation',
   'fullscreen',
