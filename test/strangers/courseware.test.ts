@@ -571,10 +571,12 @@ const WAYS: Way[] = [
   ],
 ];
 
-test('courseware can use camera and microphone, as speaking exercises do', async () => {
+test('courseware can use camera and microphone, as speaking exercises do, but not read the clipboard', async () => {
   const page = await openView('speaking', join(lesson, 'index.html'), { parentBVName: 'room' });
   const ask = `['camera', 'microphone'].map(name => document.featurePolicy.allowsFeature(name))`;
   expect(await page.executeJavaScript(ask)).toEqual([true, true]);
+  const read = `navigator.clipboard.readText().catch(String)`;
+  expect(await page.executeJavaScript(read)).toBe('NotAllowedError: Permission denied');
 });
 
 test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack', async place => {

@@ -46,7 +46,8 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
   guardServiceWorkers();
   const isStranger = isOfStranger(own);
   // The hosts of the client's own pages don't end with a scheme, as those of courseware do: "box.brask".
-  if (isStranger || schemes.includes(own.split('.').at(-1)!)) {
+  const isCourseware = (from: string) => schemes.includes(from.split('.').at(-1)!);
+  if (isStranger || isCourseware(own)) {
     guardSockets();
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
@@ -56,6 +57,8 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
   const root = pages.at(-1)!;
   // Frames nested in a page of the service keep the permissions that this page passes on to them.
   if (isOfStranger(root)) guardDevices();
+  // The parents may have copied a password. Courseware gets what the student pastes with Ctrl+V, and needs no more.
+  else if (pages.some(isCourseware)) refuseAll('Clipboard', 'read', 'readText');
   if (isStranger && root !== own) refuseDialogs();
   if (!pages.every(one => URL.canParse(one) && isOfService(new URL(one).hostname))) refusePrinting();
   dropMessagesOfOtherViews();
@@ -131,21 +134,19 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
 
   /** Refuses camera, microphone, clipboard and speech recognition. Pages of plain http lack most of these. */
   function guardDevices(): void {
-    const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
-    const refuseAll = (type: { prototype: object } | undefined, ...names: string[]) => {
-      for (const name of names)
-        if (type && name in type.prototype) Object.assign(type.prototype, { [name]: refuse });
-    };
-    const { MediaDevices, Clipboard, SpeechRecognition } = globalThis as unknown as Record<
-      string,
-      { prototype: object } | undefined
-    >;
-    refuseAll(MediaDevices, 'getUserMedia');
-    refuseAll(Clipboard, 'read', 'readText', 'write', 'writeText');
-    refuseAll(SpeechRecognition, 'start');
+    refuseAll('MediaDevices', 'getUserMedia');
+    refuseAll('Clipboard', 'read', 'readText', 'write', 'writeText');
+    refuseAll('SpeechRecognition', 'start');
     // Older names of the first function, which call back instead of returning a promise.
     for (const name of ['getUserMedia', 'webkitGetUserMedia'])
       Reflect.deleteProperty(Navigator.prototype, name);
+  }
+
+  function refuseAll(type: string, ...names: string[]): void {
+    const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
+    const { prototype } = (globalThis as unknown as Record<string, { prototype?: object }>)[type] ?? {};
+    for (const name of names)
+      if (prototype && name in prototype) Object.assign(prototype, { [name]: refuse });
   }
 
   function guardSockets(): void {
