@@ -4,10 +4,13 @@ import { msgListStructure, noteEntries, noteSignals } from './frames';
 
 const [CUT, WHOLE] = ['{"sig_no":', '{"sig_no":5}'];
 const ABYSS = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
+/** Code that logs or compares its id fails. */
+const TEXTLESS = '{"sig_no":6,"sig_uid":{"toString":1}}';
 
 test.each([
   ['NormalChannel', () => msgListStructure([CUT, WHOLE])],
   ['NormalChannel', () => msgListStructure([ABYSS, WHOLE])],
+  ['NormalChannel', () => msgListStructure([TEXTLESS, WHOLE])],
   ['NoteChannel', () => noteSignals([CUT, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
   ['NoteChannel', () => noteSignals([ABYSS, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
   ['NoteChannel', () => noteEntries([{ msg_data: WHOLE }, { signal_id: 1, sig_no: 5 }])],

@@ -17,10 +17,16 @@ export function formatMsg({ data }: { data: string }): ServerFrame | string {
 /** Levels. Whatever nests some thousand levels deep can't be written as JSON, neither for the log nor for a page. */
 const DEEPEST = 500;
 
-const isTooDeep = (value: unknown, level = 0): boolean =>
+/**
+ * Whether code that handles a signal would fail at this value, and lose the signals that came with it. The service may pass
+ * on whatever a student sends. A record with a member "toString" can't be made into text, not even for the log.
+ */
+export const isHarmful = (value: unknown, level = 0): boolean =>
   typeof value === 'object' &&
   value !== null &&
-  (level === DEEPEST || Object.values(value).some(member => isTooDeep(member, level + 1)));
+  (level === DEEPEST ||
+    Object.hasOwn(value, 'toString') ||
+    Object.values(value).some(member => isHarmful(member, level + 1)));
 
 /** A list of signals of which some may be JSON text; what is no record is left out. */
 export function msgListStructure(list: unknown): ClassSignal[] {
@@ -31,17 +37,17 @@ export function msgListStructure(list: unknown): ClassSignal[] {
   return list.flatMap(member => {
     const fail = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
     const signal = typeof member === 'string' ? parsed<unknown>(member, undefined, fail) : member;
-    if (isObject(signal) && !isTooDeep(signal)) return [signal as unknown as ClassSignal];
+    if (isObject(signal) && !isHarmful(signal)) return [signal as unknown as ClassSignal];
     dropped('NormalChannel', {}, "a message can't be read");
     return [];
   });
 }
 
-/** Parses JSON text; returns any other value as it is, and also text that nests too deep. */
+/** Parses JSON text. Returns any other value as it is, and also text whose value would do harm. */
 function decoded(value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value;
   const read = parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
-  return isTooDeep(read) ? value : read;
+  return isHarmful(read) ? value : read;
 }
 
 /** Parses a record that may be JSON text, and its `data`, which may be JSON text in turn. */

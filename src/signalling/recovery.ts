@@ -7,7 +7,7 @@ import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { parsed } from '../vocabulary/parsed';
 import { type Clock, Timer } from './clock';
 import { AS_JSON, type Line } from './connection-settings';
-import { formatMsgList, noteEntries } from './frames';
+import { formatMsgList, isHarmful, noteEntries } from './frames';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry, ServerFrame } from './protocol';
 
@@ -183,7 +183,8 @@ export class Recovery {
 function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
   const fail = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
   const signal = typeof msg_data === 'string' ? parsed<unknown>(msg_data, undefined, fail) : msg_data;
-  if (isObject(signal)) return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
+  if (isObject(signal) && !isHarmful(signal))
+    return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
   dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
   return [];
 }

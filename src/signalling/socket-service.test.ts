@@ -57,6 +57,9 @@ test.each<[string, Partial<Faults>, number]>([
   send(signalNumber('choice', 'Close'));
   send(signalNumber('pages', 'Update'), { page: 2 });
   send(signalNumber('drag', 'Bootstrap'), { interactId: 2 });
+  // A classmate's signal that can't be read.
+  const sig_uid = { toString: 1 } as never;
+  room.teacher.act({ room: ROOM, send: { sig_no: signalNumber('drag', 'Normal'), sig_uid } });
   room.teacher.act({ faults });
   const entered = room.student();
   await settle();
@@ -74,7 +77,7 @@ test.each<[string, Partial<Faults>, number]>([
   room.teacher.act({ faults: { unpushed: true } });
   say(1);
   await room.seconds(14, student);
-  expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
+  expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([7]);
 });
 
 test('a late student gets what is open now although the service refuses once after other failures', async () => {
