@@ -16,12 +16,12 @@ const dispatcher = connections({
 
 /**
  * Downloads a bundle. Its content will run on this computer, so it has to come over https, and redirects are not
- * followed. The status of the answer isn't checked: an error page in place of the bundle is noticed when it is
- * unpacked.
+ * followed. Returns whether the server had the bundle. If not, its error page is saved, and can't be unpacked then.
  */
-export async function downloadBundle(url: string, file: string): Promise<void> {
+export async function downloadBundle(url: string, file: string): Promise<boolean> {
   if (new URL(url).protocol !== 'https:')
     throw new TransferError('refused', `${url} does not begin with https`);
-  const { body } = await request(url, { dispatcher });
+  const { statusCode, body } = await request(url, { dispatcher });
   await pipeline(body, createWriteStream(file));
+  return statusCode < 300;
 }

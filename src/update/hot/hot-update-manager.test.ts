@@ -101,6 +101,7 @@ test.each([
   ['cannot be downloaded', { isSuccess: false, msg: 'downloadError' }, 5],
   ['cannot be stored', { isSuccess: false, msg: 'noAccess' }, 5],
   ['does not fit on the disk', { isSuccess: false, msg: 'unZipError', isDiskFull: true }, 5],
+  ['is not on the server yet', { isSuccess: false, msg: 'unZipError', isMissing: true }, 5],
 ])('a bundle that %s (%o) is downloaded in %i of five runs', async (_what, result, fetches) => {
   for (let run = 0; run < 5; run++) {
     await manager().toUpdate();

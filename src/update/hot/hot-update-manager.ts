@@ -164,7 +164,7 @@ export class HotUpdateManager {
       this.log('上次打开应用无更新');
       return;
     }
-    const { isSuccess, msg, fileName, replaceTime = 0, winLogList = [] } = result;
+    const { isSuccess, msg, fileName, isDiskFull, isMissing, replaceTime = 0, winLogList = [] } = result;
     const isInVain = isSuccess && isStillBaseVersion();
     this.log(`上次更新是否成功：${isSuccess}${isInVain ? '，但版本没有变' : ''}`);
     this.report(IAPMToolPointName.PERF_XL_HOT_UPDATED, {
@@ -177,7 +177,8 @@ export class HotUpdateManager {
     if (isSuccess) bundleFailures.clear();
     // Without a name the update has ended before there was any bundle.
     if (isSuccess || !fileName) return;
-    if (!result.isDiskFull && !NOT_THE_BUNDLES_FAULT.includes(msg!)) bundleFailures.add(fileName);
+    const isExcused = isDiskFull || isMissing || NOT_THE_BUNDLES_FAULT.includes(msg!);
+    if (!isExcused) bundleFailures.add(fileName);
     this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.of(fileName)}`);
   }
 

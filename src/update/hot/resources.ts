@@ -49,6 +49,8 @@ export interface HotUpdateResult {
   fileName?: string;
   /** The update has failed because the disk was full. */
   isDiskFull?: boolean;
+  /** The server has sent an error page in place of the bundle, which it may have later. */
+  isMissing?: boolean;
   /** Added by the helper: how long the new archive took to its place, in milliseconds, and what was logged meanwhile. */
   replaceTime?: number;
   winLogList?: LogEntry[];

@@ -131,9 +131,10 @@ test.each<
   ['a damaged file in the archive', 'diffError', async () => ({ archive: await damaged() })],
   ['a truncated archive', 'diffError', async () => ({ archive: (await archiveOf('new')).subarray(0, -1) })],
   ['a missing version number', 'updateJsonError', () => ({ manifest: { appVersionCode: undefined } })],
-])('%s leaves the client as it was', async (_what, code, bundle, options) => {
+])('%s leaves the client as it was', async (what, code, bundle, options) => {
   const { isSuccess, msg, result } = await update(await bundle(), options);
   expect([isSuccess, msg, result.isSuccess, result.msg]).toEqual([false, code, false, code]);
+  expect(Boolean(result.isMissing)).toBe(what === 'a missing file');
   expect(mainOf(files.archive)).toBe('old');
   expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
   expect(existsSync(files.bundle)).toBe(false);

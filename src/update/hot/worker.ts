@@ -56,6 +56,7 @@ export class HotUpdateWorker {
   private readonly log;
   private readonly times = { download_time: 0, zip_time: 0, check_archive_time: 0, replace_time: 0 };
   private manifest: Manifest | undefined;
+  private isMissing = false;
 
   constructor(private readonly needs: WorkerNeeds) {
     this.files = resourceFiles(needs.folder);
@@ -104,7 +105,7 @@ export class HotUpdateWorker {
     // A class may have ended the worker of another user, whose file this one may delete, but not write to.
     await remove(this.files.bundle, this.log);
     try {
-      await downloadBundle(this.needs.url, this.files.bundle);
+      this.isMissing = !(await downloadBundle(this.needs.url, this.files.bundle));
     } catch (error) {
       await remove(this.files.bundle, this.log);
       const { kind, message } = transferError(error);
@@ -150,6 +151,7 @@ export class HotUpdateWorker {
       appVersionCode: this.manifest?.appVersionCode,
       fileName: fileNameOf(this.needs.url),
       ...(error && isDiskFull(error.cause) && { isDiskFull: true }),
+      ...(this.isMissing && { isMissing: true }),
     };
     await writeWhole(this.files.result, jsonText(result)).catch(failure =>
       this.log.error(messageOf(failure)),
