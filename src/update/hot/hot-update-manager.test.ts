@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../../base/store/local-data';
 import { runtimeConfig } from '../../config';
+import { bandwidth } from '../../downloads/bandwidth';
 import { apmTool } from '../../monitoring/senders/apm';
 import { network } from '../../shell';
 import type { HttpRequest, HttpResponse } from '../../shell/types';
@@ -125,7 +126,7 @@ test.each([['null'], ['{"isSuccess":tr'], ['[]']])('a result file with %s is ign
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
 });
 
-test('abort() ends the worker, but not a check that is still running', async () => {
+test('abort() ends the worker until the class is over, but not a check that is still running', async () => {
   const client = manager();
   const check = client.toUpdate();
   client.abort();
@@ -135,6 +136,9 @@ test('abort() ends the worker, but not a check that is still running', async () 
   expect(worker.kill).toHaveBeenCalledOnce();
   expect(client.status).toBe('none');
   expect(points.at(-1)).toMatchObject({ preSuc: 0, preErrorMsg: 'abort' });
+  bandwidth.reserve();
+  bandwidth.release();
+  await vi.waitFor(() => expect(started).toHaveLength(2));
 });
 
 /** On Linux the helper may be a script. */

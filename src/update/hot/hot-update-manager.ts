@@ -3,15 +3,16 @@
  *    ▲         │           │
  *    └─────────┴───────────┘ no bundle for this version, or a class begins
  *
- * A sign-in starts the check. An update that an earlier run has left staged leads to "done" at once, and so does an
- * installer that was opened. "done" is the last stage of a run. On Windows, when an update is staged, the client starts
- * the helper as it quits.
+ * A sign-in starts the check, and so does the end of a class that has stopped a download. An update that an earlier run
+ * has left staged leads to "done" at once, and so does an installer that was opened. "done" is the last stage of a run. On
+ * Windows, when an update is staged, the client starts the helper as it quits.
  */
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, existsSync, linkSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
+import { inBackground } from '../../base/log/background';
 import { HotUpdateLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { readJSON, writeWhole } from '../../base/store/whole-files';
@@ -19,6 +20,7 @@ import { isDev, isMac, isWindows } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
 import { APP_LOG_PATH, apis, PROJECT_PATH, runtimeConfig, UPDATE_TRUST } from '../../config';
+import { bandwidth } from '../../downloads/bandwidth';
 import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
@@ -92,7 +94,7 @@ export class HotUpdateManager {
     this.stage = stage;
   }
 
-  /** At each sign-in. */
+  /** At each sign-in, and after a class that has stopped a download. */
   async toUpdate(): Promise<void> {
     if (this.needs.isDev || this.stage.at !== 'none') return;
     this.enter({ at: 'asking' });
@@ -122,11 +124,17 @@ export class HotUpdateManager {
     this.startHelper();
   }
 
-  /** Stops the download when a class is about to be entered, which needs the whole bandwidth. */
+  /**
+   * Stops the download when a class is about to be entered, which needs the whole bandwidth. It begins anew when the
+   * student is back at home. Otherwise those who always go to class at once would never get an update.
+   */
   abort(): void {
     if (this.stage.at !== 'fetching') return;
     this.stage.worker.kill();
     this.enter({ at: 'none' });
+    bandwidth.once('released', () => {
+      if (!application.isQuitting) inBackground('hot update', this.toUpdate());
+    });
     this.reportStop('abort');
     this.log('更新流程中断');
   }
