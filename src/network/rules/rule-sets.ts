@@ -82,6 +82,7 @@ export function replaceDomain(url: string, domain: string): string {
 export function applyRules(rules: readonly CloudRule[], url: string): string | undefined {
   const address = checkHost(url);
   const path = address.replace(/^[^/]*\/\/[^/]*/, '');
-  const rule = rules.find(({ patterns }) => patterns?.some(pattern => path.startsWith(pattern)));
+  // An empty pattern comes from an empty field of a form. It would move all calls of pages, also those to other sites.
+  const rule = rules.find(({ patterns }) => patterns?.some(it => it !== '' && path.startsWith(it)));
   return rule && replaceDomain(address, rule.domain);
 }

@@ -32,6 +32,7 @@ describe('applying rules', () => {
     read: () =>
       JSON.stringify([
         { cfg: [{ domain: 'class.test:81', patterns: ['/liveui/'] }, { domain: 'none.test' }] },
+        { cfg: [{ domain: 'all.test', patterns: [''] }] },
         // What the service may send by mistake.
         ...[
           {},
