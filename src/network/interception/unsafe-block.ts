@@ -9,6 +9,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import type { Page, RequestDetails, ResourceType } from '../../shell/types';
 import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
+import { SERVICE_SITES } from '../rights/service-pages';
 import { isFrame } from './request-kinds';
 
 interface LookupAnswer {
@@ -146,7 +147,8 @@ export const unsafeBlock = new UnSafeBlock({
   isOn: () =>
     Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_COMBINE) || runtimeConfig.pc_unsafe_block),
   showsPage: () => Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_SHOWPAGE_COMBINE)),
-  safeDomains: endpoints.safeDomains,
+  // One wrong answer about the service's own sites would keep all students out of class.
+  safeDomains: [...endpoints.safeDomains, ...SERVICE_SITES],
   lookUp: async query => {
     const address = runtimeConfig.openDevApi ? apis.blockApiDev : apis.blockApi;
     return (await netRequest(address, { method: 'GET', query })).json();

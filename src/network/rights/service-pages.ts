@@ -31,12 +31,12 @@ function isShippedFile(url: string): boolean {
   }
 }
 
-const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
+export const SERVICE_SITES = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN].map(siteOf);
 /** The service's sites, and the hosts to which its request rules move pages. */
 export const serviceDomains = (): string[] => [
-  ...new Set([...ORIGINS.map(siteOf), ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
+  ...new Set([...SERVICE_SITES, ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
 ];
-const isServiceSite = serviceSites(ORIGINS);
+const isServiceSite = serviceSites(SERVICE_SITES);
 
 /** The service's sites and the hosts that its request rules name: the student's cookies are for these. */
 export function isServiceAddress(url: string): boolean {
