@@ -8,7 +8,7 @@ import {
   serviceDomains,
   trustedOrigins,
 } from '../src/network/rights/service-pages';
-import { application, network } from '../src/shell';
+import { application, network, windows } from '../src/shell';
 
 /** For pages that were given no agent of their own. */
 const DEFAULT_AGENT =
@@ -45,6 +45,7 @@ export function setupCommandLine(): void {
     domains: serviceDomains,
     storageOf: lessonStorageOf,
   });
+  windows.obeyPolicies = Boolean(runtimeConfig.pagePolicies);
   for (const [name, value] of [...SWITCHES, ...aloneInTheirProcess(), ...injectAgentConfig()])
     application.appendSwitch(name, value);
 }

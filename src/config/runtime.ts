@@ -35,6 +35,11 @@ export interface RuntimeConfig {
   offlineSanliveRoom?: string;
   /** Marks a test environment. */
   tips?: string | number;
+  /**
+   * Pages obey their own "Content-Security-Policy". Usually off, because a policy that was never tried in the client could stop
+   * a class.
+   */
+  pagePolicies?: Switch;
 
   // environment, test and developer switches
   envType?: 'Release' | 'Test';

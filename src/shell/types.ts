@@ -422,6 +422,8 @@ export interface Window extends Events<WindowEvents> {
 }
 
 export interface Windows {
+  /** Whether pages obey their own "Content-Security-Policy". To be set before the first page opens. */
+  obeyPolicies: boolean;
   create(options?: WindowOptions): Window;
   createView(options?: PageOptions): View;
   /** Oldest first; destroyed ones are not in it. */

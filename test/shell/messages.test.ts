@@ -40,6 +40,21 @@ test('the bridge also works in a page with a strict content security policy', as
   expect(await page.executeJavaScript('start.count')).toBe(starts);
 });
 
+test('a page that has to obey its policy runs no script that was slipped in, and can call', async () => {
+  const { messages, windows } = real.shell;
+  onTestFinished(messages.handleSync('double', (_event, n: number) => n * 2));
+  windows.obeyPolicies = true;
+  const window = windows.create({ bridge });
+  onTestFinished(() => {
+    windows.obeyPolicies = false;
+    window.destroy();
+  });
+  const policy = `<meta http-equiv="content-security-policy" content="default-src 'nonce-own' https://window.shell">`;
+  const scripts = `<script nonce="own">own = api.requestSync('double', 2)</script><script>slipped = 1</script>`;
+  await window.page.loadURL(real.page(policy + scripts));
+  expect(await window.page.executeJavaScript('[own, typeof slipped]')).toEqual([4, 'undefined']);
+});
+
 test('the bridge is there when the page could not be loaded', async () => {
   await page.loadURL('http://127.0.0.1:9/').catch(() => {});
   expect(await page.executeJavaScript('api.start.count')).toBe(starts);

@@ -53,8 +53,9 @@ export class PagePort implements LinkOwner {
       asksStart: bridge?.start !== undefined,
     });
     await Promise.all([
-      // The port's blocking requests must pass whatever the page's own policy says.
-      session.send('Page.setBypassCSP', { enabled: true }),
+      // Else a policy could stop the port's blocking requests. The engine applies this to all pages of the same host in the
+      // window, so it must not differ from page to page.
+      session.send('Page.setBypassCSP', { enabled: !this.surroundings.obeyPolicies }),
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: withLastingListeners(pageScript(config, bridge?.source ?? '')),

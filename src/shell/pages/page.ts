@@ -56,6 +56,7 @@ export interface PageSurroundings {
   readonly blockingAnswers: BlockingAnswers;
   readonly frames: OpenFrames;
   readonly defaultUserAgent: string;
+  readonly obeyPolicies: boolean;
   /** The browser shows a dialog of some page, and waits for the student. */
   readonly isDialogOpen: boolean;
   /** Closes the dialog of the page or of a frame in it. */

@@ -56,6 +56,7 @@ export class WindowManager
   /** Milliseconds. A page that does not answer for so long counts as unresponsive. */
   busyLimit = 10_000;
   defaultUserAgent = '';
+  obeyPolicies = false;
   isHeadless = false;
 
   private readonly windows: ShellWindow[] = [];
