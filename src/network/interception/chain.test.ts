@@ -281,6 +281,7 @@ test('a damaged cache is cleared once, and again after a failure', async () => {
   expect(showErrorBox).not.toHaveBeenCalled();
 
   await recovery.cacheError({ ...failure, resourceType: 'image' });
+  await recovery.cacheError({ ...failure, error: 'net::ERR_CACHE_AUTH_FAILURE_AFTER_READ' });
   await Promise.all([recovery.cacheError(failure), recovery.cacheError(failure)]);
   expect(clearCaches).toHaveBeenCalledTimes(2);
   expect(quit).toHaveBeenCalledTimes(1);
