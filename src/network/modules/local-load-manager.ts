@@ -162,12 +162,15 @@ export class LocalLoadManager {
   }
 
   /**
-   * Whether the address belongs to the service. Any page can ask for any address, and what is kept for a module runs
-   * in the service's pages from then on.
+   * Whether the service has its modules there. Any page can ask for any address, and what is kept for a module runs in
+   * the service's pages from then on. On the same hosts there may be courseware, whose makers name its folders.
    */
   private isOfService(url: string, module: string): boolean {
     const listed = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(host => host || []);
-    return serviceSites([...this.needs.safeDomains, ...listed])(url);
+    const [before = ''] = url.split(this.appConfig?.prefix_path ?? '', 1);
+    const place = withoutScheme(before);
+    const isInPlace = !place.includes('/') || listed.map(withoutScheme).includes(place);
+    return isInPlace && serviceSites([...this.needs.safeDomains, ...listed])(url);
   }
 
   private localFile({ module, asset }: { module: string; asset: string }): string | null {
@@ -219,6 +222,9 @@ export class LocalLoadManager {
     });
   }
 }
+
+/** "https://school.example/" is "school.example". */
+const withoutScheme = (address: string) => address.replace(/^(https?:)?\/\/|\/$/g, '');
 
 const appId = runtimeConfig.lorqAppId ?? 'zorudurez';
 const readConfig = () => lorqConfigOf(grayControl.queryVantorConfig(VANTOR_KEY.PC_GLOBAL_CONFIG), appId);

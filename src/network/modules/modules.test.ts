@@ -199,6 +199,7 @@ async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 
       ...{ prepare: async () => {}, start: vi.fn(), stop: vi.fn(), whenRefreshDone: vi.fn() },
       _bootstrap: async () => {},
       _queryPrefix: async () => ({
+        host: '//cdn.test/v2',
         prefix_path: '/static/fe',
         m: { localRoutes: [join(dest, 'm/v1/index.html')] },
         off: { localRoutes: [join(dest, 'm/v1/index.html')] },
@@ -264,17 +265,18 @@ test.each([
   expect(manager.getPrefixPath()).toBe('');
 });
 
-test('a missing file of a module is fetched only from hosts of the service', async () => {
+test('a missing file of a module is fetched only from where the service has its modules', async () => {
   const { ask } = await startManager();
-  const fetched = vi.mocked(fetchFile).mockClear();
-  fetched.mockImplementationOnce(async (_url, file) => {
+  const save = async (_url: string, file: string) => {
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, 'b()');
-  });
-  expect(await ask('preloadcached://evil.test/static/fe/m/js/b.js')).toBeNull();
+  };
+  const fetched = vi.mocked(fetchFile).mockClear().mockImplementationOnce(save).mockImplementationOnce(save);
+  for (const place of ['evil.test', 'www.service.test/courseware/7'])
+    expect(await ask(`preloadcached://${place}/static/fe/m/js/b.js`)).toBeNull();
   expect(fetched).not.toHaveBeenCalled();
-  const answer = await ask('preloadcached://www.service.test/static/fe/m/js/b.js');
-  expect(await text(answer!.data)).toBe('b()');
+  for (const file of ['www.service.test/static/fe/m/js/b.js', 'cdn.test/v2/static/fe/m/js/c.js'])
+    expect(await text((await ask(`preloadcached://${file}`))!.data)).toBe('b()');
 });
 
 test('a missing file is fetched once for simultaneous requests, and never saved outside of its module', async () => {
