@@ -326,9 +326,14 @@ test('a package without its entry page fails at once, and the next signal is ser
 
 test('a package with a damaged signal index gets no signals, and the next package is still registered', async () => {
   const damaged = join(folder, 'damaged');
-  mkdirSync(damaged);
+  const huge = join(folder, 'huge');
+  for (const path of [damaged, huge]) mkdirSync(path);
   writeFileSync(join(damaged, 'container-signal.json'), '{"signalNo":[null]}');
-  await register.registerContainerConfig([packageNamed('damaged', damaged), packageNamed('next', folder)]);
+  writeFileSync(join(huge, 'container-signal.json'), '{"signalNo":[]}'.padEnd(2_000_000));
+  const packages = { damaged, huge, next: folder };
+  await register.registerContainerConfig(
+    Object.entries(packages).map(([name, path]) => packageNamed(name, path)),
+  );
   expect(register.containerList.map(({ containerName }) => containerName)).toEqual([
     'course',
     'damaged',
