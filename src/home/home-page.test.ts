@@ -137,6 +137,21 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test.each([
+  ['are deleted if its host answers only without them', 9000, 431, 1],
+  ['stay if its host answers with them, too', 9000, 200, 0],
+  ['stay if they are not too many', 7000, 500, 0],
+])('cookies with which the home page fails %s', async (_name, size, withCookies, times) => {
+  const clear = vi.fn(async () => {});
+  Object.assign(fakeShell.network, {
+    cookies: { get: async () => [{ name: 'planted', value: 'x'.repeat(size) }], clear },
+    request: async (asked: { cookies: boolean }) => ({ status: asked.cookies ? withCookies : 200 }),
+  });
+  shown.showLoadFailure(home.page);
+  await seconds(1);
+  expect(clear).toHaveBeenCalledTimes(times);
+});
+
 test('a home page whose scripts come over a slow line gets time to draw', async () => {
   let answer = (_isFilled: boolean) => {};
   home.page.answer = () => new Promise<boolean>(resolve => (answer = resolve));

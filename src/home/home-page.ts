@@ -22,6 +22,8 @@ import { windowAdapter } from './window-adapter';
 
 const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
+/** Bytes. Many servers refuse a request with more cookies. */
+const MOST_COOKIES = 8000;
 /** A home page that crashes twice within this time isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
 /**
@@ -118,6 +120,7 @@ export class HomePage {
     this.isMissing = isClassroomOpen();
     if (this.isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
     const isHome = !isFallbackPage(page.url);
+    if (isHome) inBackground('too many cookies', forgetTooManyCookies(page.url));
     this.showErrorPage(hostAnswers);
     if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hostAnswers));
   }
@@ -252,19 +255,29 @@ const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
 /** Whether the home page can be reached. False during a class or a downloaded lesson, which must not be interrupted. */
-async function homeAnswers(): Promise<boolean> {
+async function homeAnswers(cookies = false): Promise<boolean> {
   if (isClassroomOpen()) return false;
   try {
     const answer = await network.request({
       url: swapHost(getOnlineURL()),
       timeout: ANSWER_LIMIT_MS,
-      cookies: false,
+      cookies,
     });
     await answer.body?.cancel();
     return answer.status < 400 && !isClassroomOpen();
   } catch {
     return false;
   }
+}
+
+/**
+ * Deletes all cookies if they are so many that the home page's host answers only without them. Any host below the
+ * service's domain can set that many for a year, and the student couldn't delete them. Now he only has to sign in again.
+ */
+async function forgetTooManyCookies(url: string): Promise<void> {
+  const sent = await network.cookies.get({ url });
+  const isTooMuch = sent.map(({ name, value }) => `${name}=${value}`).join('; ').length > MOST_COOKIES;
+  if (isTooMuch && !(await homeAnswers(true)) && (await homeAnswers())) await network.cookies.clear();
 }
 
 /** A script that sends the local storage of its page to the client, which gives it to the offline home page. */
