@@ -137,15 +137,26 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
-test.each([
-  ['are deleted if its host answers only without them', 9000, 431, 1],
-  ['stay if its host answers with them, too', 9000, 200, 0],
-  ['stay if they are not too many', 7000, 500, 0],
-])('cookies with which the home page fails %s', async (_name, size, withCookies, times) => {
+const onlyWithout = (withCookies: boolean) => !withCookies;
+test.each<[string, number, number, (withCookies: boolean, asked: number) => boolean, number]>([
+  ['are deleted if its host answers only without them', 9000, 0, onlyWithout, 1],
+  ['stay if its host answers with them, too', 9000, 0, () => true, 0],
+  ['stay if its host was only silent for a moment', 9000, 0, (_, asked) => asked > 1, 0],
+  ['stay if they are not too many', 7000, 0, onlyWithout, 0],
+  ['stay if only those of a foreign network are too many', 7000, 9000, onlyWithout, 0],
+])('cookies with which the home page fails %s', async (_name, own, foreign, answers, times) => {
   const clear = vi.fn(async () => {});
+  let size = own + foreign;
+  let asked = 0;
   Object.assign(fakeShell.network, {
-    cookies: { get: async () => [{ name: 'planted', value: 'x'.repeat(size) }], clear },
-    request: async (asked: { cookies: boolean }) => ({ status: asked.cookies ? withCookies : 200 }),
+    cookies: {
+      get: async () => [{ name: 'planted', value: 'x'.repeat(size) }],
+      forgetUnproven: async () => {
+        size = own;
+      },
+      clear,
+    },
+    request: async ({ cookies }: { cookies: boolean }) => ({ status: answers(cookies, ++asked) ? 200 : 431 }),
   });
   shown.showLoadFailure(home.page);
   await seconds(1);

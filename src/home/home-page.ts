@@ -275,9 +275,12 @@ async function homeAnswers(cookies = false): Promise<boolean> {
  * service's domain can set that many for a year, and the student couldn't delete them. Now he only has to sign in again.
  */
 async function forgetTooManyCookies(url: string): Promise<void> {
+  // If they have come from a foreign network, he stays signed in.
+  await network.cookies.forgetUnproven();
   const sent = await network.cookies.get({ url });
   const isTooMuch = sent.map(({ name, value }) => `${name}=${value}`).join('; ').length > MOST_COOKIES;
-  if (isTooMuch && !(await homeAnswers(true)) && (await homeAnswers())) await network.cookies.clear();
+  // Without cookies first. In the other order, a host that was only silent for some seconds would sign him out.
+  if (isTooMuch && (await homeAnswers()) && !(await homeAnswers(true))) await network.cookies.clear();
 }
 
 /** A script that sends the local storage of its page to the client, which gives it to the offline home page. */

@@ -14,6 +14,7 @@ function cookieStore(session: Cookie) {
     },
     remove: async () => {},
     clear: async () => {},
+    forgetUnproven: async () => {},
     flush: async () => {},
   });
   return { cookies, written };

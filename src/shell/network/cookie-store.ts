@@ -43,7 +43,7 @@ export class CookieStore implements Cookies {
   }
 
   /** Deletes the cookies from such addresses. They may be so many that the service refuses every request from then on. */
-  private async forgetUnproven(): Promise<void> {
+  async forgetUnproven(): Promise<void> {
     const { cookies } = await this.ask('Storage.getCookies');
     const past = cookies.flatMap(({ name, domain, path, sourceScheme }) => {
       const url = `http://${domain.replace(/^\./, '')}${path}`;
@@ -54,7 +54,7 @@ export class CookieStore implements Cookies {
         : [];
     });
     // One by one, because the engine refuses a whole list for one cookie in it.
-    await Promise.all(past.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] })));
+    await Promise.allSettled(past.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] })));
   }
 
   async get(filter: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
