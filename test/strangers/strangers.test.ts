@@ -462,6 +462,27 @@ test("a stranger's frame that leads itself to the service no longer gets the stu
   expect(school.seen.filter(cookie => cookie !== '')).toEqual([]);
 });
 
+const DEEPER = encodeURIComponent(`${COURSE}/around?url=${STRANGER}/page`);
+test.each([
+  ['the home page', HOME, PLACES["stranger's frame"], (code: string) => code],
+  ['a frame of its site', COURSE, `${HOME}/around?url=${DEEPER}`, askFrame],
+])(
+  "after a stranger's page within %s, the service's page has the student's session",
+  async (_, host, around, within) => {
+    openWindow('home');
+    await page.loadURL(around);
+    // As any real page, this one has sent a request before.
+    await page.executeJavaScript(within(record));
+    const back = `new Promise(done => {
+    const frame = document.querySelector('iframe');
+    frame.onload = () => done(1);
+    frame.src = '${host}/page';
+  })`;
+    await page.executeJavaScript(within(back));
+    expect(await page.executeJavaScript(within(askFrame(record)))).toContain(SECRET);
+  },
+);
+
 test("a stranger's frame doesn't get the student's session before the engine has announced its page", async () => {
   openWindow('home');
   const frames = (shell.windows as unknown as WindowManager).frames as unknown as {

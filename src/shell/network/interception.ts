@@ -202,11 +202,12 @@ export class Interception {
     const { finder } = this.parts;
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;
-    // If the page's own session hasn't decided about the request, the page has left the frame. `describe` takes a request
-    // without a `networkId` for one of such a page.
-    const late = { ...event, networkId: undefined };
+    // If the page's own session hasn't decided about the request, the page has left the frame, or shares the process of the
+    // page around it. `describe` takes a request without a `networkId` for one of a page that has left.
+    const isOfShownPage = finder.frames.isFromAround(event.frameId, event.networkId);
+    const asked = isOfShownPage ? event : { ...event, networkId: undefined };
     const { frame } =
-      this.openFor(event)?.details ?? this.describe(late, session, finder.findAsker(event.frameId, session));
+      this.openFor(event)?.details ?? this.describe(asked, session, finder.findAsker(event.frameId, session));
     const isStrangers = frame && this.strangersAmong([frame.url, ...frame.around]).length > 0;
     // Each sender is kept for long, and would keep its page's whole window in memory.
     return isStrangers ? { session, asker: { page: null, frame } } : undefined;

@@ -32,6 +32,9 @@ const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin.repla
 const asRequested = (address: string): string =>
   addressMap.fromEngine(addressMap.toEngine(address)).replace(/#.*$/s, '');
 
+/** The ids of a page's requests begin with the id of its process: "9152.7". */
+const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
+
 /**
  * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have
  * been left, which must not be taken for those of the next page, or of no page at all.
@@ -46,6 +49,8 @@ export class OpenFrames {
    * them.
    */
   private readonly arriving = new Map<string, { document: string; url: string }>();
+  /** The process of the page that a session reports, once that page has sent a request. */
+  private readonly processes = new WeakMap<EngineSession, string>();
 
   follow(session: EngineSession): void {
     // Also comes for a frame that goes on in the process of the page around it.
@@ -53,6 +58,10 @@ export class OpenFrames {
       this.note(session, frameId, '', parentFrameId),
     );
     session.on('Page.frameNavigated', ({ frame }) => this.navigated(session, frame));
+    session.on('Network.requestWillBeSent', ({ requestId }) => {
+      const process = processOf(requestId);
+      if (process) this.processes.set(session, process);
+    });
     // Also comes for a document that the frame doesn't show after all.
     session.on('Network.loadingFailed', ({ requestId }) => {
       for (const [id, { document }] of this.arriving) if (document === requestId) this.arriving.delete(id);
@@ -80,6 +89,7 @@ export class OpenFrames {
   private navigated(session: EngineSession, frame: Protocol.Page.Frame): void {
     this.note(session, frame.id, this.addressOf(frame), frame.parentId);
     this.arriving.delete(frame.id);
+    if (frame.id === session.target.id) this.processes.delete(session);
   }
 
   expect(id: string, document: string, url: string): void {
@@ -119,6 +129,16 @@ export class OpenFrames {
   /** The session that reports the frame, or did so until the frame was removed. */
   sessionOf(id: string): EngineSession | undefined {
     return this.frames.get(id)?.session;
+  }
+
+  /** Whether the frame shows a page that shares the process of the page around it, and the request comes from that process. */
+  isFromAround(id: string, requestId: string | undefined): boolean {
+    const session = this.sessionOf(id);
+    const reported = session?.target.id ?? '';
+    // Of a frame within a page that has been left, the session may be that page's.
+    if (!session || reported === id || this.sessionOf(reported) !== session) return false;
+    const process = processOf(requestId);
+    return process !== undefined && process === this.processes.get(session);
   }
 
   /**
