@@ -12,6 +12,9 @@ export interface PackagePlace
   isShared: boolean;
 }
 
+/** The zips and folders of all packages that were asked for since the start. Some of them are open in a class. */
+export const placesInUse = new Set<string>();
+
 export const digestOf = ({ digest, md5 }: ListedPackage): string => digest || md5 || '';
 
 /** Kilobytes of all zips. One without a size adds nothing; some services write sizes as text. */
@@ -23,6 +26,8 @@ export function placed(item: ListedPackage, { lessonId, isShared, ...place }: Pa
   const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
   const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));
   const fileName = `${digestOf(item)}.zip`;
+  const fullPath = join(targetPath, fileName);
+  placesInUse.add(fullPath).add(place.targetUnzipPath);
   return {
     ...place,
     url: item.cdnUrlList?.length
@@ -37,7 +42,7 @@ export function placed(item: ListedPackage, { lessonId, isShared, ...place }: Pa
       unzipRemovePath: !isShared,
       tag_id: lessonId,
     },
-    fullPath: join(targetPath, fileName),
+    fullPath,
     tid: item.tid,
     resourceSize: item.resourceSize,
   };

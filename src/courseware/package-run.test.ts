@@ -18,6 +18,7 @@ import {
   type ListedPackage,
   WhenErrorIgnoreSource,
 } from '../vocabulary';
+import { placesInUse } from './package-places';
 import { PackageRun, type PackageRunConfig } from './package-run';
 import { type LessonLayout, sourceManager } from './source-manager';
 
@@ -131,10 +132,31 @@ test('sizes that come as text are added up like others', async () => {
 });
 
 test('too little disk space for the unpacked lesson is reported before anything is downloaded', async () => {
-  vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValueOnce(300);
+  const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
   const { of } = await run([await item(112, { resourceSize: 50_000 })], { whenErrorStop: true });
+  space.mockRestore();
   expect(of('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
   expect(asked()).toEqual([]);
+});
+
+test('on a full disk, a question gets the room of earlier classes, and the open class keeps its packages', async () => {
+  const layout = { reSourceSplit: true };
+  const [open] = (await run([await item(2, { tid: 7 })], {}, layout)).list;
+  const old = ['download/9/old.zip', 'lecture/77/9_a'].map(path => join(APP_USER_LOCAL_TEMP_PATH, path));
+  for (const path of old) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, 'x');
+  }
+  const daysAgo = Date.now() / 1000 - 2 * 86_400;
+  const openLesson = join(sourceManager.lecturePath, `${lesson}`);
+  for (const path of [old[0]!, dirname(old[1]!), open!.fullPath, openLesson])
+    utimesSync(path, daysAgo, daysAgo);
+  const space = vi.spyOn(sourceManager, 'getCacheDiskSpace');
+  space.mockImplementation(async () => (old.some(existsSync) ? 100 : 300));
+  const { events } = await run([await item(2, { tid: 8 }, 'another')], { whenErrorStop: true }, layout);
+  space.mockRestore();
+  expect(events.at(-1)!.event).toBe('finish');
+  expect([open!.fullPath, open!.targetUnzipPath].filter(path => !existsSync(path))).toEqual([]);
 });
 
 test('a package whose download stalls is requested again', async () => {
@@ -316,6 +338,8 @@ test('clearing the cache spares the packages of the open lesson', async () => {
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const [theme] = (await run([await item(11)])).list;
+  // As in the next client.
+  placesInUse.clear();
   const themed = `lecture/${lesson}`;
   const files = {
     old: ['download/9/a.zip', 'download/9/b.part', 'lecture/77/9_a/x', 'lecture/99/2/5.unpacking/x'],
@@ -335,6 +359,7 @@ test('a minute after the start, packages older than two months are deleted if th
   };
   age([...files.old, ...files.kept], monthsAgo);
   age(files.recent, weeksAgo);
+  vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValueOnce(5001);
   sourceManager.init();
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();

@@ -113,8 +113,11 @@ export class PackageRun {
       return false;
     }
     const needed = (kilobytesOf(list) * ROOM_FACTOR) / 1024 + RESERVE;
-    const fits = needed < (await sourceManager.getCacheDiskSpace());
-    if (!fits)
+    const fits =
+      needed < (await sourceManager.getCacheDiskSpace()) ||
+      // No child knows which files to delete, and often it is the packages of earlier classes that fill the disk.
+      (await sourceManager.makeRoom(needed).catch(() => false));
+    if (!fits && !this.isStopped)
       this.tellError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
     return fits && !this.isStopped;
   }

@@ -23,7 +23,7 @@ import { getDiskSize } from './disk-space';
 import { theme } from './lesson-themes';
 import { ZIP_EXPIRES } from './package-checks';
 import { handleHDSource } from './package-contents';
-import { digestOf, placed } from './package-places';
+import { digestOf, placed, placesInUse } from './package-places';
 import {
   findSourceFromCode,
   isCocos,
@@ -52,6 +52,12 @@ const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap
 const HD = 'HD';
 /** Milliseconds after the start at which old packages are deleted. Until then the student needs the disk. */
 const START_IS_OVER = 60_000;
+/** Days for which packages are kept. Each further step is taken only while the disk is still too full. */
+const KEPT_FOR = [ZIP_EXPIRES, 30, 14, 7, 3, 1];
+/** What all lessons share would otherwise be downloaded each day, on a disk that is always nearly full. */
+const A_WEEK = 7;
+/** Megabytes that are kept free for the next classes, for downloaded lessons and for other programs. */
+const SPARE_ROOM = 5000;
 
 const folder = (...names: string[]) => join(...names) + sep;
 const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
@@ -68,15 +74,22 @@ export class SourceManager {
     for (const parent of [dirname(this.lecturePath), this.lecturePath])
       inBackground('packages of an earlier run', endRemovals(parent, removeFolder));
     setTimeout(
-      () => inBackground('packages of earlier weeks', this.clearOldPackages()),
+      () => inBackground('packages of earlier weeks', this.makeRoom(SPARE_ROOM, A_WEEK)),
       START_IS_OVER,
     ).unref();
   }
 
-  /** Without this the packages of a school year would take 36 GB, and on a full disk no class opens. */
-  private clearOldPackages(): Promise<void> {
-    const { zipPath: zips, lecturePath: lessons } = this;
-    return heavyWork.run('clear', { zips, lessons, used: theme.storedFolders, days: ZIP_EXPIRES });
+  /**
+   * Deletes old packages. If no more than so many megabytes are free then, later ones follow. Returns whether there is
+   * room in the end. Without this the packages of a school year would fill the disk, and then no class opens.
+   */
+  async makeRoom(megabytes: number, keptDays = 1): Promise<boolean> {
+    for (const days of KEPT_FOR.filter(step => step >= keptDays)) {
+      const used = [...theme.storedFolders, ...placesInUse];
+      await heavyWork.run('clear', { zips: this.zipPath, lessons: this.lecturePath, used, days });
+      if (megabytes < (await this.getCacheDiskSpace())) return true;
+    }
+    return false;
   }
 
   formatSourceData(

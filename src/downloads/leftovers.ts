@@ -19,7 +19,7 @@ export interface Leftovers {
   zips: string;
   /** Holds a folder for each lesson, named by its number, and others, which stay. */
   lessons: string;
-  /** Folders in which something is still in use. */
+  /** Zips that are still in use, and folders in which something is. */
   used: readonly string[];
   /** So many days after the last change a zip or a lesson is old. */
   days: number;
@@ -27,7 +27,8 @@ export interface Leftovers {
 
 export async function clearLeftovers({ zips, lessons, used, days }: Leftovers): Promise<void> {
   for (const path of await listed(zips, { recursive: true })) {
-    if (await isOlder(path, days, 'file')) await rm(path, { force: true }).catch(() => {});
+    if (!used.includes(path) && (await isOlder(path, days, 'file')))
+      await rm(path, { force: true }).catch(() => {});
   }
   for (const path of await listed(lessons)) {
     const isUsed = used.some(folder => folder.startsWith(path + sep));
