@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { FakePage } from '../../../test/support/fake-shell';
+import { HttpLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
 import type { Cookie, Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
@@ -118,6 +119,7 @@ function installed(step: (url: string) => string | undefined, stored: Cookie[] =
   return {
     ask: (details: RequestDetails) => handlers.onBeforeRequest!(details),
     fail: (details: RequestDetails) => handlers.onFailed!(details),
+    complete: (details: object) => handlers.onCompleted!(details),
     receive: (details: object) => handlers.onHeadersReceived!(details),
     headersBefore,
     detectURL,
@@ -135,6 +137,15 @@ test('a redirected request is not rewritten again, but the next one to the new a
   expect(ask(request('https://new/b', 'xhr', { id: '2' }))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/c', 'xhr', { id: '3' }))).toEqual({});
   expect(detectURL).toHaveBeenCalledTimes(4);
+});
+
+test('the log has an error for each request that the service refuses, also for those of the client', () => {
+  const error = vi.spyOn(HttpLog, 'error').mockImplementation(() => {});
+  const { complete } = installed(url => url);
+  complete({ ...request('https://h/answer', 'other'), status: 503 });
+  complete({ ...request('https://h/answer', 'other'), status: 200 });
+  expect(error.mock.calls).toEqual([[expect.stringMatching(/https:\/\/h\/answer.*503/)]]);
+  error.mockRestore();
 });
 
 test('the mark of the main process is removed from headers, even before the interceptor is complete', () => {

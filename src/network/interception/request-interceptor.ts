@@ -137,9 +137,14 @@ export class RequestInterceptor {
     if (isPartOfService(request)) inBackground('cache recovery', this.needs.recovery.cacheError(request));
   }
 
-  private handleCompletion({ id, url, resourceType, referrer }: RequestDetails): void {
+  private handleCompletion(request: RequestDetails & { status: number }): void {
+    const { id, url, resourceType, referrer, status } = request;
     this.redirects.delete(id);
-    if (!isWebAddress(url) || !this.logType.includes(resourceType)) return;
+    if (!isWebAddress(url)) return;
+    // Nothing else in the log tells why the service doesn't have a student's answer, or why a page is empty.
+    if (status >= 400)
+      HttpLog.error(`[requestInterceptor - 请求被拒绝] - [${url} ${resourceType}] - ${status}`);
+    if (!this.logType.includes(resourceType)) return;
     HttpLog.info(
       `[requestInterceptor - 请求完成] - [${url} ${resourceType}, id=${id} referrer= {${referrer}}]`,
     );
