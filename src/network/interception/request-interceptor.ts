@@ -86,7 +86,7 @@ export class RequestInterceptor {
     const { page, frame, resourceType } = request;
     if (page && resourceType === 'mainFrame') this.follow(page);
     if (mayFetch(request)) return needsLookUp(request) ? { onlyAfar: true } : {};
-    HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${frame?.url}]`);
+    HttpLog.error(`[requestInterceptor - 拒绝外部页面的请求] - [${request.url}] - [${frame?.url}]`);
     return { cancel: true };
   }
 
