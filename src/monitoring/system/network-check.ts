@@ -25,7 +25,9 @@ async function inetChecksite(url: string): Promise<SiteCheck> {
     return { url, ok: answer.status < 400, status: answer.status, ms };
   } catch (error) {
     const isLate = error instanceof Error && error.name === 'TimeoutError';
-    return { url, ok: false, status: -1, ms: 0, msg: isLate ? 'timeout' : messageOf(error) };
+    // The message is always "fetch failed". The code tells an unknown host from a refused certificate.
+    const { cause } = error as { cause?: { code?: string } };
+    return { url, ok: false, status: -1, ms: 0, msg: isLate ? 'timeout' : (cause?.code ?? messageOf(error)) };
   }
 }
 
