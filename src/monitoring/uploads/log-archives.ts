@@ -74,9 +74,8 @@ export class LoggerHelper {
     private readonly pause = sleep,
   ) {}
 
-  /** Notes which logs earlier runs have left, and whose they are. Call it before this run's loggers start. */
+  /** Notes which logs earlier runs have left. Call it before this run's loggers start. */
   _removeLogFileList(): void {
-    this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
     try {
       this.latestLogs = readdirSync(this.places.logs);
     } catch {
@@ -97,6 +96,8 @@ export class LoggerHelper {
    * Copies the logs of the previous run. When the home page is there, sends them, and archives that are still waiting.
    */
   async sendPreviousRun(): Promise<void> {
+    // Not earlier: the first look into the store may find it damaged, and the log has to say so.
+    this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
     const homeIsReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
     await prune(this.places.archives, this.runStart);
     const waiting = await this.findWaitingZips();
