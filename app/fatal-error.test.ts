@@ -50,7 +50,7 @@ test('the error box names the cause, and a new version is blamed only for its ow
 test('the error box also appears if the test file in the data folder cannot be deleted', () => {
   mkdirSync(join(folder, 'data/write-test'), { recursive: true });
   showFatalError(new Error('anything'));
-  expect(said).toEqual([expect.stringContaining('数据异常')]);
+  expect(said).toEqual([expect.stringContaining('无法保存数据')]);
 });
 
 test('on Windows the error box only opens when the client exits, since it would close with the client', () => {

@@ -37,8 +37,9 @@ export function showFatalError(error: unknown): void {
 
 /** Tests the data folder first, because a browser that can't write its profile there doesn't say so. */
 function reasonOf(error: unknown): Reason {
-  const reason = REASONS[errorOfFolder(application.getPath('userData'))];
-  if (reason) return reason;
+  const code = errorOfFolder(application.getPath('userData'));
+  // A missing network drive, for example, has codes that are not in the table.
+  if (code) return REASONS[code] ?? 'not-writable';
   if ((error as NodeJS.ErrnoException).code === 'EBUSY') return 'held';
   return error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken';
 }
