@@ -116,7 +116,7 @@ export class BatchDownload<Entry extends BatchEntry> {
   }
 
   private tellError(error: DownloadFailure, entry: Entry): void {
-    CommonDownloadLog.info('nodeBatchDownload error', messageOf(error));
+    CommonDownloadLog.info('nodeBatchDownload error', messageOf(error), entry.url);
     this.listener.onError?.(error, this.files, entry);
     if (this.config.whenErrorStop) this.stop();
   }
