@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { SignalManagerLog } from '../base/log/logger';
-import { msgListStructure, noteEntries, noteSignals } from './frames';
+import { formatMsgList, msgListStructure, noteEntries, noteSignals } from './frames';
 
 const [CUT, WHOLE] = ['{"sig_no":', '{"sig_no":5}'];
 const ABYSS = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
@@ -18,4 +18,9 @@ test.each([
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   expect(read()).toMatchObject([{ sig_no: 5 }]);
   expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${who}`)]);
+});
+
+test("ids of open interactions that can't be written as JSON count as none", () => {
+  const msg_data = JSON.stringify({ data: `{"interact_contain_id":[${ABYSS}]}` });
+  expect(formatMsgList([{ signal_id: 7, msg_data }])).toEqual({ signal_id: 7, interact_contain_id: [] });
 });

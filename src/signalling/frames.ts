@@ -21,14 +21,20 @@ const DEEPEST = 500;
  * Whether code that handles a signal would fail at this value, and lose the signals that came with it. The service may pass
  * on whatever a student sends. A record with a member "toString" can't be made into text, not even for the log.
  */
-export const isHarmful = (value: unknown, level = 0): boolean =>
+const isHarmful = (value: unknown, level = 0): boolean =>
   typeof value === 'object' &&
   value !== null &&
   (level === DEEPEST ||
     Object.hasOwn(value, 'toString') ||
     Object.values(value).some(member => isHarmful(member, level + 1)));
 
-/** A list of signals of which some may be JSON text; what is no record is left out. */
+/** Reads a signal that may be JSON text. Returns nothing if it is no record, or would do harm. */
+export function readSignal(value: unknown, fail: (error: unknown) => void): ClassSignal | undefined {
+  const signal = typeof value === 'string' ? parsed<unknown>(value, undefined, fail) : value;
+  return isObject(signal) && !isHarmful(signal) ? (signal as unknown as ClassSignal) : undefined;
+}
+
+/** A list of signals of which some may be JSON text; those that can't be read are left out. */
 export function msgListStructure(list: unknown): ClassSignal[] {
   if (!Array.isArray(list)) {
     SocketServiceLog.info('msgListStructure ', typeof list);
@@ -36,8 +42,8 @@ export function msgListStructure(list: unknown): ClassSignal[] {
   }
   return list.flatMap(member => {
     const fail = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
-    const signal = typeof member === 'string' ? parsed<unknown>(member, undefined, fail) : member;
-    if (isObject(signal) && !isHarmful(signal)) return [signal as unknown as ClassSignal];
+    const signal = readSignal(member, fail);
+    if (signal) return [signal];
     dropped('NormalChannel', {}, "a message can't be read");
     return [];
   });
@@ -80,7 +86,7 @@ export function formatMsgList(list: NoteEntry[]): {
     const { data } = JSON.parse(String(last.msg_data));
     const { interact_contain_id: ids = [] } = typeof data === 'string' ? JSON.parse(data) : data;
     const read = typeof ids === 'string' ? JSON.parse(ids) : ids;
-    return { signal_id, interact_contain_id: Array.isArray(read) ? read : [] };
+    return { signal_id, interact_contain_id: Array.isArray(read) && !isHarmful(read) ? read : [] };
   } catch (error) {
     SocketServiceLog.error('parseError', error);
     return { signal_id, interact_contain_id: [] };

@@ -4,10 +4,9 @@ import { SocketServiceLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
-import { parsed } from '../vocabulary/parsed';
 import { type Clock, Timer } from './clock';
 import { AS_JSON, type Line } from './connection-settings';
-import { formatMsgList, isHarmful, noteEntries } from './frames';
+import { formatMsgList, noteEntries, readSignal } from './frames';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry, ServerFrame } from './protocol';
 
@@ -182,9 +181,8 @@ export class Recovery {
 /** Unlike later signals, these keep `data` as text: that is how pages expect them. */
 function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
   const fail = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
-  const signal = typeof msg_data === 'string' ? parsed<unknown>(msg_data, undefined, fail) : msg_data;
-  if (isObject(signal) && !isHarmful(signal))
-    return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
+  const signal = readSignal(msg_data, fail);
+  if (signal) return [{ ...signal, sig_id: Number(signal_id) }];
   dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
   return [];
 }
