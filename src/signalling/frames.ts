@@ -21,7 +21,7 @@ const DEEPEST = 500;
  * Whether code that handles a signal would fail at this value, and lose the signals that came with it. The service may pass
  * on whatever a student sends. A record with a member "toString" can't be made into text, not even for the log.
  */
-const isHarmful = (value: unknown, level = 0): boolean =>
+export const isHarmful = (value: unknown, level = 0): boolean =>
   typeof value === 'object' &&
   value !== null &&
   (level === DEEPEST ||

@@ -32,6 +32,8 @@ function recorded(...lines: (object | string)[]): string {
 }
 
 const record = (n: number) => ({ time_produce: n * 100, signal_type: 0, signal_data: signal(n) });
+/** The answer to a page that asks for all signals can't be written with it. */
+const ABYSS = `{"time_produce":150,"signal_data":${'{"a":'.repeat(9999)}0${'}'.repeat(10_000)}`;
 const several = { time_produce: 300, signal_type: 1, signal_list: [signal(3), signal(4)] };
 const first = (n: number) => `${n * 100} ${JSON.stringify(signal(n))}`;
 
@@ -42,6 +44,7 @@ test.each([
   ['3 is read', [{ version: 3 }, record(1), record(2)], [1, 2]],
   ['4 is read without its lists, which are for AI classes', [{ version: 4 }, several, record(1)], [1]],
   ['4 is read except for a truncated line', [{ version: 4 }, record(1), '{"time_pro', record(2)], [1, 2]],
+  ['4 is read except for what nests too deep', [{ version: 4 }, record(1), ABYSS, record(2)], [1, 2]],
   ['5, which is unknown, gives no signals', [{ version: 5 }, record(1)], []],
 ])('a recording of version %s', (_version, lines, expected) => {
   const store = new SignalStore(recorded(...lines));

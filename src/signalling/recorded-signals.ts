@@ -4,6 +4,7 @@ import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
 import { parsed } from '../vocabulary/parsed';
+import { isHarmful } from './frames';
 
 /** What a store is keyed by: the moment of a signal, or the interaction that it belongs to. */
 export const SignalStoreDataMode = { time: 'time', interactID: 'interactID' } as const;
@@ -82,7 +83,7 @@ export class SignalStore {
   private readLine(line: string): void {
     try {
       if (this.version === FIRST_VERSION) this.readFirstVersion(line);
-      else this.addRecordedLine(JSON.parse(line));
+      else this.addRecordedLine(harmless(line));
     } catch (error) {
       LocalSignalLog.error('解析本地信令出错 :', messageOf(error));
     }
@@ -92,7 +93,7 @@ export class SignalStore {
   private readFirstVersion(line: string): void {
     const [, time, signal] = line.match(/^(\d+)\s(\{.*)$/s) ?? [];
     if (!signal) throw new Error(`no signal in "${line}"`);
-    this.addByTime(Number(time), JSON.parse(signal));
+    this.addByTime(Number(time), harmless(signal));
   }
 
   private addRecordedLine({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {
@@ -111,6 +112,13 @@ export class SignalStore {
   private addByTime(startTime: number, data: ClassSignal): void {
     this.signals.set(`${startTime}_${data.sig_uid}`, { startTime, data });
   }
+}
+
+/** Parses what was recorded. A class may have recorded anything that its students sent. */
+function harmless<Value>(text: string): Value {
+  const value = JSON.parse(text);
+  if (isHarmful(value)) throw new Error('it would do harm');
+  return value;
 }
 
 /** Nothing when the line is no header. */
