@@ -47,6 +47,10 @@ export function stayInside(event: KeyboardEvent): void {
   next?.focus();
 }
 
+/** Call it on "focusout": whether the focus has left the element that listens, and not only moved inside it. */
+export const hasLeft = ({ currentTarget, relatedTarget }: FocusEvent): boolean =>
+  !(currentTarget as Element).contains(relatedTarget as Element | null);
+
 /** Calls `act` on the Escape key, wherever the focus is in this page. */
 export function useEscape(act: () => void): void {
   const press = ({ key }: KeyboardEvent) => key === 'Escape' && act();
