@@ -19,6 +19,9 @@ export function kindOf<Other extends string>({ type }: AnswerOptions, other: Oth
   return String(type) === WRONG ? 'wrong' : other;
 }
 
+/** What the drawings tell, in words for screen readers. */
+export const HEADLINES = { right: '回答正确', wrong: '没答对哦', join: '积极参与', submit: '已提交' };
+
 /** "+12" is 12. Text that is no number is NaN, for which `figuresOf` has no figures. */
 export const creditOf = ({ creditClerk }: AnswerOptions): number =>
   creditClerk ? Number(String(creditClerk).replace('+', '')) : 0;

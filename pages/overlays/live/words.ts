@@ -17,6 +17,21 @@ export const AnswerType = {
 } as const;
 export type AnswerType = ValueOf<typeof AnswerType>;
 
+/** What the drawings of the boards say, for screen readers. */
+export const HEADLINES: Partial<Record<number, string>> = {
+  [AnswerType.AnswerRight]: '回答正确',
+  [AnswerType.NotPartake]: '没有作答',
+  [AnswerType.NotAnswer]: '没有作答',
+  [AnswerType.Partake]: '积极参与',
+  [AnswerType.AnswerWrong]: '没答对哦',
+  [AnswerType.KeepTrying]: '继续加油',
+  [AnswerType.Partake_1]: '参与成功',
+  [AnswerType.NotPartake_1]: '没有参与',
+  [AnswerType.Partake_Video_Speech]: '讲得真棒',
+  [AnswerType.AnswerRightNoCredit]: '回答正确',
+  [AnswerType.AnswerWrongNoCredit]: '没答对哦',
+};
+
 export const LabelLevel = { None: 0, Excellent: 1, Elite: 2, SuperStudent: 3, God: 4 } as const;
 export type LabelLevel = ValueOf<typeof LabelLevel>;
 
