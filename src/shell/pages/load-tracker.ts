@@ -127,7 +127,7 @@ export class LoadTracker {
 
   /** The frame has stopped. */
   stopped(): void {
-    // `committed` follows.
+    // The engine announces the document late. `committed` follows, and ends this load.
     if (this.next?.reached) this.next.reached = 'loaded';
     // Without a new document: a download, an empty answer, a stopped load.
     else if (this.next) this.fail(this.next.id, ABORTED, this.next.url);

@@ -228,7 +228,7 @@ function runInHost({
 
   /** The frame that fills the screen in the browser's own way, as a film in a nested frame does. It hides all others. */
   const filmNow = () => document.fullscreenElement as HTMLIFrameElement | null;
-  /** Whether the film hides this frame, which should lie above it. The Tab key leads to all frames that can be seen. */
+  /** Whether the film hides a frame that should lie above it. Only frames that can be seen have the `tabIndex` 0. */
   const isHiddenByFilm = (frame: HTMLIFrameElement): boolean => {
     const film = filmNow();
     const { pointerEvents, zIndex } = frame.style;
