@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
-import { APP_USER_LOCAL_DOWNLOAD_PATH } from '../config';
+import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_LECTURE_PATH } from '../config';
 import { type ListedPackage, type PlacedPackage, UNKNOWN_SOURCE_TYPE } from '../vocabulary';
 import { querySourceRangeNameByType } from './source-rules';
 
@@ -12,7 +12,10 @@ export interface PackagePlace
   isShared: boolean;
 }
 
-/** The zips and folders of all packages that were asked for since the start. Some of them are open in a class. */
+/**
+ * The zips that were asked for since the last class, and the folders of their lessons. They are never deleted to make
+ * room, because the open class may need them.
+ */
 export const placesInUse = new Set<string>();
 
 export const digestOf = ({ digest, md5 }: ListedPackage): string => digest || md5 || '';
@@ -27,7 +30,7 @@ export function placed(item: ListedPackage, { lessonId, isShared, ...place }: Pa
   const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));
   const fileName = `${digestOf(item)}.zip`;
   const fullPath = join(targetPath, fileName);
-  placesInUse.add(fullPath).add(place.targetUnzipPath);
+  placesInUse.add(fullPath).add(join(APP_USER_LOCAL_LECTURE_PATH, lessonId));
   return {
     ...place,
     url: item.cdnUrlList?.length

@@ -152,8 +152,9 @@ test('on a full disk, a question gets the room of earlier classes, and the open 
   for (const path of [old[0]!, dirname(old[1]!), open!.fullPath, openLesson])
     utimesSync(path, daysAgo, daysAgo);
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace');
-  space.mockImplementation(async () => (old.some(existsSync) ? 100 : 300));
-  const { events } = await run([await item(2, { tid: 8 }, 'another')], { whenErrorStop: true }, layout);
+  space.mockImplementation(async () => (old.some(existsSync) ? 0 : Number.POSITIVE_INFINITY));
+  const large = await item(2, { tid: 8, resourceSize: 2 ** 50 }, 'another');
+  const { events } = await run([large], { whenErrorStop: true }, layout);
   space.mockRestore();
   expect(events.at(-1)!.event).toBe('finish');
   expect([open!.fullPath, open!.targetUnzipPath].filter(path => !existsSync(path))).toEqual([]);
@@ -342,8 +343,14 @@ test('a minute after the start, packages older than two months are deleted if th
   placesInUse.clear();
   const themed = `lecture/${lesson}`;
   const files = {
-    old: ['download/9/a.zip', 'download/9/b.part', 'lecture/77/9_a/x', 'lecture/99/2/5.unpacking/x'],
-    kept: ['lecture/exercise/x', 'lecture/THEME_ROOM/11_a/x', `${themed}/112_a/x`],
+    old: [
+      'download/9/a.zip',
+      'download/9/b.part',
+      'lecture/77/9_a/x',
+      'lecture/99/2/5.unpacking/x',
+      `${themed}/112_a/x`,
+    ],
+    kept: ['lecture/exercise/x', 'lecture/THEME_ROOM/11_a/x'],
     recent: ['download/9/c.zip', 'lecture/99/9_a/x'],
   };
   const at = (path: string) => join(APP_USER_LOCAL_TEMP_PATH, path);
@@ -351,15 +358,14 @@ test('a minute after the start, packages older than two months are deleted if th
     mkdirSync(dirname(at(path)), { recursive: true });
     writeFileSync(at(path), 'x');
   }
-  const [monthsAgo, weeksAgo] = [61, 59].map(days => Date.now() / 1000 - days * 86_400) as [number, number];
+  const [monthsAgo, daysAgo] = [61, 6].map(days => Date.now() / 1000 - days * 86_400) as [number, number];
   const age = (paths: string[], time: number) => {
     for (const path of paths) {
       for (let part = path; part.includes('/'); part = dirname(part)) utimesSync(at(part), time, time);
     }
   };
   age([...files.old, ...files.kept], monthsAgo);
-  age(files.recent, weeksAgo);
-  vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValueOnce(5001);
+  age(files.recent, daysAgo);
   sourceManager.init();
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();

@@ -52,8 +52,6 @@ const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap
 const HD = 'HD';
 /** Milliseconds after the start at which old packages are deleted. Until then the student needs the disk. */
 const START_IS_OVER = 60_000;
-/** Days for which packages are kept. Each further step is taken only while the disk is still too full. */
-const KEPT_FOR = [ZIP_EXPIRES, 30, 14, 7, 3, 1];
 /** What all lessons share would otherwise be downloaded each day, on a disk that is always nearly full. */
 const A_WEEK = 7;
 /** Megabytes that are kept free for the next classes, for downloaded lessons and for other programs. */
@@ -80,16 +78,19 @@ export class SourceManager {
   }
 
   /**
-   * Deletes old packages. If no more than so many megabytes are free then, later ones follow. Returns whether there is
-   * room in the end. Without this the packages of a school year would fill the disk, and then no class opens.
+   * Deletes packages of earlier classes until more than so many megabytes are free, and returns whether they are. Those of
+   * the last `keptDays` stay. Without this the packages of a school year would fill the disk, and then no class opens.
    */
   async makeRoom(megabytes: number, keptDays = 1): Promise<boolean> {
-    for (const days of KEPT_FOR.filter(step => step >= keptDays)) {
-      const used = [...theme.storedFolders, ...placesInUse];
-      await heavyWork.run('clear', { zips: this.zipPath, lessons: this.lecturePath, used, days });
-      if (megabytes < (await this.getCacheDiskSpace())) return true;
-    }
-    return false;
+    await heavyWork.run('clear', {
+      zips: this.zipPath,
+      lessons: this.lecturePath,
+      used: [...theme.storedFolders, ...placesInUse],
+      expiredDays: ZIP_EXPIRES,
+      megabytes,
+      keptDays,
+    });
+    return megabytes < (await this.getCacheDiskSpace());
   }
 
   formatSourceData(

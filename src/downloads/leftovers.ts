@@ -1,10 +1,11 @@
 /** Frees disk space: deletes packages that are no longer used, and what interrupted runs have left unfinished. */
-import { readdir, stat } from 'node:fs/promises';
-import { basename, join, sep } from 'node:path';
+import { readdir, stat, statfs } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
 import { removeFolder } from '../base/files/whole-folders';
 import { rm } from '../shell/tools/held-files';
 
 const DAY = 86_400_000;
+const MEGABYTE = 1024 * 1024;
 /**
  * Days after which an unfinished folder is deleted. Unpacking and deleting a package take only minutes, but the clock
  * may be changed meanwhile.
@@ -19,42 +20,68 @@ export interface Leftovers {
   zips: string;
   /** Holds a folder for each lesson, named by its number, and others, which stay. */
   lessons: string;
-  /** Zips that are still in use, and folders in which something is. */
+  /** Zips, lessons, and packages in lessons that are still needed. */
   used: readonly string[];
-  /** So many days after the last change a zip or a lesson is old. */
-  days: number;
+  /** Packages that haven't changed for so many days are deleted. */
+  expiredDays: number;
+  /** While no more than so many megabytes are free, newer packages are deleted as well. */
+  megabytes: number;
+  /** Packages that have changed in the last so many days stay. */
+  keptDays: number;
 }
 
-export async function clearLeftovers({ zips, lessons, used, days }: Leftovers): Promise<void> {
-  for (const path of await listed(zips, { recursive: true })) {
-    if (!used.includes(path) && (await isOlder(path, days, 'file')))
-      await rm(path, { force: true }).catch(() => {});
-  }
-  for (const path of await listed(lessons)) {
-    const isUsed = used.some(folder => folder.startsWith(path + sep));
-    const isLesson = /^\d+$/.test(basename(path));
-    // A folder that another program has locked stays until the next time.
-    if (isLesson && !isUsed && (await isOlder(path, days, 'folder')))
-      await removeFolder(path).catch(() => {});
-  }
+/** Deletes old packages, the oldest first. */
+export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
+  const { zips, lessons, used, expiredDays, megabytes, keptDays } = leftovers;
   await clearHalfMade(lessons, DEPTH);
+  const found = [...(await listed(zips, 'file', true)), ...(await unusedLessons(lessons, used))];
+  const ages = new Map<string, number>();
+  for (const path of found) if (!used.includes(path)) ages.set(path, await ageOf(path));
+  for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
+    // Read again, because the student may have opened the lesson meanwhile.
+    const age = await ageOf(path);
+    const isOld = age > expiredDays || (age > keptDays && (await freeMegabytes(dirname(path))) <= megabytes);
+    // What another program has locked stays until the next time.
+    if (isOld) await removeFolder(path).catch(() => {});
+  }
+}
+
+/** Whole lessons, and the packages of those that have one in use. */
+async function unusedLessons(lessons: string, used: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const lesson of await listed(lessons, 'folder')) {
+    if (!/^\d+$/.test(basename(lesson)) || used.includes(lesson)) continue;
+    const isPartlyUsed = used.some(path => path.startsWith(lesson + sep));
+    found.push(...(isPartlyUsed ? await listed(lesson, 'folder') : [lesson]));
+  }
+  return found;
 }
 
 async function clearHalfMade(folder: string, depth: number): Promise<void> {
-  for (const path of await listed(folder)) {
+  for (const path of await listed(folder, 'folder')) {
     if (!ENDINGS.some(ending => path.endsWith(ending))) {
       if (depth > 1) await clearHalfMade(path, depth - 1);
-    } else if (await isOlder(path, HALF_MADE, 'folder')) {
+    } else if ((await ageOf(path)) > HALF_MADE) {
       await rm(path, { recursive: true, force: true }).catch(() => {});
     }
   }
 }
 
-const listed = async (folder: string, options?: { recursive: boolean }): Promise<string[]> =>
-  (await readdir(folder, options).catch(() => [])).map(name => join(folder, name));
+/** Links are left out: they may lead to what isn't a package. */
+async function listed(folder: string, kind: 'file' | 'folder', recursive = false): Promise<string[]> {
+  const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
+  return entries
+    .filter(entry => (kind === 'file' ? entry.isFile() : entry.isDirectory()))
+    .map(({ parentPath, name }) => join(parentPath, name));
+}
 
-async function isOlder(path: string, days: number, kind: 'file' | 'folder'): Promise<boolean> {
+/** Days since the last change; 0 if the file or folder has gone. */
+async function ageOf(path: string): Promise<number> {
   const found = await stat(path).catch(() => undefined);
-  if (!found || found.isDirectory() !== (kind === 'folder')) return false;
-  return found.mtimeMs + days * DAY < Date.now();
+  return found ? (Date.now() - found.mtimeMs) / DAY : 0;
+}
+
+async function freeMegabytes(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder);
+  return (bavail * bsize) / MEGABYTE;
 }
