@@ -4,9 +4,10 @@ import type { RequestDetails, ResourceType } from '../../shell/types';
 /**
  * Errors of a damaged cache. A cache miss isn't one: it also occurs when a page goes back to the answer of a form,
  * which is never cached. Nor is ERR_CACHE_AUTH_FAILURE_AFTER_READ: a server has sent half of a file, and wants a password
- * for the rest. The browser forgets such a file by itself.
+ * for the rest. The browser forgets such a file by itself. Networks cause errors such as
+ * ERR_DNS_CACHE_INVALIDATION_IN_PROGRESS.
  */
-const DAMAGE = /CACHE(?!_MISS|_AUTH)/;
+const DAMAGE = /ERR_CACHE_(?!MISS|AUTH)/;
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
 
 export interface CacheRecoveryNeeds {

@@ -292,7 +292,8 @@ test('a damaged cache is cleared once, and again after a failure', async () => {
   expect(showErrorBox).not.toHaveBeenCalled();
 
   await recovery.cacheError({ ...failure, resourceType: 'image' });
-  await recovery.cacheError({ ...failure, error: 'net::ERR_CACHE_AUTH_FAILURE_AFTER_READ' });
+  for (const error of ['CACHE_AUTH_FAILURE_AFTER_READ', 'DNS_CACHE_INVALIDATION_IN_PROGRESS'])
+    await recovery.cacheError({ ...failure, error: `net::ERR_${error}` });
   await Promise.all([recovery.cacheError(failure), recovery.cacheError(failure)]);
   expect(clearCaches).toHaveBeenCalledTimes(2);
   expect(quit).toHaveBeenCalledTimes(1);
