@@ -60,7 +60,7 @@ export function answerFile(
     status: from > 0 ? 206 : 200,
     headers: {
       etag,
-      'content-type': 'application/octet-stream',
+      'content-type': faults.notZip ? 'text/html' : 'application/octet-stream',
       'content-length': String(content.length - from),
       ...(from > 0 && { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}` }),
     },

@@ -16,12 +16,13 @@ const dispatcher = connections({
 
 /**
  * Downloads a bundle. Its content will run on this computer, so it has to come over https, and redirects are not
- * followed. Returns whether the server had the bundle. If not, its error page is saved, and can't be unpacked then.
+ * followed. Returns whether the server had the bundle. If not, its error page is saved, and can't be unpacked then. Some
+ * servers send that page with the status of a success.
  */
 export async function downloadBundle(url: string, file: string): Promise<boolean> {
   if (new URL(url).protocol !== 'https:')
     throw new TransferError('refused', `${url} does not begin with https`);
-  const { statusCode, body } = await request(url, { dispatcher });
+  const { statusCode, headers, body } = await request(url, { dispatcher });
   await pipeline(body, createWriteStream(file));
-  return statusCode < 300;
+  return statusCode < 300 && !String(headers['content-type']).startsWith('text/html');
 }

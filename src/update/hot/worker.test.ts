@@ -125,8 +125,8 @@ test.each<
 >([
   ['an http address', 'downloadError', () => ({}), { isPlain: true }],
   ['a connection that breaks off', 'downloadError', () => ({}), { faults: { cutAfter: 100 } }],
-  ['a missing file', 'unZipError', () => ({}), { faults: { status: 404 } }],
-  ['a web page in place of the bundle', 'unZipError', () => ({}), { faults: { notZip: true } }],
+  ['a missing bundle', 'unZipError', () => ({}), { faults: { status: 404 } }],
+  ['a missing bundle with the status of a success', 'unZipError', () => ({}), { faults: { notZip: true } }],
   ['a wrong digest', 'diffError', () => ({ manifest: { md5: '0' } })],
   ['a damaged file in the archive', 'diffError', async () => ({ archive: await damaged() })],
   ['a truncated archive', 'diffError', async () => ({ archive: (await archiveOf('new')).subarray(0, -1) })],
@@ -134,7 +134,7 @@ test.each<
 ])('%s leaves the client as it was', async (what, code, bundle, options) => {
   const { isSuccess, msg, result } = await update(await bundle(), options);
   expect([isSuccess, msg, result.isSuccess, result.msg]).toEqual([false, code, false, code]);
-  expect(Boolean(result.isMissing)).toBe(what === 'a missing file');
+  expect(Boolean(result.isMissing)).toBe(what.startsWith('a missing bundle'));
   expect(mainOf(files.archive)).toBe('old');
   expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
   expect(existsSync(files.bundle)).toBe(false);
