@@ -12,8 +12,8 @@ class Bandwidth extends Events<{ reserved: []; released: [] }> {
     this.emit('reserved');
   }
 
+  /** Also emits if nothing was reserved: the hot update stops for a downloaded lesson, too, and begins anew then. */
   release(): void {
-    if (!this.isReserved) return;
     this.isReserved = false;
     this.emit('released');
   }

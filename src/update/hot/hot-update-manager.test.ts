@@ -136,7 +136,6 @@ test('abort() ends the worker until the class is over, but not a check that is s
   expect(worker.kill).toHaveBeenCalledOnce();
   expect(client.status).toBe('none');
   expect(points.at(-1)).toMatchObject({ preSuc: 0, preErrorMsg: 'abort' });
-  bandwidth.reserve();
   bandwidth.release();
   await vi.waitFor(() => expect(started).toHaveLength(2));
 });

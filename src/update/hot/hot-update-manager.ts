@@ -126,7 +126,7 @@ export class HotUpdateManager {
 
   /**
    * Stops the download when a class is about to be entered, which needs the whole bandwidth. It begins anew when the
-   * student is back at home. Otherwise those who always go to class at once would never get an update.
+   * bandwidth is free again. Otherwise students who always go to class at once would never get an update.
    */
   abort(): void {
     if (this.stage.at !== 'fetching') return;
