@@ -139,6 +139,15 @@ test('too little disk space for the unpacked lesson is reported before anything 
   expect(asked()).toEqual([]);
 });
 
+test('a lesson whose packages are there also opens again when they have filled the disk', async () => {
+  const items = [await item(112, { resourceSize: 50_000 })];
+  await run(items);
+  const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
+  const { events } = await run(items, { whenErrorStop: true });
+  space.mockRestore();
+  expect(events.at(-1)!.event).toBe('finish');
+});
+
 test('on a full disk, a question gets the room of earlier classes, and the open class keeps its packages', async () => {
   const layout = { reSourceSplit: true };
   const [open] = (await run([await item(2, { tid: 7 })], {}, layout)).list;

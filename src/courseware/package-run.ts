@@ -1,3 +1,4 @@
+import { existenceKind } from '../base/files/file-system';
 import { inBackground } from '../base/log/background';
 import { CoursewareLog, DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
@@ -40,7 +41,7 @@ type Parameters = Partial<LectureDownloadEvent['parameters']>;
 
 /** Megabytes that must stay free when all packages are unpacked. */
 const RESERVE = 200;
-/** A run needs this many times the size of its zips. */
+/** A run needs this many times the size of the zips that it brings. */
 const ROOM_FACTOR = 4;
 const STOP_AFTER_ERROR_MS = 1000;
 
@@ -112,7 +113,9 @@ export class PackageRun {
       this.tellError({ errType: type, errMsg: `${lectureErrorTypeMsg[type]} ${type}_${sourceType}` });
       return false;
     }
-    const needed = (kilobytesOf(list) * ROOM_FACTOR) / 1024 + RESERVE;
+    // A student who comes back to a lesson, for example after a crash, has most of its packages already.
+    const missing = list.filter(({ targetUnzipPath }) => !existenceKind(targetUnzipPath));
+    const needed = (kilobytesOf(missing) * ROOM_FACTOR) / 1024 + RESERVE;
     const fits =
       needed < (await sourceManager.getCacheDiskSpace()) ||
       // No child knows which files to delete, and often it is the packages of earlier classes that fill the disk.
