@@ -100,7 +100,7 @@ async function fetchPart(mine: Session, fetch: () => Promise<boolean>): Promise<
   }, SLOW_MS);
   try {
     for (let attempt = 1; isOpen(mine) && !(await fetch()); attempt++) {
-      if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络后再试');
+      if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络和存储空间后再试');
       mine.word = '网络有点慢，正在重试…';
       await new Promise(resolve => setTimeout(resolve, PAUSE_MS * attempt));
     }
