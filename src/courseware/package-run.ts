@@ -114,7 +114,7 @@ export class PackageRun {
       return false;
     }
     // A student who comes back to a lesson, for example after a crash, has most of its packages already.
-    const missing = list.filter(({ targetUnzipPath }) => !existenceKind(targetUnzipPath));
+    const missing = list.filter(item => ![item.fullPath, item.targetUnzipPath].every(existenceKind));
     const needed = (kilobytesOf(missing) * ROOM_FACTOR) / 1024 + RESERVE;
     const fits =
       needed < (await sourceManager.getCacheDiskSpace()) ||
