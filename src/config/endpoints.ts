@@ -41,7 +41,7 @@ export interface Endpoints {
   webSite: string;
   /** Domain of the test environment. */
   testDomain: string;
-  /** HTTPS pages of these domains, and of the service's own sites, count as safe without a look-up at `tools`. */
+  /** HTTPS pages of these domains count as safe without a look-up at `tools`, and so do the service's own pages. */
   safeDomains: readonly string[];
   /**
    * Pages of these may start programs, and read, save and upload files; when absent, those of the home page's host and of

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { runtimeConfig } from '../../config';
 import type { Page, ResourceType } from '../../shell/types';
 import { Events } from '../../vocabulary/emitter';
 import { UnSafeBlock } from './unsafe-block';
@@ -33,6 +34,7 @@ const navigate = (url: string, resourceType: ResourceType = 'mainFrame') =>
 
 test.each<[string, ResourceType, boolean]>([
   ['https://www.good.test/a', 'mainFrame', false],
+  [`${runtimeConfig.appHost}/a`, 'mainFrame', false],
   ['https://notgood.test/a', 'subFrame', true],
   ['http://good.test/a', 'mainFrame', true],
   ['http://localhost:81/a', 'mainFrame', false],

@@ -9,7 +9,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import type { Page, RequestDetails, ResourceType } from '../../shell/types';
 import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
-import { SERVICE_SITES } from '../rights/service-pages';
+import { isOnlinePage } from '../rights/service-pages';
 import { isFrame } from './request-kinds';
 
 interface LookupAnswer {
@@ -55,7 +55,8 @@ export class UnSafeBlock {
 
   /** Navigations by plain HTTP, and by HTTPS to hosts that are not known to be good. */
   urlMatch(url: string, resourceType: ResourceType): boolean {
-    if (!isFrame(resourceType) || !URL.canParse(url)) return false;
+    // One wrong answer about the service's own pages would keep all students out of class.
+    if (!isFrame(resourceType) || !URL.canParse(url) || isOnlinePage(url)) return false;
     const { protocol, hostname } = new URL(url);
     if (protocol === 'http:') return hostname !== 'localhost' && hostname !== '127.0.0.1';
     return protocol === 'https:' && !this.isInWhitelist(hostname);
@@ -147,8 +148,7 @@ export const unsafeBlock = new UnSafeBlock({
   isOn: () =>
     Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_COMBINE) || runtimeConfig.pc_unsafe_block),
   showsPage: () => Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_SHOWPAGE_COMBINE)),
-  // One wrong answer about the service's own sites would keep all students out of class.
-  safeDomains: [...endpoints.safeDomains, ...SERVICE_SITES],
+  safeDomains: endpoints.safeDomains,
   lookUp: async query => {
     const address = runtimeConfig.openDevApi ? apis.blockApiDev : apis.blockApi;
     return (await netRequest(address, { method: 'GET', query })).json();

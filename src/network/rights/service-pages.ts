@@ -31,12 +31,12 @@ function isShippedFile(url: string): boolean {
   }
 }
 
-export const SERVICE_SITES = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN].map(siteOf);
+const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
 /** The service's sites, and the hosts to which its request rules move pages. */
 export const serviceDomains = (): string[] => [
-  ...new Set([...SERVICE_SITES, ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
+  ...new Set([...ORIGINS.map(siteOf), ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
 ];
-const isServiceSite = serviceSites(SERVICE_SITES);
+const isServiceSite = serviceSites(ORIGINS);
 
 /** The service's sites and the hosts that its request rules name: the student's cookies are for these. */
 export function isServiceAddress(url: string): boolean {
