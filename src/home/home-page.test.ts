@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { shellCookies } from '../base/http/cookies';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
+import { SESSION_COOKIE } from '../vocabulary';
 import { HomePage, takeStorageSnapshot } from './home-page';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { windowAdapter } from './window-adapter';
@@ -137,30 +139,23 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
-const onlyWithout = (withCookies: boolean) => !withCookies;
-test.each<[string, number, number, (withCookies: boolean, asked: number) => boolean, number]>([
-  ['are deleted if its host answers only without them', 9000, 0, onlyWithout, 1],
-  ['stay if its host answers with them, too', 9000, 0, () => true, 0],
-  ['stay if its host was only silent for a moment', 9000, 0, (_, asked) => asked > 1, 0],
-  ['stay if they are not too many', 7000, 0, onlyWithout, 0],
-  ['stay if only those of a foreign network are too many', 7000, 9000, onlyWithout, 0],
-])('cookies with which the home page fails %s', async (_name, own, foreign, answers, times) => {
-  const clear = vi.fn(async () => {});
-  let size = own + foreign;
-  let asked = 0;
+test.each<[string, (cookies: boolean) => number, string[]]>([
+  ['because of cookies are deleted, but not the session', cookies => (cookies ? 431 : 200), [SESSION_COOKIE]],
+  ['without cookies, too, stay', () => 400, ['a', SESSION_COOKIE, 'b']],
+  ['only while it is overloaded stay', cookies => (cookies ? 502 : 200), ['a', SESSION_COOKIE, 'b']],
+])('the cookies of a home page whose host refuses requests %s', async (_name, answer, left) => {
+  let stored = ['a', SESSION_COOKIE, 'b'];
+  vi.spyOn(shellCookies, 'get').mockImplementation(async () => stored.map(name => ({ name, value: '' })));
+  vi.spyOn(shellCookies, 'remove').mockImplementation(async (_url, name) => {
+    stored = stored.filter(it => it !== name);
+    return true;
+  });
   Object.assign(fakeShell.network, {
-    cookies: {
-      get: async () => [{ name: 'planted', value: 'x'.repeat(size) }],
-      forgetUnproven: async () => {
-        size = own;
-      },
-      clear,
-    },
-    request: async ({ cookies }: { cookies: boolean }) => ({ status: answers(cookies, ++asked) ? 200 : 431 }),
+    request: async ({ cookies }: { cookies: boolean }) => ({ status: answer(cookies) }),
   });
   shown.showLoadFailure(home.page);
   await seconds(1);
-  expect(clear).toHaveBeenCalledTimes(times);
+  expect(stored).toEqual(left);
 });
 
 test('a home page whose scripts come over a slow line gets time to draw', async () => {

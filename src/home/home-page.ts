@@ -3,6 +3,7 @@
  * the offline page or the error page. Both have a button that leads back, and usually the client goes back by itself.
  */
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { shellCookies } from '../base/http/cookies';
 import { inBackground } from '../base/log/background';
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
@@ -12,6 +13,7 @@ import { renderProtocol, runtimeConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
+import { SESSION_COOKIE } from '../vocabulary';
 import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
 import { getOnlineURL, isErrorPage, isFallbackPage, isOfflineHome, swapHost } from './home-address';
@@ -22,8 +24,8 @@ import { windowAdapter } from './window-adapter';
 
 const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
-/** Bytes. Many servers refuse a request with more cookies. */
-const MOST_COOKIES = 8000;
+/** How servers refuse a request with too many cookies. */
+const TOO_LONG = [400, 413, 431];
 /** A home page that crashes twice within this time isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
 /**
@@ -120,7 +122,7 @@ export class HomePage {
     this.isMissing = isClassroomOpen();
     if (this.isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
     const isHome = !isFallbackPage(page.url);
-    if (isHome) inBackground('too many cookies', forgetTooManyCookies(page.url));
+    if (isHome) inBackground('cookies that keep the student out', forgetRefusedCookies());
     this.showErrorPage(hostAnswers);
     if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hostAnswers));
   }
@@ -255,32 +257,34 @@ const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
 /** Whether the home page can be reached. False during a class or a downloaded lesson, which must not be interrupted. */
-async function homeAnswers(cookies = false): Promise<boolean> {
-  if (isClassroomOpen()) return false;
+async function homeAnswers(): Promise<boolean> {
+  return !isClassroomOpen() && (await statusOfHome(false)) < 400 && !isClassroomOpen();
+}
+
+/** The status with which the home page's host answers; infinite if it doesn't. */
+async function statusOfHome(cookies: boolean): Promise<number> {
   try {
-    const answer = await network.request({
-      url: swapHost(getOnlineURL()),
-      timeout: ANSWER_LIMIT_MS,
-      cookies,
-    });
+    const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies });
     await answer.body?.cancel();
-    return answer.status < 400 && !isClassroomOpen();
+    return answer.status;
   } catch {
-    return false;
+    return Number.POSITIVE_INFINITY;
   }
 }
 
+const homeURL = () => swapHost(getOnlineURL());
+
 /**
- * Deletes all cookies if they are so many that the home page's host answers only without them. Any host below the
- * service's domain can set that many for a year, and the student couldn't delete them. Now he only has to sign in again.
+ * Deletes the home page's cookies, except the session, if its host refuses requests because of them. Any host below the
+ * service's domain can set too many, for a year, and the student couldn't delete them.
  */
-async function forgetTooManyCookies(url: string): Promise<void> {
-  // If they have come from a foreign network, he stays signed in.
-  await network.cookies.forgetUnproven();
-  const sent = await network.cookies.get({ url });
-  const isTooMuch = sent.map(({ name, value }) => `${name}=${value}`).join('; ').length > MOST_COOKIES;
-  // Without cookies first. In the other order, a host that was only silent for some seconds would sign him out.
-  if (isTooMuch && (await homeAnswers()) && !(await homeAnswers(true))) await network.cookies.clear();
+async function forgetRefusedCookies(): Promise<void> {
+  const areRefused = TOO_LONG.includes(await statusOfHome(true)) && (await statusOfHome(false)) < 400;
+  if (!areRefused) return;
+  const url = homeURL();
+  for (const { name } of await shellCookies.get(url)) {
+    if (name !== SESSION_COOKIE) await shellCookies.remove(url, name);
+  }
 }
 
 /** A script that sends the local storage of its page to the client, which gives it to the offline home page. */

@@ -14,7 +14,6 @@ function cookieStore(session: Cookie) {
     },
     remove: async () => {},
     clear: async () => {},
-    forgetUnproven: async () => {},
     flush: async () => {},
   });
   return { cookies, written };

@@ -603,8 +603,6 @@ export interface Cookies {
   set(cookie: Cookie & { url: string }): Promise<void>;
   remove(url: string, name: string): Promise<void>;
   clear(): Promise<void>;
-  /** Deletes those that anybody in the same network may have set in the name of the service. Each start does that, too. */
-  forgetUnproven(): Promise<void>;
   flush(): Promise<void>;
 }
 

@@ -31,27 +31,24 @@ export class CookieStore implements Cookies {
 
   attach(browser: EngineSession): void {
     this.browser = browser;
-    inBackground(this.forgetUnproven());
+    inBackground(this.removeForgeable());
   }
 
   /**
-   * Whether this is an address of the service by plain http, though the service uses https. Anybody in the same network can
-   * answer there.
+   * Whether anybody in the same network can answer at this address of the service: it is one of plain http, although the
+   * service uses https.
    */
-  private isUnproven(url: string): boolean {
+  private isForgeable(url: string): boolean {
     return !this.isOwnPage(url) && this.isOwnPage(url.replace(/^http:/, 'https:'));
   }
 
-  /** Deletes the cookies from such addresses. They may be so many that the service refuses every request from then on. */
-  async forgetUnproven(): Promise<void> {
+  /** Deletes the cookies from such addresses. They may sign the student in as somebody else, or keep him out. */
+  private async removeForgeable(): Promise<void> {
     const { cookies } = await this.ask('Storage.getCookies');
-    const past = cookies.flatMap(({ name, domain, path, sourceScheme }) => {
+    const past = cookies.flatMap(({ name, value, domain, path, sourceScheme }) => {
       const url = `http://${domain.replace(/^\./, '')}${path}`;
-      // The engine takes no cookie that has neither name nor value.
-      const value = name ? '' : 'past';
-      return sourceScheme === 'NonSecure' && this.isUnproven(url)
-        ? { name, value, domain, path, url, expires: PAST }
-        : [];
+      const mayBeForged = sourceScheme === 'NonSecure' && this.isForgeable(url);
+      return mayBeForged ? { name, value, domain, path, url, expires: PAST } : [];
     });
     // One by one, because the engine refuses a whole list for one cookie in it.
     await Promise.allSettled(past.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] })));
@@ -118,8 +115,8 @@ export class CookieStore implements Cookies {
    * itself are stored again, with the attributes that frames need.
    */
   async storeLines(lines: readonly string[], url: string, sentAt?: string, onlyKnown = false): Promise<void> {
-    // What the engine has taken of such an answer replaces no secure cookie, unlike what is stored here.
-    if (this.isUnproven(url)) return;
+    // The engine keeps such cookies from replacing secure ones, but not if they are stored here.
+    if (this.isForgeable(url)) return;
     const known = onlyKnown ? await this.get({}) : [];
     const cookies = lines
       .slice(-MOST_COOKIES)
