@@ -67,8 +67,8 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   };
 
   /**
-   * Anybody in the same network can change a script that comes by plain http, and it would have all rights of its page. The
-   * browser itself changes the addresses of pictures in this way.
+   * Fetches the scripts of the service's pages by https, even if a page says "http", as the browser itself does with
+   * pictures. Anybody in the same network could change a script on the way, and it would have all rights of its page.
    */
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
