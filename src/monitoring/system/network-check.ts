@@ -2,6 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { CheckNetworkLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { apis } from '../../config';
+import { withSystemAuthorities } from '../../shell/network/system-authorities';
 import { TrackingPoint, tracingInstance } from '../senders/tracking';
 
 interface SiteCheck {
@@ -19,7 +20,8 @@ const SITE_LIMIT_MS = 4000;
 async function inetChecksite(url: string): Promise<SiteCheck> {
   const start = performance.now();
   try {
-    const answer = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(SITE_LIMIT_MS) });
+    const signal = AbortSignal.timeout(SITE_LIMIT_MS);
+    const answer = await withSystemAuthorities(() => fetch(url, { redirect: 'manual', signal }));
     const ms = Math.round(performance.now() - start);
     answer.body?.cancel().catch(() => {});
     return { url, ok: answer.status < 400, status: answer.status, ms };

@@ -9,7 +9,7 @@ import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
 import { comesNear, redirectOf } from './redirects';
 import type { HookChain } from './request-hooks';
-import { trustSystem } from './system-authorities';
+import { withSystemAuthorities } from './system-authorities';
 
 export interface HttpClientParts {
   map: AddressMap;
@@ -113,10 +113,7 @@ export class HttpClient {
       const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
       const { method, body } = hop;
       const sent: RequestInit = { method, headers, body: body as BodyInit, redirect: 'manual', signal };
-      response = await reach(url, sent).catch(error => {
-        if (!isFromUnknownAuthority(error) || !trustSystem()) throw error;
-        return reach(url, sent);
-      });
+      response = await withSystemAuthorities(() => reach(url, sent));
     } catch (cause) {
       throw this.failure(details, errorName(cause), cause);
     }
@@ -161,9 +158,6 @@ function isStaleConnection(error: unknown): boolean {
   const { cause } = error as { cause?: { code?: string; socket?: { bytesRead?: number } } };
   return ENDS.includes(cause?.code ?? '') && Boolean(cause?.socket?.bytesRead);
 }
-
-const isFromUnknownAuthority = (error: { cause?: { code?: string } }) =>
-  /SELF_SIGNED|UNABLE_TO/.test(error.cause?.code ?? '');
 
 function describe(id: string, { url, method, headers }: Hop): RequestDetails {
   const referrer = headers.referer ?? '';

@@ -11,7 +11,7 @@ const { getCACertificates, setDefaultCACertificates } = tls as {
  * for that they have put an authority of their own into the system. The browser trusts it, so the home page would open,
  * but no class. From now on this process trusts it too, and so do those that it starts. Returns false if Node is too old.
  */
-export function trustSystem(): boolean {
+function trustSystem(): boolean {
   if (!getCACertificates || !setDefaultCACertificates) return false;
   if (!process.env.NODE_USE_SYSTEM_CA) {
     setDefaultCACertificates([...getCACertificates(), ...getCACertificates('system')]);
@@ -19,3 +19,16 @@ export function trustSystem(): boolean {
   }
   return true;
 }
+
+/** Sends a request, and sends it again if only the system knows the authority of the server's certificate. */
+export async function withSystemAuthorities<T>(send: () => Promise<T>): Promise<T> {
+  try {
+    return await send();
+  } catch (error) {
+    if (!isFromUnknownAuthority(error) || !trustSystem()) throw error;
+    return send();
+  }
+}
+
+const isFromUnknownAuthority = (error: unknown) =>
+  /SELF_SIGNED|UNABLE_TO/.test((error as { cause?: { code?: string } }).cause?.code ?? '');
