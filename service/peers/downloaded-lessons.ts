@@ -83,6 +83,7 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
         VideoSize: Math.max(1, Math.round(size / 1024 / 1024)),
         uiConfigData: configPackageOf(UI_CONFIG, origin),
         themeConfigData: configPackageOf(ROOM_THEME, origin),
+        // A lesson without this record doesn't play. An empty one is enough.
         mixRoomPlayBackData: {
           ...PICTURE,
           appId: 'student',

@@ -14,7 +14,7 @@ export const isRoomAsking = ref(false);
  */
 export const isLessonBelow = ref(false);
 
-/** Keeps the views of open courseware on the board of the room's page. */
+/** Keeps the views of open courseware on the board of the room's page. The client opens them with the size of a pixel. */
 export function useCoursePlace(
   client: RoomClient | undefined,
   findBoard: () => HTMLElement | undefined,

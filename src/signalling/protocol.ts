@@ -1,6 +1,6 @@
 /**
- * What the class connection and its servers say to each other. The web socket asks for the subprotocol "push", and the
- * server has to confirm it: libraries do that only if they are told its name.
+ * What the class connection and its servers say to each other. The web socket's address is `/elive?secsign=<connSign>`. It
+ * asks for the subprotocol "push", and the server has to confirm it: libraries do that only if they are told its name.
  */
 import type { SOCKET_CHANNEL, ValueOf } from '../vocabulary';
 
@@ -81,7 +81,11 @@ export interface IdcConfig {
   messageUrl?: string;
   scsPathDomain?: string;
   noteUrl: string;
-  /** These two tell a student who comes late what is open. If they fail, all questions of the class open again. */
+  /**
+   * These two tell a student who comes late what is open. A service that can't tell has to say so in JSON, such as
+   * {"errNo": 1}: all questions of the class then open again. After an error page they open later and, for a student
+   * without a web socket, never.
+   */
   getlastsignalUrl: string;
   getsignalsUrl: string;
   /** Tells when the class has moved to other servers. */

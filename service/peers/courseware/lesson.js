@@ -1,6 +1,9 @@
 /**
- * A lesson page as courseware packages bring it: driven by hooks, fed with signals. Two arguments of its address make
- * it misbehave: `silent` names hooks that it never acknowledges, `twice` makes it acknowledge every hook twice.
+ * A lesson page as courseware packages bring it: driven by hooks, fed with signals. `container-signal.json` gives a number
+ * to each type of signal; `ContainerSignalType` names the types. Signal 24001 opens the page.
+ *
+ * Two arguments of its address make it misbehave: `silent` names hooks that it never acknowledges, `twice` makes it
+ * acknowledge every hook twice.
  */
 const behaviour = new URLSearchParams(location.search);
 const silent = (behaviour.get('silent') ?? '').split(',');
