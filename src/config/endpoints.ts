@@ -2,10 +2,7 @@
 export interface Endpoints {
   /** Requests for the paths in `src/network/rules/rule-sets.ts` come here even if they name another host. */
   mainApi: string;
-  /**
-   * Request-domain rules and the alternative domains of the content network. Students can't enter a class while this
-   * host can't be reached.
-   */
+  /** Request-domain rules and the alternative domains of the content network. */
   configuration: string;
   /** Takes crash dumps. */
   upload: string;

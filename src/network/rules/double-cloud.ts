@@ -10,6 +10,7 @@ import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
 import { getSearchParams } from '../../base/tools/urls';
 import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../config';
+import { baseCheckWork } from '../../monitoring/system/network-check';
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
 import { type RuleStore, ruleStore } from './double-cloud-core';
@@ -37,6 +38,8 @@ export interface DoubleCloudNeeds {
   file: RulesFile;
   request(url: string, fields?: Fields): Promise<unknown>;
   isOffline(): boolean;
+  /** Asks the sites that say whether the network is there. */
+  hasNetwork(): Promise<boolean>;
   appInfo(): Record<string, string | number>;
   now(): number;
 }
@@ -106,7 +109,7 @@ export class DoubleCloudRules {
     const url = this.getRequestURL(CourseStatus.Ing);
     DoubleCloudLog.info('获取课中规则_url:', url);
     const silence = delay(RULES_LIMIT_MS, null, { ref: false });
-    const answer = await Promise.race([this.doubleCouldRequest(url, fields), silence]);
+    const answer = await Promise.race([this.askForCourse(url, fields), silence]);
     // A service without rules may answer with an error of its own, such as {"detail": "Not Found"}.
     if (answer?.errNo === undefined) {
       DoubleCloudLog.error('获取课中规则_超时', answer);
@@ -150,6 +153,16 @@ export class DoubleCloudRules {
 
   async doubleCouldRequest(url: string, fields?: Fields): Promise<RulesAnswer> {
     return (await this.needs.request(url, fields)) as RulesAnswer;
+  }
+
+  /** Nothing if only the host of the rules is down. Fails without a network. */
+  private async askForCourse(url: string, fields: Fields): Promise<RulesAnswer | null> {
+    try {
+      return await this.doubleCouldRequest(url, fields);
+    } catch (error) {
+      if (await this.needs.hasNetwork()) return null;
+      throw error;
+    }
   }
 
   /** A clock that was set back must not keep the student out of the class until it has caught up. */
@@ -217,6 +230,7 @@ export const doubleCloud = new DoubleCloudRules({
     return parsed(await response.text(), null, error => DoubleCloudLog.error('no rules:', messageOf(error)));
   },
   isOffline: () => appState.getState(STATE.APP.IS_ONLINE) === 'offline',
+  hasNetwork: () => baseCheckWork.checkHttpStatus(),
   appInfo: () => (localData.get(LocalDataKey.APP_INFO) ?? {}) as Record<string, string | number>,
   now: Date.now,
 });

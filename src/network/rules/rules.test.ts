@@ -123,6 +123,7 @@ describe('fetching rules', () => {
         return answer(url);
       },
       isOffline: () => offline,
+      hasNetwork: async () => !offline,
       appInfo: () => ({ uid, version: '1' }),
       now: () => now,
     });
@@ -194,12 +195,19 @@ describe('fetching rules', () => {
   test.each([
     ['does not answer', () => new Promise(() => {})],
     ['has no rules', () => ({ detail: 'Not Found' })],
+    ['has lost the host of the rules', () => Promise.reject(new Error('refused'))],
   ])('a student can enter a class with the last rules if the service %s', async (_, given) => {
     const rules = start();
     await rules.initLocalRules();
     answer = given;
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
     expect(domains()).toEqual(['front', 'api.velmora.example']);
+  });
+
+  test('a student without a network cannot enter a class', async () => {
+    offline = true;
+    answer = () => Promise.reject(new Error('no network'));
+    await expect(start().getCourseRules({ lessonId: 1, courseId: 2 })).rejects.toThrow('no network');
   });
 
   test('a local classroom needs no rules', async () => {
