@@ -112,7 +112,7 @@ export class DoubleCloudRules {
     const answer = await Promise.race([this.askForCourse(url, fields), silence]);
     // A service without rules may answer with an error of its own, such as {"detail": "Not Found"}.
     if (answer?.errNo === undefined) {
-      DoubleCloudLog.error('获取课中规则_超时', answer);
+      DoubleCloudLog.error('获取课中规则_没有新规则', answer);
       return true;
     }
     if (answer.errNo !== 0) {
