@@ -497,6 +497,16 @@ test("a stranger's frame doesn't get the student's session before the engine has
   expect(told).toBe('record of ');
 });
 
+test("the home page keeps the student's session after giving up a stranger's page that is half there", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES['home page']);
+  // The server sends less than it has announced.
+  const half = `${STRANGER}/with?x-frame-options=DENY&content-length=9999`;
+  await page.executeJavaScript(`setTimeout(() => { location.href = '${half}'; setTimeout(stop, 500); }); 1`);
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(await page.executeJavaScript(record)).toContain(SECRET);
+});
+
 test("a stranger's request stays a stranger's when its answer leads to the service and its frame shows another page", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);

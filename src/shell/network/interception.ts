@@ -582,11 +582,11 @@ export class Interception {
   }
 
   private async documentArrives(event: Paused): Promise<void> {
-    const { frameId, networkId = '', request } = event;
-    const { finder, map } = this.parts;
-    await finder.documentArrives(frameId);
-    const url = this.openFor(event)?.details.url ?? map.fromEngine(request.url);
-    finder.frames.expect(frameId, networkId, url);
+    const { finder } = this.parts;
+    await finder.documentArrives(event.frameId);
+    // A load that has been given up meanwhile is no longer open. Its document won't come, and nothing would end the wait.
+    const open = this.openFor(event);
+    if (open) finder.frames.expect(event.frameId, open.details.id, open.details.url);
   }
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
