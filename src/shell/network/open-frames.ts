@@ -101,16 +101,12 @@ export class OpenFrames {
     return this.arriving.get(id)?.url ?? '';
   }
 
-  /**
-   * On a busy computer, a document may arrive before the engine has taken the commands of its session. The engine then
-   * doesn't announce it.
-   */
-  async catchUp(session: EngineSession): Promise<void> {
-    const { frame } = (await session.send('Page.getFrameTree')).frameTree;
+  /** Takes the frame's document, which the engine hasn't announced, for shown. */
+  catchUp(session: EngineSession, frame: Protocol.Page.Frame): void {
     const next = this.arriving.get(frame.id);
     // Not the engine's address: without web security the page may show any other as its own by now.
     if (next?.document === frame.loaderId)
-      this.navigated(session, { ...frame, url: addressMap.toEngine(next!.url) });
+      this.navigated(session, { ...frame, url: addressMap.toEngine(next.url) });
   }
 
   private forget(id: string): void {

@@ -338,13 +338,8 @@ export class PageLoading implements LoadListener {
     });
   }
 
-  /**
-   * On a busy computer, a document may arrive before the engine has taken the commands of its session. The engine then
-   * doesn't announce it.
-   */
-  async catchUp(session: EngineSession): Promise<void> {
-    const { frameTree } = await session.send('Page.getFrameTree');
-    const { loaderId, url, urlFragment = '', unreachableUrl } = frameTree.frame;
+  /** Takes the document, which the engine hasn't announced, for shown. */
+  catchUp({ loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (!this.isWaitingForDocument || this.openLoad !== loaderId) return;
     this.tracker.committed(loaderId, url + urlFragment, unreachableUrl);
     this.tellHeldUp();

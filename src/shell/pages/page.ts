@@ -333,8 +333,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
-      this.surroundings.frames.catchUp(session),
-      this.loading.catchUp(session),
+      this.catchUp(session),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HISTORY_BINDING }),
@@ -360,11 +359,21 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.news.follow(session);
     await Promise.all([
       session.send('Page.enable'),
-      this.surroundings.frames.catchUp(session),
+      this.catchUp(session),
       session.send('Runtime.enable'),
       this.port.openNested(session),
       this.callAs(session),
     ]);
+  }
+
+  /**
+   * On a busy computer, a document may arrive before the engine has taken the commands of its session. The engine then
+   * doesn't announce it.
+   */
+  private async catchUp(session: EngineSession): Promise<void> {
+    const { frame } = (await session.send('Page.getFrameTree')).frameTree;
+    this.surroundings.frames.catchUp(session, frame);
+    if (session === this.session) this.loading.catchUp(frame);
   }
 
   /** Stops the running scripts of nested frames that don't answer within `limit` milliseconds. */
