@@ -57,7 +57,10 @@ export class OpenFrames {
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
       this.note(session, frameId, '', parentFrameId),
     );
-    session.on('Page.frameNavigated', ({ frame }) => this.navigated(session, frame));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      this.navigated(session, frame);
+      this.forgetWithin(frame.id, session);
+    });
     session.on('Network.requestWillBeSent', ({ requestId }) => {
       const process = processOf(requestId);
       if (process) this.processes.set(session, process);
@@ -107,6 +110,15 @@ export class OpenFrames {
     // Not the engine's address: without web security the page may show any other as its own by now.
     if (next?.document === frame.loaderId)
       this.navigated(session, { ...frame, url: addressMap.toEngine(next.url) });
+  }
+
+  /**
+   * Forgets the frames of the last document, whose end the engine doesn't report. Those that another session reports are
+   * forgotten when it closes, and may already belong to the next document.
+   */
+  private forgetWithin(id: string, session: EngineSession): void {
+    for (const [inner, frame] of this.frames)
+      if (frame.session === session && inner !== id && this.isWithin(inner, id)) this.forget(inner);
   }
 
   private forget(id: string): void {
