@@ -33,7 +33,7 @@ const asRequested = (address: string): string =>
   addressMap.fromEngine(addressMap.toEngine(address)).replace(/#.*$/s, '');
 
 /** The ids of a page's requests begin with the id of its process: "9152.7". */
-const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
+export const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
 
 /**
  * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have

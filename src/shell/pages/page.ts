@@ -5,7 +5,7 @@ import type { EngineSession } from '../engine/session';
 import { HISTORY_BINDING, OWN_HISTORY } from '../in-page/own-history';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
-import type { OpenFrames } from '../network/open-frames';
+import { type OpenFrames, processOf } from '../network/open-frames';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -327,7 +327,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
       setTimeout(() => setImmediate(() => this.checkProcess(openLoad)), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
-    session.on('Network.requestWillBeSent', ({ requestId }) => this.noteProcess(requestId));
+    session.on('Network.requestWillBeSent', ({ requestId }) => {
+      this.processId = Number(processOf(requestId) ?? this.processId);
+    });
     session.on('Runtime.consoleAPICalled', event => this.tellConsole(event));
     session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.tellException(exceptionDetails));
     this.news.follow(session);
@@ -383,12 +385,6 @@ export class ShellPage extends Events<PageEvents> implements Page {
       if (!(await within(answer, limit))) await frame.send('Runtime.terminateExecution').catch(() => {});
     });
     await Promise.all(stopped);
-  }
-
-  /** The ids of a document's requests begin with the id of its process: "9152.7". */
-  private noteProcess(requestId: string): void {
-    const [, processId] = /^(\d+)\./.exec(requestId) ?? [];
-    if (processId) this.processId = Number(processId);
   }
 
   private async callAs(session: EngineSession): Promise<void> {
