@@ -517,7 +517,10 @@ export type ResourceType =
   | 'other';
 
 export interface RequestingFrame extends SenderFrame {
-  /** The addresses of the frames that it lies in, the nearest first; none for a page's own frame. */
+  /**
+   * The addresses of the frames that it lies in, the nearest first. In a request there are also pages that have just left
+   * the frame, or are about to be shown in it, because the request may be theirs.
+   */
   around: readonly string[];
 }
 

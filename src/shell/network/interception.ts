@@ -465,7 +465,7 @@ export class Interception {
     const next = isLink ? '' : this.parts.finder.frames.nextIn(event.frameId);
     const shown = read(frame?.url ?? '');
     const [asking, other] = this.strangersAmong([next]).length > 0 ? [next, shown] : [shown, next];
-    const around = [...(other ? [other] : []), ...(frame?.around ?? []), ...left];
+    const around = [other, ...(frame?.around ?? []), ...left].filter(Boolean);
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
     // A redirect within the service doesn't change who navigates the frame.
