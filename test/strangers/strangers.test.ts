@@ -497,6 +497,17 @@ test("a stranger's frame doesn't get the student's session before the engine has
   expect(told).toBe('record of ');
 });
 
+test("a frame that a stranger's page has written doesn't get the student's session before the engine has announced it", async () => {
+  openWindow('home');
+  await page.loadURL(PLACES["stranger's frame"]);
+  const frames = (shell.windows as unknown as WindowManager).frames as unknown as { note(): void };
+  const late = vi.spyOn(frames, 'note').mockReturnValue();
+  const write = inFrame('frame.srcdoc = script;');
+  const told = await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
+  late.mockRestore();
+  expect(told).toBe('record of ');
+});
+
 test("the home page keeps the student's session after giving up a stranger's page that is half there", async () => {
   openWindow('home');
   await page.loadURL(PLACES['home page']);

@@ -351,10 +351,12 @@ export class WindowManager
     const own = this.seating.pageIn(frameId);
     const page = own ?? this.pageOfSession(session) ?? null;
     if (!page && !this.frames.sessionOf(frameId)) return null;
+    // A nested frame that the engine hasn't announced yet counts as the page that its session reports.
+    const known = own || this.frames.sessionOf(frameId) ? frameId : session.target.id;
     const around = this.frames
-      .around(frameId, id => this.seating.pageIn(id) !== undefined)
+      .around(known, id => this.seating.pageIn(id) !== undefined)
       .filter(address => !this.isHostPage(address));
-    const url = goesTo === undefined ? this.frames.urlOf(frameId) : this.frames.initiatorOf(frameId, goesTo);
+    const url = goesTo === undefined ? this.frames.urlOf(known) : this.frames.initiatorOf(known, goesTo);
     return { page, frame: { isMainFrame: own !== undefined, url, around } };
   }
 
