@@ -1,6 +1,7 @@
 import { BeforeClassLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
+import { NEED_REDIRECT } from '../network/interception/url-steps';
 import { splitAtToken } from '../network/local-files';
 
 export interface HomePageList {
@@ -39,12 +40,13 @@ export function isLaunchLink(argument: string): boolean {
 }
 
 /**
- * What a launch link adds to the home address: "&" and its query, or nothing. Any web page can open such a link. It must not
- * name downloaded courseware, which would then be loaded in place of the home page.
+ * What a launch link adds to the home address: "&" and its query, or nothing. Any web page can open such a link. A query with a
+ * mark of the request chain is dropped, because the chain would load another page or file in place of the home page.
  */
 function launchQuery(link = ''): string {
-  const query = link.split('?')[1];
-  return query && !splitAtToken(query) ? `&${query}` : '';
+  const query = link.split('?')[1] ?? '';
+  const hasMark = query.includes(NEED_REDIRECT) || splitAtToken(query) !== null;
+  return query && !hasMark ? `&${query}` : '';
 }
 
 /** The service's public site has no home page for clients: they are sent to the main API host. */

@@ -213,9 +213,11 @@ test('a launch link opens the home page with its query once, and closes the view
   }
   expect(beforeClassBvManager.getAllBVs()).toEqual([]);
   expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);
-  // The request chain would load that file instead of the home page.
-  home.secondInstance([program, link.replace('from=web', 'courseware_local_app/a.html')]);
-  expect(window.page.url).toMatch(/&timestamp=\d+$/);
+  // The request chain would load a file of courseware, or a page of another host.
+  for (const mark of ['courseware_local_app/a.html', '*needredirect*']) {
+    home.secondInstance([program, link.replace('from=web', mark)]);
+    expect(window.page.url).toMatch(/&timestamp=\d+$/);
+  }
   const before = window.page.url;
   home.secondInstance([program]);
   expect(window.page.url).toBe(before);
