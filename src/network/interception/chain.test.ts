@@ -139,13 +139,19 @@ test('a redirected request is not rewritten again, but the next one to the new a
   expect(detectURL).toHaveBeenCalledTimes(4);
 });
 
-test('the log has an error for each request that the service refuses, also for those of the client', () => {
+test('the log has one line for each request that the service refuses, as soon as its headers are there', async () => {
   const error = vi.spyOn(HttpLog, 'error').mockImplementation(() => {});
-  const { complete } = installed(url => url);
-  complete({ ...request('https://h/answer', 'other'), status: 503 });
-  complete({ ...request('https://h/answer', 'other'), status: 200 });
-  expect(error.mock.calls).toEqual([[expect.stringMatching(/https:\/\/h\/answer.*503/)]]);
-  error.mockRestore();
+  const info = vi.spyOn(HttpLog, 'info').mockImplementation(() => {});
+  const { receive, complete } = installed(url => url);
+  info.mockClear();
+  for (const status of [503, 200]) {
+    const answer = { ...request('https://h/answer', 'xhr'), status, responseHeaders: {} };
+    await receive(answer);
+    expect(error).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/https:\/\/h\/answer.*503/));
+    complete(answer);
+  }
+  expect(info).toHaveBeenCalledOnce();
+  vi.restoreAllMocks();
 });
 
 test('the mark of the main process is removed from headers, even before the interceptor is complete', () => {

@@ -70,7 +70,10 @@ export class RequestInterceptor {
       const headers = requestHeaders(request, given, this.needs.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
-    hooks.onHeadersReceived(answer => this.keepCookies(answer));
+    hooks.onHeadersReceived(answer => {
+      noteRefusal(answer);
+      return this.keepCookies(answer);
+    });
     hooks.onFailed(request => this.handleFailure(request));
     hooks.onCompleted(request => this.handleCompletion(request));
   }
@@ -140,15 +143,21 @@ export class RequestInterceptor {
   private handleCompletion(request: RequestDetails & { status: number }): void {
     const { id, url, resourceType, referrer, status } = request;
     this.redirects.delete(id);
-    if (!isWebAddress(url)) return;
-    // Nothing else in the log tells why the service doesn't have a student's answer, or why a page is empty.
-    if (status >= 400)
-      HttpLog.error(`[requestInterceptor - 请求被拒绝] - [${url} ${resourceType}] - ${status}`);
-    if (!this.logType.includes(resourceType)) return;
+    if (status >= 400 || !isWebAddress(url) || !this.logType.includes(resourceType)) return;
     HttpLog.info(
       `[requestInterceptor - 请求完成] - [${url} ${resourceType}, id=${id} referrer= {${referrer}}]`,
     );
   }
+}
+
+/**
+ * Logs each request that a server refuses. Nothing else in the log tells why the service doesn't have a student's answer, or
+ * why a page is empty. Called when the headers arrive: many pages don't read the text of a refusal, and then the browser never
+ * reports the request as complete.
+ */
+function noteRefusal({ url, resourceType, status }: RequestDetails & { status: number }): void {
+  if (status >= 400 && isWebAddress(url))
+    HttpLog.error(`[requestInterceptor - 请求被拒绝] - [${url} ${resourceType}] - ${status}`);
 }
 
 /** The address as it comes back: the browser encodes it and keeps the fragment to itself. */
