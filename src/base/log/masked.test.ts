@@ -9,7 +9,9 @@ test.each([
   ['secsign=t0p&signal_id=5', 'secsign=***&signal_id=5'],
   [{ token: 't0p', signal: 5 }, '{"token":"***","signal":5}'],
   [{ body: JSON.stringify({ connSign: 't0p' }) }, '{"body":"{\\"connSign\\":\\"***\\"}"}'],
+  [{ phone: 13800138000, sign: 1, uid: 2417 }, '{"phone":***,"sign":1,"uid":2417}'],
   ['/a?phone=13800138000&userPwd=t0p&b=1', '/a?phone=***&userPwd=***&b=1'],
+  ['/1.ts?auth_key=17-0-ab&X-Amz-Signature=ab&part=1', '/1.ts?auth_key=***&X-Amz-Signature=***&part=1'],
   [{ headers: { Authorization: 'Bearer t0p' } }, '{"headers":{"Authorization":"***"}}'],
   ['https://a.example/?signal=7&design=1&tokens=3', 'https://a.example/?signal=7&design=1&tokens=3'],
 ])('%j is logged as %s', (value, text) => {

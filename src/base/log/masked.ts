@@ -3,13 +3,16 @@
  * so the values behind names like these are masked. So is the parents' telephone number.
  */
 const NAMES =
-  '(?:[\\w-]*(?:token|ticket|secret|password|passwd|pwd|session(?:id|key)?)|jwt|authorization|authKey|sign|secsign|' +
-  'connSign|cookie|tel|phone|mobile)';
+  '(?:[\\w-]*(?:token|ticket|secret|signature|password|passwd|pwd|session(?:id|key)?)|jwt|authorization|auth_?key|sign|' +
+  'secsign|connSign|cookie|tel|phone|mobile)';
 const HIDDEN = '$1***';
 /** An address may itself be an argument of another one, and then be encoded. */
 const IN_ADDRESS = new RegExp(`((?:[?&]|%3F|%26)${NAMES}(?:=|%3D))(?:(?!%26|%23)[^&#"'\\\\\\s])*`, 'gi');
-/** Also in records that travel as text within others, where quotes are escaped. */
-const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*")[^"\\\\]*`, 'gi');
+/**
+ * Also in records that travel as text within others, where quotes are escaped. The value may be a number; short ones are flags,
+ * such as "sign":1.
+ */
+const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*"?)(?:(?<=")[^"\\\\]*|\\d{4,})`, 'gi');
 /** The body of a form. */
 const IN_FORM = /\b((?:secsign|authKey)=)[^&"\\\s]*/g;
 
