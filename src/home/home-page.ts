@@ -96,7 +96,7 @@ export class HomePage {
     this.isMissing = false;
     appState.setState(STATE.APP.IS_ONLINE, 'online');
     windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
-    // With some links the home page can't be loaded, for example because they are too long for the host.
+    // The next load goes without the launch link: this one may fail because of it, for example if the link is too long.
     windowAdapter.home.forgetLink();
   }
 

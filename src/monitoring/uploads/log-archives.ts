@@ -96,7 +96,7 @@ export class LoggerHelper {
    * Copies the logs of the previous run. When the home page is there, sends them, and archives that are still waiting.
    */
   async sendPreviousRun(): Promise<void> {
-    // Not earlier: the first look into the store may find it damaged, and the log has to say so.
+    // Read only now that the log is open: the store may turn out to be damaged, and the log has to say so.
     this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
     const homeIsReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
     await prune(this.places.archives, this.runStart);

@@ -2,8 +2,8 @@ import { scriptOf } from '../tools/script-of';
 import { NEARBY_HOST } from './nearby-hosts';
 
 /**
- * Limits WebSockets, service workers, shared workers, media devices, dialogs and printing within the pages themselves,
- * because none of them passes a request hook.
+ * Limits WebSockets, service workers, shared workers, media devices, the clipboard, dialogs and printing within the pages
+ * themselves, because none of them passes a request hook.
  * Sockets send the cookies of their host, so strangers' pages can't open one to the service. Neither they nor pages
  * from the disk can open one to programs on this computer or in its private network, which trust every connection.
  * The engine doesn't report all requests of shared workers, so neither of these pages can start one. Browsers of phones
