@@ -50,9 +50,9 @@ export class CrashMonitor {
       throw error;
     }
     if (process.report) {
-      // Node 20 doesn't know `excludeEnv`. There the next start removes the environment from the report.
-      const settings = { directory: this.reports, reportOnFatalError: true, excludeEnv: true };
-      Object.assign(process.report, settings);
+      // Node 20 doesn't know the last two. There the next start removes the environment from the report.
+      const settings = { reportOnFatalError: true, excludeEnv: true, excludeNetwork: true };
+      Object.assign(process.report, { directory: this.reports, ...settings });
     }
     this.stopListening = [
       application.on('page-process-gone', (page, details) =>
@@ -82,6 +82,8 @@ export class CrashMonitor {
     for (const name of await readdir(this.reports)) {
       const path = join(this.reports, name);
       const { environmentVariables: _removed, ...dump } = asRecord(await readJson(path));
+      // The computer's name, which often is that of its owner.
+      delete asRecord(dump.header).host;
       await keep(own.rootPath, { parameters: own, dump });
       await rm(path, { force: true });
     }

@@ -38,7 +38,7 @@ test('the crash monitor is started until it succeeds, with the stored student id
   ]);
 });
 
-test('crash dumps are sent without environment variables, and again if the upload has failed', async () => {
+test("crash dumps are sent without the family's data, and again if the upload has failed", async () => {
   const root = await mkdtemp(join(tmpdir(), 'crashes-'));
   const reports = join(root, 'reports');
   const rootPath = join(root, 'crashlog');
@@ -50,7 +50,7 @@ test('crash dumps are sent without environment variables, and again if the uploa
   await mkdir(reports);
   await writeFile(
     join(reports, 'report.json'),
-    '{"header":{"event":"oom"},"environmentVariables":{"KEY":"secret"}}',
+    '{"header":{"event":"oom","host":"Li Lei"},"environmentVariables":{"KEY":"secret"}}',
   );
   await writeFile(join(reports, 'half.json'), '{"header":{"ev');
 
