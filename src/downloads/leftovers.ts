@@ -81,7 +81,8 @@ async function ageOf(path: string): Promise<number> {
   return found ? (Date.now() - found.mtimeMs) / DAY : 0;
 }
 
+/** Whole ones, as the client counts them when it decides whether a class fits. */
 async function freeMegabytes(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
-  return (bavail * bsize) / MEGABYTE;
+  return Math.floor((bavail * bsize) / MEGABYTE);
 }
