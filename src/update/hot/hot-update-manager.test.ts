@@ -140,6 +140,15 @@ test('abort() ends the worker until the class is over, but not a check that is s
   await vi.waitFor(() => expect(started).toHaveLength(2));
 });
 
+test('an update that the service names only when the class has begun is downloaded after it', async () => {
+  const check = manager().toUpdate();
+  bandwidth.reserve();
+  await check;
+  expect(started).toEqual([]);
+  bandwidth.release();
+  await vi.waitFor(() => expect(started).toHaveLength(1));
+});
+
 /** On Linux the helper may be a script. */
 const withHelper = test.skipIf(process.platform === 'win32');
 const output = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');

@@ -3,9 +3,9 @@
  *    ▲         │           │
  *    └─────────┴───────────┘ no bundle for this version, or a class begins
  *
- * A sign-in starts the check, and so does the end of a class that has stopped a download. An update that an earlier run
- * has left staged leads to "done" at once, and so does an installer that was opened. "done" is the last stage of a run. On
- * Windows, when an update is staged, the client starts the helper as it quits.
+ * A sign-in starts the check, and so does the end of a class that an update had to wait for. An update that an earlier
+ * run has left staged leads to "done" at once, and so does an installer that was opened. "done" is the last stage of a
+ * run. On Windows, when an update is staged, the client starts the helper as it quits.
  */
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -94,7 +94,7 @@ export class HotUpdateManager {
     this.stage = stage;
   }
 
-  /** At each sign-in, and after a class that has stopped a download. */
+  /** At each sign-in, and after a class that an update had to wait for. */
   async toUpdate(): Promise<void> {
     if (this.needs.isDev || this.stage.at !== 'none') return;
     this.enter({ at: 'asking' });
@@ -124,19 +124,23 @@ export class HotUpdateManager {
     this.startHelper();
   }
 
-  /**
-   * Stops the download when a class is about to be entered, which needs the whole bandwidth. It begins anew when the
-   * bandwidth is free again. Otherwise students who always go to class at once would never get an update.
-   */
+  /** Stops the download when a class is about to be entered, which needs the whole bandwidth. */
   abort(): void {
     if (this.stage.at !== 'fetching') return;
     this.stage.worker.kill();
+    this.putOff();
+    this.reportStop('abort');
+    this.log('更新流程中断');
+  }
+
+  /**
+   * Asks again when the bandwidth is free. Otherwise students who always go to class at once would never get an update.
+   */
+  private putOff(): void {
     this.enter({ at: 'none' });
     bandwidth.once('released', () => {
       if (!application.isQuitting) inBackground('hot update', this.toUpdate());
     });
-    this.reportStop('abort');
-    this.log('更新流程中断');
   }
 
   /** Gives up the hot update when an installer was opened, whose newer version it must not replace. */
@@ -204,8 +208,10 @@ export class HotUpdateManager {
     const url = await this.findBundle().catch(() => undefined);
     // Meanwhile an installer may have been opened.
     if (this.stage.at !== 'asking') return;
-    if (url) this.runProcess(url);
-    else this.enter({ at: 'none' });
+    if (!url) this.enter({ at: 'none' });
+    // On a slow line, the student may be in class before the answer is there.
+    else if (bandwidth.isReserved) this.putOff();
+    else this.runProcess(url);
   }
 
   /** The address of the bundle. Nothing when there is none for this version, or when it has failed too often. */
