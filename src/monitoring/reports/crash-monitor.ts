@@ -50,7 +50,7 @@ export class CrashMonitor {
       throw error;
     }
     if (process.report) {
-      // Node 20 doesn't know the last two. There the next start removes the environment from the report.
+      // Node 20 doesn't know `excludeEnv`. There the next start removes the environment from the report.
       const settings = { reportOnFatalError: true, excludeEnv: true, excludeNetwork: true };
       Object.assign(process.report, { directory: this.reports, ...settings });
     }
