@@ -474,10 +474,10 @@ test.each([
     // As any real page, this one has sent a request before.
     await page.executeJavaScript(within(record));
     const back = `new Promise(done => {
-    const frame = document.querySelector('iframe');
-    frame.onload = () => done(1);
-    frame.src = '${host}/page';
-  })`;
+      const frame = document.querySelector('iframe');
+      frame.onload = () => done(1);
+      frame.src = '${host}/page';
+    })`;
     await page.executeJavaScript(within(back));
     expect(await page.executeJavaScript(within(askFrame(record)))).toContain(SECRET);
   },
