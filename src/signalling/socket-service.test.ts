@@ -22,22 +22,18 @@ const say = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
   room.teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n } } });
 const numbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
 
-test('connection attempts use ws, wss and wss in turn, and every third failure fetches signals over HTTP', async () => {
+test.each<[string, Partial<Faults>, number, string[], number]>([
+  ['refuses them', { refused: true }, 20, ['ws', 'wss', 'wss', 'ws', 'wss', 'wss', 'ws'], 2],
+  // Thousands of students may be waiting for it. So it gets 20 seconds, and then 30, and messages come over HTTP meanwhile.
+  ['is slow to answer', { silent: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
+])('attempts use ws, wss and wss in turn if the server %s', async (_how, faults, time, turns, pulls) => {
   const logged = vi.spyOn(console, 'log');
   student = await room.student();
-  room.teacher.act({ faults: { refused: true }, drop: true });
-  await room.seconds(20, student);
+  room.teacher.act({ faults, drop: true });
+  await room.seconds(time, student);
   const attempts = logged.mock.calls.flatMap(line => (line[2] === '创建连接: ' ? [String(line[3])] : []));
-  expect(attempts.map(address => address.split(':')[0])).toEqual([
-    'ws',
-    'wss',
-    'wss',
-    'ws',
-    'wss',
-    'wss',
-    'ws',
-  ]);
-  expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(2);
+  expect(attempts.map(address => address.split(':')[0])).toEqual(turns);
+  expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(pulls);
 });
 
 const noNetwork: Partial<Faults> = { http: 'error', late: 100, refused: true };

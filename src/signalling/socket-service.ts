@@ -168,13 +168,26 @@ export class SocketService implements Line {
     try {
       client.connect(failures % ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
       // For a server that accepts the connection and then doesn't answer: the regular checks begin with an open socket.
-      this.timer.start(OPENING_LIMIT_MS, () => this.onScsError());
+      this.awaitOpening(Math.min(failures, 2));
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
       if (this.settings.idcTag) this.reconnect(ReConnectType.ERROR);
       else this.enter({ at: 'waiting', failures }, 'no server is named');
     }
+  }
+
+  /**
+   * Gives up an attempt without an answer after 10 seconds, or later if others have failed before it: after 30 at most.
+   * When a server has restarted, all students of its classes queue up. If they left before their turn and queued up anew,
+   * it would be busy for ever with sockets that nobody waits for.
+   */
+  private awaitOpening(extensions: number): void {
+    this.timer.start(OPENING_LIMIT_MS, () => {
+      if (extensions === 0) return this.onScsError();
+      this.fetchMessages();
+      this.awaitOpening(extensions - 1);
+    });
   }
 
   reconnect(type: ReConnectType): void {
@@ -187,12 +200,16 @@ export class SocketService implements Line {
     this.serverSwitch.stop();
     this.mark('noteAjaxTime');
     if (this.parameters.enableChannel6) this.note.startNoteAjaxPull();
-    if (failures % ROUND === 0) {
-      SocketServiceLog.info('调用一次短链接补偿(5信道)');
-      // Also notices that the signature has expired, as when the computer has slept for long. No server lets the student in
-      // then.
-      inBackground('checkSign', this.checkSign());
-    }
+    if (failures % ROUND === 0) this.fetchMessages();
+  }
+
+  /**
+   * Over HTTP. Also notices that the signature has expired, as when the computer has slept for long. No server lets the
+   * student in then.
+   */
+  private fetchMessages(): void {
+    SocketServiceLog.info('调用一次短链接补偿(5信道)');
+    inBackground('checkSign', this.checkSign());
   }
 
   /** Ends the connection for good. */
