@@ -27,6 +27,30 @@ test.each([
   vi.useRealTimers();
 });
 
+test('a student who presses "enter again" at once gets into a class whose server needs 15 seconds', async () => {
+  vi.useFakeTimers();
+  vi.mocked(askStudent)
+    .mockClear()
+    .mockResolvedValueOnce(true)
+    .mockResolvedValueOnce(true)
+    .mockResolvedValueOnce(true);
+  const window = new FakeWindow();
+  const { page } = window;
+  page.answer = code => !code.includes('responseStatus') && !code.includes('initiatorType');
+  page.isLoading = true;
+  let answer: NodeJS.Timeout | undefined;
+  const load = vi.fn(() => {
+    clearTimeout(answer);
+    answer = setTimeout(() => page.emit('dom-ready'), 15_000);
+    return new Promise<boolean>(() => {});
+  });
+  const opened = openPage({ window, load });
+  await vi.advanceTimersByTimeAsync(30_000);
+  await opened;
+  expect([load.mock.calls.length, vi.mocked(askStudent).mock.calls.length]).toEqual([2, 3]);
+  vi.useRealTimers();
+});
+
 test('a classroom that reloads right after it appeared, and fails, asks the student what to do', async () => {
   vi.useFakeTimers();
   vi.mocked(askStudent).mockClear();

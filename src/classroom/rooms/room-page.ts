@@ -19,7 +19,10 @@ import { showRoomWindow } from './room-window';
 /** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
 const PATIENCE = SPLASH_AFTER_MS + SPLASH_LIMIT_MS;
 
-/** The same if the room's page is there, but shows only that it is still loading. Milliseconds. */
+/**
+ * The same if the room's page is there, but shows only that it is still loading. A page that was requested again gets this
+ * time, too. Milliseconds.
+ */
 const LOADING_LIMIT = 20_000;
 
 /** A page that hasn't answered a script after this time hangs. Milliseconds. */
@@ -123,6 +126,7 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
     const isThere = hasCome && (await isRoom(window, page));
     return !isThere && isWanted();
   };
+  let requested = Number.NEGATIVE_INFINITY;
   while (await isMissing()) {
     roomLaunch.destroy();
     showRoomWindow(window);
@@ -131,8 +135,12 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
     const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
     const goesOn = await askStudent(window, page, NOT_OPENED, isDrawn);
     if (goesOn === false) return window.close();
+    // The first request may have been lost with its connection. But a slow server still works on the second: if each press
+    // sent another one, the student would never get in.
+    const isComing = !hasCome && page.isLoading && performance.now() - requested < LOADING_LIMIT;
+    if (!isComing) requested = performance.now();
     // The question goes away by itself when a page comes after all.
-    hasCome = goesOn === undefined || (await arrives(page, loadAgain));
+    hasCome = goesOn === undefined || (await arrives(page, isComing ? undefined : loadAgain));
   }
 }
 
