@@ -4,7 +4,7 @@ import { postReport, REPORT_KINDS } from './collector';
 
 vi.mock('../../base/http/net-request', () => ({ netRequest: vi.fn() }));
 
-test('at most 20 reports are sent at the same time, and all of them are sent despite failures', async () => {
+test('one report is sent at a time until the collector answers, then at most 20, and all of them despite failures', async () => {
   let underWay = 0;
   let most = 0;
   vi.mocked(netRequest).mockImplementation(async (_address, options) => {
@@ -16,10 +16,10 @@ test('at most 20 reports are sent at the same time, and all of them are sent des
     return { ok: place % 3 === 1, text: async () => '' } as never;
   });
   const outcome = { succeeded: vi.fn(), refused: vi.fn(), failed: vi.fn() };
-  const reports = Array.from({ length: 3000 }, (_, place) =>
-    postReport(REPORT_KINDS.signal, { place }, outcome),
-  );
-  await Promise.all(reports);
-  expect(Object.values(outcome).map(({ mock }) => mock.calls.length)).toEqual([1000, 1000, 1000]);
+  const send = (place: number) => postReport(REPORT_KINDS.signal, { place }, outcome);
+  await Promise.all([0, 3, 6].map(send));
+  expect(most).toBe(1);
+  await Promise.all(Array.from({ length: 3000 }, (_, place) => send(place)));
+  expect(Object.values(outcome).map(({ mock }) => mock.calls.length)).toEqual([1000, 1000, 1003]);
   expect(most).toBe(20);
 });

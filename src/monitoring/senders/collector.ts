@@ -34,8 +34,20 @@ export interface ReportOutcome {
 const MAX_UNDER_WAY = 20;
 /** Limits the reports that pile up when the collector never answers. */
 const MAX_WAITING = 10_000;
+/**
+ * One until the collector answers, and again after each failure. Node looks up only two names at a time, and some schools'
+ * name servers never answer for the collector: more reports would keep the class's own requests waiting for minutes.
+ */
+let limit = 1;
 let underWay = 0;
 const waiting: (() => void)[] = [];
+
+function sendNext(): void {
+  while (waiting.length > 0 && underWay < limit) {
+    underWay++;
+    waiting.shift()!();
+  }
+}
 
 /** One report, one request, in the order in which they come. Never rejects. */
 export async function postReport(
@@ -44,8 +56,10 @@ export async function postReport(
   outcome: ReportOutcome,
 ): Promise<void> {
   if (waiting.length >= MAX_WAITING) return outcome.failed(new Error('too many reports are waiting'));
-  if (underWay < MAX_UNDER_WAY) underWay++;
-  else await new Promise<void>(goOn => waiting.push(goOn));
+  await new Promise<void>(goOn => {
+    waiting.push(goOn);
+    sendNext();
+  });
   try {
     const answer = await netRequest(`${apis.BATCH}?logType=${logType}&authKey=${authKey}`, {
       method: 'POST',
@@ -53,14 +67,15 @@ export async function postReport(
       body: JSON.stringify(record),
       timeout,
     });
+    limit = MAX_UNDER_WAY;
     const text = await answer.text();
     if (answer.ok) outcome.succeeded(text);
     else outcome.refused(text);
   } catch (error) {
+    limit = 1;
     outcome.failed(error);
   } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else underWay--;
+    underWay--;
+    sendNext();
   }
 }
