@@ -22,6 +22,8 @@ let shown: HomePage;
 let loaded: string[];
 /** What the home page's host answers; 0: nothing. */
 let status: number;
+/** How often it was asked. */
+let asked: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -31,6 +33,7 @@ beforeEach(() => {
   localData.del('offlineCachOrErrorPage');
   loaded = [];
   status = 200;
+  asked = 0;
   home = fakeShell.windows.create();
   home.page.url = 'https://home.example/';
   home.page.answer = () => true;
@@ -45,6 +48,7 @@ beforeEach(() => {
   });
   Object.assign(fakeShell.network, {
     request: async () => {
+      asked++;
       if (!status) throw new Error('nobody there');
       return { status };
     },
@@ -107,9 +111,11 @@ test('a late answer of the home page does not reload it if the student has alrea
 test('a home page that cannot be loaded is replaced by the error page until its host answers again', async () => {
   status = 502;
   shown.showLoadFailure(home.page);
-  await seconds(10);
+  await seconds(300);
+  // A host that refuses is asked less and less often, so that it can recover.
+  expect(asked).toBeLessThan(50);
   status = 200;
-  await seconds(3);
+  await seconds(30);
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 

@@ -57,7 +57,7 @@ export class HomePage {
   private isSeen: boolean;
   /** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
   private forgetLoss: Unsubscribe = () => {};
-  private readonly wayBack = new WayBack(homeAnswers, () => {
+  private readonly wayBack = new WayBack(statusOutsideClass, () => {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
     this.showOnlinePage();
   });
@@ -256,9 +256,12 @@ const loadAgain = () => windowAdapter.beforeClassLoadURL(appState.getState(STATE
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
-/** Whether the home page can be reached. False during a class or a downloaded lesson, which must not be interrupted. */
-async function homeAnswers(): Promise<boolean> {
-  return !isClassroomOpen() && (await statusOfHome(false)) < 400 && !isClassroomOpen();
+const homeAnswers = async () => (await statusOutsideClass()) < 400;
+
+/** As `statusOfHome`, but infinite during a class or a downloaded lesson, which must not be interrupted. */
+async function statusOutsideClass(): Promise<number> {
+  const status = isClassroomOpen() ? Number.POSITIVE_INFINITY : await statusOfHome(false);
+  return isClassroomOpen() ? Number.POSITIVE_INFINITY : status;
 }
 
 /** The status with which the home page's host answers; infinite if it doesn't. */
