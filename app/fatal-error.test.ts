@@ -72,7 +72,8 @@ test('the client restarts after its browser has crashed, but shows an error afte
   recoverFromLostBrowser();
   expect([relaunch.mock.calls.length, said.length]).toEqual([1, 0]);
   recoverFromLostBrowser();
-  expect([relaunch.mock.calls.length, said.length]).toEqual([1, 1]);
+  expect(relaunch).toHaveBeenCalledOnce();
+  expect(said).toEqual([expect.stringContaining('浏览器无法启动')]);
 });
 
 test('a client that the student closes does not restart when its browser crashes on the way', () => {

@@ -79,6 +79,6 @@ export function recoverFromLostBrowser(): boolean {
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
   startsAgain = Math.abs(elapsed) > LOST_AGAIN_MS;
   if (startsAgain) application.relaunch();
-  else showFatalError(new Error('the browser dies again and again'));
+  else showFatalError(new ShellError('engine', 'the browser dies again and again'));
   return startsAgain;
 }

@@ -18,6 +18,7 @@ const openWindow = (address: string) => `open('${address}', '_blank', 'popup,noo
 const FIRST_OPEN_LIMIT = 10_000;
 
 const ENDING_LIMIT_MS = 500;
+const MOST_CRASHES = 5;
 
 /**
  * The engine's windows. The browser brings one along and ends with its last one, so one is always kept: the next window
@@ -136,6 +137,10 @@ export class HostPool {
     this.hosts.add(host);
     this.openers.add(session.target.id);
     host.dialogs.on('opened', (...dialog) => this.dialogOpened(host, ...dialog));
+    // Some virus scanners end each process that shows pages. The client would run unseen, and keep later starts away.
+    host.on('crashed', () => {
+      if (host.crashes >= MOST_CRASHES && this.hosts.size === 1) this.engine.kill();
+    });
     host.on('closed', () => {
       this.hosts.delete(host);
       if (this.spare.includes(host)) this.spare.splice(this.spare.indexOf(host), 1);

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { EngineSession } from '../engine/session';
 import { Host } from './host';
+import { HostPool } from './host-pool';
 
 type Listener = (event: object) => void;
 
@@ -97,4 +98,19 @@ test('a host page that takes a minute to load is still used in the end', async (
   const frame = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(300_000);
   expect(await frame).toBe(`frame of ${loads.at(-1)}`);
+});
+
+test('a browser is ended if the page of its only window crashes each time, because the client would run unseen', () => {
+  const { session } = slowWindow().host;
+  const [kill, onSession] = [vi.fn(), vi.fn()];
+  const pool = new HostPool({ ...unseen, browser: session, kill, onSession } as never, () => {});
+  const [first, second] = ['first', 'second'].map(id => {
+    onSession.mock.calls[0]![0]({ ...session, target: { id, type: 'page', opener: 'first' } });
+    return pool.hostOf(id)!;
+  });
+  for (let crash = 0; crash < 5; crash++) first!.crashed();
+  expect(kill).not.toHaveBeenCalled();
+  second!.leave();
+  first!.crashed();
+  expect(kill).toHaveBeenCalledOnce();
 });

@@ -55,6 +55,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** Settled when the host page is there. */
   ready: Promise<void>;
   private hasLeft = false;
+  /** How often the host page's process has gone since the page was last there. */
+  crashes = 0;
 
   /** Settled when `putAway` has hidden the window. Only then can the client's next window use it. */
   puttingAway: Promise<void> = Promise.resolve();
@@ -159,6 +161,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   private async begin(): Promise<void> {
+    this.crashes = 0;
     // The engine asks before it closes a page ("beforeunload") only if the page has had a user gesture.
     await this.session.send('Runtime.evaluate', { expression: hostBegin(this.titleEnd), userGesture: true });
     await this.native.find();
@@ -200,6 +203,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
+    this.crashes += 1;
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.tellBegun(error);
     this.newFrames.fail(error);
