@@ -82,8 +82,8 @@ export interface PageSurroundings {
 const PAINT_LIMIT_MS = 250;
 const PROCESS_LIMIT_MS = 1000;
 const CRASH_LIMIT_MS = 3000;
-/** A page that continues in another process has its new session by then. */
-const NEXT_SESSION_MS = 1000;
+/** A page that continues in another process has its new session by then, even on a busy computer. */
+const NEXT_SESSION_MS = 3000;
 /** Courseware that hasn't responded for this long while it is closed counts as hanging. */
 const COURSEWARE_SILENCE_MS = 2000;
 
