@@ -7,6 +7,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -544,10 +545,14 @@ test('lessons of the older client move once; what cannot be read stays', async (
   const save = vi.spyOn(localData, 'save').mockImplementationOnce(async () => {
     leftWhenKnown = readdirSync(join(old, '11'));
   });
+  const file = await open(process.execPath);
+  const flush = vi.spyOn(Object.getPrototypeOf(file), 'sync');
+  await file.close();
   await compatibleSanLiveFiles(old);
-  // The store was saved before the old files went. A client that is killed in between has the lesson in one place at
-  // least.
+  // The store was saved before the old files went, and the new playlist is on the disk. So a client that is killed in
+  // between has the lesson in one place at least, also if the power fails.
   expect([save.mock.calls.length, leftWhenKnown]).toEqual([1, ['prop', 'props', 'x.m3u8']]);
+  expect(flush).toHaveBeenCalledOnce();
   expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
   expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
   expect(readdirSync(old)).toEqual(['12']);

@@ -2,9 +2,10 @@
 
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { copyPath, existenceKind, movePath } from '../../base/files/file-system';
+import { existenceKind, movePath } from '../../base/files/file-system';
 import { OfflineLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
+import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { rm } from '../../shell/tools/held-files';
 import {
@@ -99,7 +100,8 @@ async function move(from: string, { record, files }: OldLesson): Promise<boolean
   try {
     await mkdir(to, { recursive: true });
     for (const name of files) {
-      if (isPlaylist(name)) await copyPath(join(from, name), join(to, name), { overwrite: true });
+      // Flushed to the disk, because the original is deleted next: after a power cut, both could be lost.
+      if (isPlaylist(name)) await writeWhole(join(to, name), await readFile(join(from, name)));
       else await movePath(join(from, name), join(to, name));
     }
     const path = join(to, files.find(isPlaylist)!);
