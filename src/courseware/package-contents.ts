@@ -1,13 +1,13 @@
 /** What is done to some packages after they are unpacked. */
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { firstListed } from '../base/files/file-system';
 import { deCryptoDEC } from '../base/files/resource-decryption';
 import { copyFile } from '../base/files/tree-copies';
 import { CoursewareLog } from '../base/log/logger';
-import { writeWhole } from '../base/store/whole-files';
 import { messageOf } from '../base/tools/failures';
 import { AI_DECRYPTO_KEY, APP_USER_LOCAL_LECTURE_PATH } from '../config';
+import { patiently } from '../shell/tools/held-files';
 import type { ReadyPackage } from '../vocabulary';
 
 const isInLectureFolder = (folder: string) => {
@@ -41,7 +41,8 @@ async function decryptFile(path: string): Promise<boolean> {
     return false;
   }
   try {
-    await writeWhole(path, text);
+    // Not flushed to the disk: the class waits for this, and the next one unpacks the package anew.
+    await patiently(() => writeFile(path, text));
     CoursewareLog.info('AI资源解密写入成功', path, Date.now());
     return true;
   } catch (error) {
