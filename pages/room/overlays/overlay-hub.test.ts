@@ -140,6 +140,17 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   expect(calls).toEqual([`create ${name}`, `show ${name}`, `inject ${name} anew`]);
 });
 
+test('the page that has opened the first energy board hears of the end of all later ones, too', async () => {
+  const { host, tell } = fakeHost();
+  const hub = new CommonUIHub(host, room);
+  const onCloseClick = vi.fn();
+  await hub.instance({ ...request('energyShow_1'), eventRules: { onCloseClick } }, 'EnergyShow');
+  await settled();
+  await hub.instance(request('energyShow_2'), 'EnergyShow');
+  tell('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_2' });
+  expect(onCloseClick).toHaveBeenCalledOnce();
+});
+
 test('of two energy boards that come at once, the later one is shown', async () => {
   const { host } = fakeHost();
   const { fileReader } = host.invokeMethod;

@@ -266,7 +266,8 @@ function showAgain(view: CommonUIBV, options: CommonUIOptions, type: CommonUITyp
   const { id, name } = view;
   // The window may have changed its size since.
   view.bounding = options.bounding;
-  view.options = options;
+  // The rules of the view's first overlay hold for all later ones.
+  view.options = { ...options, eventRules: view.options?.eventRules };
   void view.executeCode({ id, name, type, params: options.params, bounding: options.bounding });
   void view.setVisible();
 }
