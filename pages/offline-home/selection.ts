@@ -1,4 +1,4 @@
-/** The ticked entries of a list. */
+/** The ticked entries of a list, in the order in which they were ticked. */
 import { reactive } from 'vue';
 
 export type Ticks = 'all' | 'some' | 'none';
@@ -8,7 +8,7 @@ export class Selection {
 
   /** An entry that has left the list since is no longer seen, so it must not count. */
   among(listed: readonly string[]): string[] {
-    return listed.filter(id => this.chosen.has(id));
+    return [...this.chosen].filter(id => listed.includes(id));
   }
 
   /** How much of a group is ticked. */
