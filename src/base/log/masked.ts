@@ -8,18 +8,20 @@ const NAMES =
 const HIDDEN = '$1***';
 /** An address may itself be an argument of another one, and then be encoded. */
 const IN_ADDRESS = new RegExp(`((?:[?&]|%3F|%26)${NAMES}(?:=|%3D))(?:(?!%26|%23)[^&#"'\\\\\\s])*`, 'gi');
-/**
- * Also in records that travel as text within others, where quotes are escaped. The value may be a number; short ones are flags,
- * such as "sign":1.
- */
-const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*"?)(?:(?<=")[^"\\\\]*|\\d{4,})`, 'gi');
+/** Also in records that travel as text within others, where quotes are escaped. */
+const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*")[^"\\\\]*`, 'gi');
+/** Short numbers are flags, such as "sign":1. The mask gets quotes, so that programs can still read the record. */
+const AS_NUMBER = new RegExp(`("${NAMES}(\\\\*")\\s*:\\s*)\\d{4,}`, 'gi');
 /** The body of a form. */
 const IN_FORM = /\b((?:secsign|authKey)=)[^&"\\\s]*/g;
 
 /** A value as text for the log. */
 export function masked(value: unknown): string {
   const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
-  return maskedAddresses(text).replace(AS_MEMBER, HIDDEN).replace(IN_FORM, HIDDEN);
+  return maskedAddresses(text)
+    .replace(AS_MEMBER, HIDDEN)
+    .replace(AS_NUMBER, '$1$2***$2')
+    .replace(IN_FORM, HIDDEN);
 }
 
 /** Masks only what is part of an address: the fields of a report must stay as they are. */
