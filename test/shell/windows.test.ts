@@ -249,6 +249,13 @@ test.skipIf(!hasIPv6)("another user's program at the same port can't fill the wi
   for (const one of windows) one.destroy();
 });
 
+test("a new tab of the browser is closed, because pages aren't protected from each other there", async () => {
+  const { browser } = real.engine;
+  const { targetId } = await browser.send('Target.createTarget', { url: 'chrome://newtab/' });
+  const state = () => browser.send('Target.getTargetInfo', { targetId }).catch(() => 'gone');
+  await expect.poll(state).toBe('gone');
+});
+
 test('keys reach the page of a new window without a click', async () => {
   const focused = () =>
     window.page.executeJavaScript('document.hasFocus() && document.activeElement.tagName');

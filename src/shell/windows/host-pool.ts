@@ -6,8 +6,8 @@ import { within } from '../tools/time-limit';
 import { Host } from './host';
 import type { DialogEvents } from './host-dialogs';
 
-/** Developer tools and what the engine shows of itself. */
-const ENGINE_PAGE = /^(devtools|chrome):/;
+/** Developer tools and what the engine shows of itself, but for the page of a new tab. */
+const ENGINE_PAGE = /^(devtools|chrome):(?!\/\/new-?tab)/;
 
 /**
  * Without an opener each window has a process of its own. If a window were opened empty, and sent to its page only then,
