@@ -34,9 +34,10 @@ test.each([
   expect(keys.split(' ').filter(key => !isRefused(key))).toEqual([]);
 });
 
-test('keys for writing and editing text still work', () => {
+test('keys for writing and editing text still work, and those for the windows of a Mac', () => {
   const keys =
-    'a Shift+A Escape Ctrl+c Ctrl+v Ctrl+Shift+V Ctrl+z Ctrl+Shift+Z Ctrl+Shift+ArrowLeft Ctrl+Delete Ctrl+Alt+q';
+    'a Shift+A Escape Ctrl+c Ctrl+v Ctrl+Shift+V Ctrl+z Ctrl+Shift+Z Ctrl+Shift+ArrowLeft Ctrl+Delete Ctrl+Alt+q ' +
+    'Meta+h Meta+m Meta+w';
   expect(keys.split(' ').filter(key => isRefused(key))).toEqual([]);
   expect(isRefused('Ctrl+u', { isContentEditable: true })).toBe(false);
 });

@@ -18,6 +18,8 @@ function dropBrowserHabits(): void {
     (altKey && metaKey) ||
     ((ctrlKey || metaKey) &&
       !altKey &&
+      // On a Mac they hide, minimise or close windows.
+      !(metaKey && /^[hmw]$/.test(key)) &&
       !(shiftKey ? editingWithShift : editing).test(key) &&
       // Underlines in a text editor. Elsewhere it shows the page's source.
       !(/^u$/i.test(key) && (target as HTMLElement).isContentEditable));
