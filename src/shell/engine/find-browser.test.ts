@@ -38,6 +38,14 @@ test.each([
   expect(findBrowser({ PROGRAMFILES: programs, PATH: tools }, 'win32', client)).toBe(join(programs, found));
 });
 
+test("on macOS, Chrome is also found in the user's own folder, and comes before other browsers on the path", () => {
+  const [home, tools] = [emptyFolder(), emptyFolder()];
+  const chrome = join(home, 'Applications/Google Chrome.app/Contents/MacOS/Google Chrome');
+  mkdirSync(join(chrome, '..'), { recursive: true });
+  for (const program of [chrome, join(tools, 'chromium')]) writeFileSync(program, '');
+  expect(findBrowser({ HOME: home, PATH: tools }, 'darwin')).toBe(chrome);
+});
+
 test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, and so is a folder", () => {
   const programs = emptyFolder();
   const sources = emptyFolder();

@@ -55,8 +55,9 @@ export function findBrowser(
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
   const own = join(dirname(client), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
-  // On Windows the path often has folders into which every user of the computer can write.
-  const named = platform === 'win32' ? [] : onPath(env);
+  // On Windows the path often has folders into which every user of the computer can write. On macOS it has at most a
+  // Chromium from Homebrew, which can't play films of lessons.
+  const named = platform === 'linux' ? onPath(env) : [];
   const installed = [own, ...named, ...usualPlaces(env, platform)].filter(isReadableFile);
   if (platform !== 'win32') return installed.find(program => !isSnap(program));
   return installed.find(program => !isTooOld(versionBeside(program))) ?? installed[0];
@@ -88,8 +89,8 @@ function onPath(env: NodeJS.ProcessEnv): string[] {
 
 function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {
-    return ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'].map(
-      name => `/Applications/${name}.app/Contents/MacOS/${name}`,
+    return ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'].flatMap(name =>
+      [env.HOME, ''].map(folder => `${folder}/Applications/${name}.app/Contents/MacOS/${name}`),
     );
   }
   if (platform !== 'win32') return ['/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge'];
