@@ -174,7 +174,7 @@ test.each([
 
 test('a host name that is not found is reported as a missing network if there is none', async () => {
   const mocks = [
-    vi.spyOn(os, 'networkInterfaces').mockReturnValue({}),
+    vi.spyOn(os, 'networkInterfaces').mockReturnValue({ utun0: [{ address: 'fe80::1' } as never] }),
     vi
       .spyOn(globalThis, 'fetch')
       .mockRejectedValue(new TypeError('failed', { cause: { code: 'ENOTFOUND' } })),
