@@ -29,7 +29,7 @@ const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === 'å‘¨é•
 
 async function enterAt({ client, ...context }: Context, seconds: number): Promise<void> {
   const home = await client.page(HOME_PAGE);
-  const place = `localStorage['lesson-${lessonId}']`;
+  const place = `localStorage['lesson-${lessonId}-' + JSON.parse(localStorage.win_student_userInfo).uid]`;
   // The classroom's page may still store its own place while it closes, so this writes until the value stays.
   await waitFor('the place in the lesson', 10_000, async () => {
     await client.run(home.id, `${place} = '${seconds}'`);

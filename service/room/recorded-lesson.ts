@@ -6,10 +6,9 @@ const TICK = 250;
 
 /**
  * A recorded lesson that stops for its questions: the page keeps the time, and the client opens and closes them. A
- * student who comes back finds the lesson at the same place.
+ * student who comes back finds the lesson at the same place, which the page stores under the name `place`.
  */
-export function useRecordedLesson(lessonId: string, recording: Recording, client: RoomClient | undefined) {
-  const place = `lesson-${lessonId}`;
+export function useRecordedLesson(place: string, recording: Recording, client: RoomClient | undefined) {
   const furthestPlace = `${place}-furthest`;
   const stored = (key: string) => Number(localStorage.getItem(key)) || 0;
   const time = ref(stored(place));
