@@ -1,7 +1,8 @@
 /**
  * A child's answers on their way to the teacher. Each is kept by the client before it is sent, and is sent until the
  * service has confirmed it: a lost network, a crash or an early end of the question costs no answer. The service counts
- * an answer id once, however often it comes.
+ * an answer id once, however often it comes, for the student who is signed in. So what another student of this computer
+ * has left unsent waits until he is back.
  */
 import { reactive } from 'vue';
 import { type Classroom, host } from './container';
@@ -26,14 +27,13 @@ export interface Sheet<Value> {
 
 export class AnswerBook<Value> {
   private sheets: Sheet<Value>[] = [];
-  private readonly recalled: Promise<void>;
+  private recalled: Promise<void> | undefined;
 
-  constructor(private readonly name: string) {
-    this.recalled = this.recall();
-  }
+  constructor(private readonly name: string) {}
 
   /** The sheet of this question as the child has left it, or a new one. */
   async open(interactId: number, { uid, lessonId }: Classroom, blank: Value): Promise<Sheet<Value>> {
+    this.recalled ??= this.recall(uid);
     await this.recalled;
     const answerId = `${uid}-${lessonId}-${interactId}`;
     const kept = this.sheets.find(sheet => sheet.answerId === answerId);
@@ -44,10 +44,10 @@ export class AnswerBook<Value> {
   }
 
   /** Reads the stored sheets, and sends the answers that an earlier page of these questions could no longer send. */
-  private async recall(): Promise<void> {
+  private async recall(uid: Classroom['uid']): Promise<void> {
     const kept = await readSheets<Value>(this.name);
     this.sheets = kept.map(sheet => reactive(sheet) as Sheet<Value>);
-    for (const sheet of this.sheets) if (isUnderWay(sheet)) void this.send(sheet);
+    for (const sheet of this.sheets) if (isUnsent(sheet, uid)) void this.send(sheet);
   }
 
   async keep(): Promise<void> {
@@ -72,18 +72,20 @@ export class AnswerBook<Value> {
 }
 
 /** Sends answers that hadn't arrived when their question was closed. The lesson's pages do this, as they stay open. */
-export async function sendLeftAnswers(names: string[]): Promise<never> {
+export async function sendLeftAnswers(names: string[], uid: Classroom['uid']): Promise<never> {
   const confirmed = new Set<string>();
   for (;;) {
     const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
-    for (const sheet of sheets.filter(isUnderWay)) {
+    for (const sheet of sheets.filter(one => isUnsent(one, uid))) {
       if (!confirmed.has(sheet.answerId) && (await post(sheet))) confirmed.add(sheet.answerId);
     }
     await nextChance(LOOK_AGAIN);
   }
 }
 
-const isUnderWay = ({ progress }: Sheet<unknown>) => progress === 'sending' || progress === 'waiting';
+/** Whether this student has handed the sheet in, and it hasn't arrived. */
+const isUnsent = ({ answerId, progress }: Sheet<unknown>, uid: Classroom['uid']) =>
+  answerId.startsWith(`${uid}-`) && (progress === 'sending' || progress === 'waiting');
 const storeName = (name: string) => `answers_${name}`;
 
 async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {

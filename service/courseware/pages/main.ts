@@ -12,10 +12,12 @@ const turnTo = ({ page }: Record<string, unknown>) => {
   shown.page = Number(page) || 0;
 };
 serveContainer({
-  open: turnTo,
+  open(data, { uid }) {
+    turnTo(data);
+    // All courseware with questions: new courseware of this kind has to be added here.
+    void sendLeftAnswers(['choice', 'drag'], uid);
+  },
   change: turnTo,
   clear: () => turnTo({}),
   hear: turnTo,
 });
-// All courseware with questions: new courseware of this kind has to be added here.
-void sendLeftAnswers(['choice', 'drag']);
