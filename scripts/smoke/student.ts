@@ -170,7 +170,7 @@ async function signIn({ client, service, photograph }: Context) {
   await client.click(id, 'form .button');
   await client.announced('LOGIN');
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
-  const uid = `21${TEL.slice(-8)}`;
+  const uid = `2${TEL}`;
   await requested(service, '/oskalui/switch/match', ({ body }) => body.includes(uid));
   await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').PC_BW_MANAGER === 1`);
   await photograph('signed-in');

@@ -27,7 +27,7 @@ async function homePage(request: ServiceRequest): Promise<ServiceAnswer> {
 }
 
 const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
-const studentOf = (tel: string) => ({ uid: `21${tel.slice(-8)}`, tel, name: nameOf(tel) });
+const studentOf = (tel: string) => ({ uid: `2${tel}`, tel, name: nameOf(tel) });
 
 function signIn(request: ServiceRequest): ServiceAnswer {
   const { tel, code } = request.json<{ tel?: string; code?: string }>();

@@ -9,7 +9,7 @@ import { peer } from './room';
 test('a student who comes back to a class finds the stars that all students have got', async () => {
   const { lessonId } = weekOf(new Date(), '').find(({ kind }) => kind === 'live')!;
   const room = classServer.room(liveRoomOf(lessonId));
-  for (const data of [{ stars: 1 }, { uid: '2100138006', stars: 2 }])
+  for (const data of [{ stars: 1 }, { uid: '213800138006', stars: 2 }])
     room.send({ sig_no: SIGNAL.praise, data });
   const { answer } = peer.routes.find(({ path }) => path === '/student/api/room/facts')!;
   const query = new URLSearchParams({ lessonId });
