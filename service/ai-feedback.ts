@@ -1,7 +1,7 @@
 /** What an AI class says to a child's answer: the overlay of the room page, and what it shows. */
 import type { AiUIInjectMessage } from '../pages/overlays/ai/vocabulary';
 import type { Solution } from './courseware/questions';
-import { answers } from './peers/answers';
+import { answerOf } from './peers/answers';
 import { aiLesson } from './room-facts';
 
 export type Feedback = Pick<AiUIInjectMessage, 'type' | 'params'>;
@@ -12,8 +12,8 @@ const RIGHT = 0;
 const WRONG = 4;
 
 /** The overlay that tells a child whether the answer is right. Undefined if the question hasn't been answered. */
-export function feedbackOn(interactId: number): Feedback | undefined {
-  const answer = answers.handedIn.findLast(one => one.interactId === interactId);
+export function feedbackFor(student: string, interactId: number): Feedback | undefined {
+  const answer = answerOf(student, interactId);
   const solution = solutionOf(interactId);
   if (!answer || solution === undefined) return undefined;
   if (!isRight(answer.value, solution))

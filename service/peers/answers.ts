@@ -1,7 +1,10 @@
 /** Takes the children's answers to questions of a lesson. An answer that comes again counts once. */
 import type { Peer } from '../server';
+import { signedIn } from './home';
 
 export interface HandedIn {
+  /** The student who was signed in. */
+  uid?: string;
   answerId: string;
   interactId: number;
   value: unknown;
@@ -23,6 +26,7 @@ export const peer: Peer = {
         if (answers.fault === 'down') return { status: 503 };
         const { answerId, interactId, value } = await request.form();
         take({
+          uid: signedIn(request)?.uid,
           answerId: String(answerId),
           interactId: Number(interactId),
           value: JSON.parse(String(value)),
@@ -40,6 +44,10 @@ export const peer: Peer = {
     Object.assign(answers, change);
   },
 };
+
+/** What this student has answered. */
+export const answerOf = (student: string, interactId: number): HandedIn | undefined =>
+  answers.handedIn.findLast(answer => answer.uid === student && answer.interactId === interactId);
 
 function take(answer: HandedIn): void {
   if (!answers.handedIn.some(({ answerId }) => answerId === answer.answerId)) answers.handedIn.push(answer);

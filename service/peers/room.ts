@@ -1,6 +1,6 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
 import { PLACES } from '../../pages/places';
-import { feedbackOn } from '../ai-feedback';
+import { feedbackFor } from '../ai-feedback';
 import { assetsOf, builtFile } from '../built-pages';
 import type { ClassRoom } from '../class/class-room';
 import { lessons, SIGNAL } from '../class/lessons';
@@ -10,7 +10,7 @@ import { pageCourseware } from '../courseware/lesson-packages';
 import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomOf } from '../week';
-import { answers } from './answers';
+import { answerOf } from './answers';
 import { classServer } from './class';
 import { signedIn } from './home';
 import { liveTeacherOf } from './live';
@@ -76,8 +76,8 @@ function enter(facts: LessonFacts): ServiceAnswer {
 const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
   given(await pageCourseware(kind, origin, liveRoomId));
 
-const feedback = (_: LessonFacts, { query }: ServiceRequest) =>
-  given(feedbackOn(Number(query.get('interactId'))));
+const feedback = ({ classmates }: LessonFacts, { query }: ServiceRequest) =>
+  given(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));
 
 /** A student says something, or raises a hand; the teacher sees the hand and answers. */
 function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: ServiceRequest): ServiceAnswer {
@@ -90,11 +90,9 @@ function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: Service
 }
 
 /** The overlay that shows a student the result: right, wrong, or no answer at all. */
-function result(_facts: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
+function result({ classmates }: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
   const solution = Number(query.get('solution'));
-  const answer = answers.handedIn.findLast(
-    ({ interactId }) => interactId === Number(query.get('interactId')),
-  );
+  const answer = answerOf(classmates[0]!.uid, Number(query.get('interactId')));
   if (!answer) return given(overlaySignals.没有作答);
   if (answer.value === solution) return given(overlaySignals.答对了);
   const { open, record } = overlaySignals.答错了;
