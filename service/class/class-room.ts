@@ -38,6 +38,11 @@ export class ClassRoom {
     this.player = new Timer(clock);
   }
 
+  /** How many students are connected. */
+  get students(): number {
+    return this.listeners.size;
+  }
+
   onSignal(listener: Listener): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);

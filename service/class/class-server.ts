@@ -65,8 +65,8 @@ export class ClassServer {
   lcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
     const room = this.room(liveRoomId);
     if (Number(lessonId)) room.lessonId = Number(lessonId);
-    // The class that was entered last comes last: the teacher's desk opens with it.
-    this.rooms.delete(room.liveRoomId);
+    // A class that begins comes last: the teacher's desk shows the first one that has students.
+    if (room.students === 0) this.rooms.delete(room.liveRoomId);
     this.rooms.set(room.liveRoomId, room);
     return [{ liveRoomId: room.liveRoomId, lcsChannelId: streamOf(room), longConnSign: this.signFor(room) }];
   }
@@ -100,10 +100,11 @@ export class ClassServer {
   }
 
   get state() {
-    const rooms = [...this.rooms.values()].map(({ liveRoomId, lessonId, isPlaying, messages, notes }) => {
+    const rooms = [...this.rooms.values()].map(room => {
+      const { liveRoomId, lessonId, students, isPlaying, messages, notes } = room;
       const latest = [...messages.slice(-20), ...notes.slice(-20)];
       latest.sort((a, b) => (b.time_produce ?? 0) - (a.time_produce ?? 0));
-      return { liveRoomId, lessonId, isPlaying, signals: messages.length + notes.length, latest };
+      return { liveRoomId, lessonId, students, isPlaying, signals: messages.length + notes.length, latest };
     });
     return { rooms, students: this.students, centre: this.centres[this.here]!.tag, faults: this.faults };
   }
