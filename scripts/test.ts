@@ -36,6 +36,10 @@ await ensureBrowser();
 await buildWithStandIn({ driven: true });
 const chosen = process.argv.slice(2);
 if (chosen.length > 0) process.exit(vitest(...chosen) ? 0 : 1);
+if (process.platform !== 'linux') {
+  console.log('Here only the unit tests follow. `npm run smoke` tries the real client.');
+  process.exit(vitest('--project', 'unit') ? 0 : 1);
+}
 
 // Installed before the tests: parallel tests would get in each other's way.
 ensureDisplayPrograms();

@@ -38,13 +38,16 @@ export function requested(
   );
 }
 
+/** Other systems than Windows have one folder for both. */
+const SETTINGS = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
+
 /** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
 export const settingsFolder = ({ home }: Context): string =>
-  join(home, process.platform === 'win32' ? 'Roaming' : '.config', 'Orvane');
+  join(home, process.platform === 'win32' ? 'Roaming' : SETTINGS, 'Orvane');
 
 /** The client's folder for lessons, courseware and logs. */
 export const dataFolder = ({ home }: Context): string =>
-  join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
+  join(home, process.platform === 'win32' ? 'Local' : SETTINGS, 'Orvane/VodeZoruduv');
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
 export async function storedFiles(context: Context): Promise<string[]> {

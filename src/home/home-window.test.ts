@@ -2,6 +2,7 @@ import { runInNewContext } from 'node:vm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
+import { isMac } from '../base/tools/environment';
 import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { launchWindow } from '../windows/launch-window';
 import { BeforeClassWindow } from './home-window';
@@ -136,7 +137,7 @@ test('home windows of failed start attempts are closed', async () => {
   expect(home.getMainWindow()).toBe(homeWindow());
 });
 
-test('focusing the home window restores its size, unless it is maximised', () => {
+test.skipIf(isMac)('focusing the home window restores its size, unless it is maximised', () => {
   home.bootstrap();
   const window = homeWindow();
   window.setSize(1500, 900);

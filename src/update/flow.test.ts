@@ -7,6 +7,7 @@ import { Service } from '../../service/server';
 import { FakeWindow, fakeShell, made, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
 import { netRequest } from '../base/http/net-request';
 import { appState, STATE } from '../base/store/state-hub';
+import { isMac } from '../base/tools/environment';
 import { runtimeConfig, studentAppConfig, UPDATE_TRUST } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import { chooseInstallerPath, installerByPage } from '../downloads/installer-place';
@@ -101,7 +102,7 @@ test('an accepted update is downloaded, opened and reported once, and then the c
   press('UPDATE_DOWNING', { retry: false });
   await vi.waitUntil(() => made.quits > 0, { timeout: 10_000 });
   const [[installer]] = desktop.openPath.mock.calls as unknown as [[string]];
-  expect(installer).toBe(join(folder, 'appData/Orvane/Update1.exe'));
+  expect(installer).toBe(join(folder, 'appData/Orvane', isMac ? 'lastapp.dmg' : 'Update1.exe'));
   expect(readFileSync(installer).equals(updates.installer)).toBe(true);
   expect(reports()).toHaveLength(1);
   expect([made.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../../base/store/local-data';
+import { isMac } from '../../base/tools/environment';
 import { runtimeConfig } from '../../config';
 import { bandwidth } from '../../downloads/bandwidth';
 import { apmTool } from '../../monitoring/senders/apm';
@@ -70,12 +71,18 @@ test('a sign-in checks for an update of this version, and starts the worker that
   const { appId, appVersionCode } = runtimeConfig;
   expect(requests[0]).toMatchObject({
     method: 'POST',
-    body: `appId=${appId}&vc=${appVersionCode}&os=windows`,
+    body: `appId=${appId}&vc=${appVersionCode}&os=${isMac ? 'mac-intel64' : 'windows'}`,
   });
   expect(started).toEqual([[URL, resourcesPath]]);
   worker.emit('message', DONE);
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start', 'perf_lx_hotupdate_pre_suc']);
-  expect(points[1]).toMatchObject({ preSuc: 1, downloadTime: 1, zipTime: 2, checkAsarTime: 3, isMac: 0 });
+  expect(points[1]).toMatchObject({
+    preSuc: 1,
+    downloadTime: 1,
+    zipTime: 2,
+    checkAsarTime: 3,
+    isMac: Number(isMac),
+  });
   await client.toUpdate();
   expect(requests).toHaveLength(1);
 });
