@@ -18,13 +18,15 @@ let clients: Client[];
 
 class Client {
   readonly lines: string[] = [];
+  private errors = '';
   readonly ended: Promise<unknown[]>;
   private readonly child: ChildProcess;
 
   constructor(...args: string[]) {
     this.child = spawn(process.execPath, ['--import', 'tsx', CLIENT, data, ...args], {
-      stdio: ['ignore', 'pipe', 'ignore'],
+      stdio: ['ignore', 'pipe', 'pipe'],
     });
+    this.child.stderr!.on('data', text => (this.errors += text));
     this.child.stdout!.on('data', text => this.lines.push(...String(text).split('\n').filter(Boolean)));
     this.ended = once(this.child, 'exit');
     clients.push(this);
@@ -35,7 +37,14 @@ class Client {
   }
 
   async line(start: string): Promise<string> {
-    return vi.waitUntil(() => this.lines.find(line => line.startsWith(start)), { timeout: LIMIT });
+    const look = () => this.lines.find(line => line.startsWith(start));
+    return vi.waitUntil(look, { timeout: LIMIT }).catch(() => {
+      throw new Error(`No client said "${start}":\n${clients.map(client => client.said).join('\n')}`);
+    });
+  }
+
+  private get said(): string {
+    return [`Client ${this.pid}`, ...this.lines, this.errors].join('\n');
   }
 
   async browserPid(): Promise<number> {
