@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { HOST_NAME } from '../engine/host-server';
 import type { Engine, EngineCalls, EngineSession } from '../engine/session';
+import { keepLatest } from '../tools/keep-latest';
 import { within } from '../tools/time-limit';
 import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
@@ -8,7 +9,7 @@ import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
 import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
 import { forbidsFraming, frameableHeaders, frameableIn, letsFrame } from './framing';
-import { joinCookies } from './http-client';
+import { MovedRequests } from './moved-requests';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
 import type { HookChain } from './request-hooks';
 import { addForm, readForm, type SentForm } from './sent-form';
@@ -62,14 +63,6 @@ interface Paused extends Protocol.Fetch.RequestPausedEvent {
 interface Sender {
   session: EngineSession;
   asker: Asker;
-}
-
-/** A request that a hook has sent to another host. */
-interface Move {
-  host: string;
-  isSecure: boolean;
-  /** The headers that identify the student. The engine doesn't pass them on to another host. */
-  identity?: Record<string, string>;
 }
 
 /**
@@ -142,13 +135,10 @@ const HEADERS_LIMIT = 500;
 const LONGEST_IN_FRAME = 8 * 1024 * 1024;
 const PIECE = 256 * 1024;
 
-/** Open requests that never end are forgotten beyond this number. */
-const MOST_OPEN = 5000;
-
 /** Every request of every page passes here before it leaves, and its answer before the page sees it. */
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
-  private readonly moves = new Map<string, Move>();
+  private readonly moves: MovedRequests;
   /** When the latest worker of a page was started. */
   private readonly workers = new WeakMap<EngineSession, number>();
   /** Senders of the latest requests of strangers' pages, by the id that the browser's own session gives to a request. */
@@ -161,7 +151,9 @@ export class Interception {
    */
   private readonly storing = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
 
-  constructor(private readonly parts: InterceptionParts) {}
+  constructor(private readonly parts: InterceptionParts) {
+    this.moves = new MovedRequests(parts.cookies);
+  }
 
   attach(engine: Engine): void {
     engine.onSession(session => this.follow(session));
@@ -330,7 +322,7 @@ export class Interception {
     const asker = event.asker ?? this.parts.finder.findAsker(frameId, session, goesTo);
     const details = this.describe(event, session, asker);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.watchAll();
-    const move = this.moveBefore(event, details.url);
+    const move = this.moves.moveOf(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
     if (event.networkId && !event.asker) this.remember(event.networkId, details, session, hasCookies);
@@ -339,16 +331,15 @@ export class Interception {
     const headers: Record<string, string> = { ...added, ...request.headers };
     // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
-    if (added.Cookie !== undefined) headers.Cookie = await this.withOwnCookies(added.Cookie, details.url);
+    if (added.Cookie !== undefined)
+      headers.Cookie = await this.moves.withOwnCookies(added.Cookie, details.url);
     const departure = await this.parts.hooks.depart(details, headers);
     const { cancel, redirectURL, requestHeaders } = departure;
     // Only the page's own session tells where the connection goes.
     const onlyAfar = departure.onlyAfar && !event.asker;
     if (cancel) return BLOCK;
     if (redirectURL) {
-      const identity = await this.identityIn(details, headers);
-      const { host, protocol } = new URL(redirectURL);
-      keepLatest(this.moves, idOf(event), { host, isSecure: protocol === 'https:', identity });
+      await this.moves.add(details, headers, redirectURL);
       if (open) open.form = event.form;
       return this.redirect(redirectURL);
     }
@@ -387,40 +378,6 @@ export class Interception {
     const isBetweenStrangers = referrer !== '' && ![referrer, url].some(this.parts.isOwnPage);
     const isExpected = origin === new URL(url).origin || isBetweenStrangers;
     return isExpected && origin !== 'null' ? { Origin: origin } : undefined;
-  }
-
-  /** How the request came to this host, if a hook has moved it here. That holds while the host redirects it to itself. */
-  private moveBefore(event: Paused, url: string): Move | undefined {
-    const lastId = event.networkId ?? event.redirectedRequestId ?? '';
-    const move = this.moves.get(lastId);
-    this.moves.delete(lastId);
-    const { host, protocol } = new URL(url);
-    if (move?.host !== host) return undefined;
-    this.moves.set(idOf(event), move);
-    // Some servers lead to their plain http address, and from there back to https. On that way anybody in the same network
-    // could read the session, so only the cookies of the plain address are sent.
-    return move.isSecure && protocol === 'http:' ? { ...move, identity: { Cookie: '' } } : move;
-  }
-
-  /**
-   * The headers that identify the student in this request. A call that a rule moves to another host of the service
-   * still needs them.
-   */
-  private async identityIn(
-    { url, resourceType }: RequestDetails,
-    headers: Record<string, string>,
-  ): Promise<Record<string, string> | undefined> {
-    const isCall = resourceType === 'xhr' || resourceType === 'mainFrame' || resourceType === 'subFrame';
-    const cookie = isCall && (await this.parts.cookies.headerFor(url));
-    return cookie ? { ...authorizationIn(headers), Cookie: cookie } : authorizationIn(headers);
-  }
-
-  /**
-   * Joins the cookies that a moved request brings with those of its new host, which are newer. The engine adds none
-   * to a request that already has a "Cookie" header.
-   */
-  private async withOwnCookies(moved: string, url: string): Promise<string> {
-    return joinCookies(moved, await this.parts.cookies.headerFor(url));
   }
 
   /**
@@ -625,7 +582,7 @@ export class Interception {
   }
 
   private completed({ requestId }: Protocol.Network.LoadingFinishedEvent): void {
-    this.moves.delete(requestId);
+    this.moves.forget(requestId);
     const request = this.open.get(requestId);
     if (!request) return;
     this.open.delete(requestId);
@@ -633,7 +590,7 @@ export class Interception {
   }
 
   private failed({ requestId, errorText }: Protocol.Network.LoadingFailedEvent): void {
-    this.moves.delete(requestId);
+    this.moves.forget(requestId);
     const request = this.open.get(requestId);
     if (!request) return;
     this.open.delete(requestId);
@@ -665,11 +622,6 @@ async function readBody(session: EngineSession, requestId: string, limit: number
  */
 const idOf = ({ networkId, requestId }: Paused): string => networkId ?? requestId;
 
-function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): void {
-  map.set(id, value);
-  if (map.size > MOST_OPEN) map.delete(map.keys().next().value!);
-}
-
 const isServiceWorker = ({ target }: EngineSession): boolean => target.type === 'service_worker';
 
 const hostOf = (url: string): string => /^https:\/\/([^/?#]+)/.exec(url)?.[1] ?? '';
@@ -697,11 +649,6 @@ const listOf = (headers: Record<string, string>, form?: SentForm): HeaderList =>
   Object.entries(headers)
     .filter(([name]) => name !== 'Referer' || form)
     .map(([name, value]) => ({ name, value: String(value) }));
-
-function authorizationIn(headers: Record<string, string>): Record<string, string> | undefined {
-  const name = Object.keys(headers).find(key => key.toLowerCase() === 'authorization');
-  return name === undefined ? undefined : { [name]: headers[name]! };
-}
 
 /** The engine joins several headers of one name with line breaks. */
 function readHeaders(headers: Record<string, string>): Record<string, string[]> {
