@@ -6,6 +6,7 @@ import { within } from '../tools/time-limit';
 import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
+import { AnswerCookies } from './answer-cookies';
 import type { CookieStore } from './cookie-store';
 import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
 import { forbidsFraming, frameableHeaders, frameableIn, letsFrame } from './framing';
@@ -145,14 +146,11 @@ export class Interception {
   private readonly strangers = new Map<string, Sender>();
   /** Called when the first stranger's page is loaded. */
   private watchAll = () => {};
-  /**
-   * Cookies on their way into the store: requests that leave now may need them. The service's requests wait for its own
-   * only, since a stranger could send cookies without end.
-   */
-  private readonly storing = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
+  private readonly answerCookies: AnswerCookies;
 
   constructor(private readonly parts: InterceptionParts) {
     this.moves = new MovedRequests(parts.cookies);
+    this.answerCookies = new AnswerCookies(parts);
   }
 
   attach(engine: Engine): void {
@@ -348,7 +346,7 @@ export class Interception {
         open.tellNearby = tell;
       });
     }
-    await this.storing[this.cookiesFor(details.url)];
+    await this.answerCookies.whenStored(details.url);
     const sent = requestHeaders ?? (Object.keys(added).length > 0 ? headers : undefined);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const isOwn = this.parts.map.isOwn(details.url);
@@ -471,35 +469,10 @@ export class Interception {
     const request = this.open.get(event.requestId);
     if (!request) return;
     request.tellNearby?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
-    const { url } = request.details;
-    request.cookies = this.takeCookies(request, event).catch(error =>
-      console.warn(`cookies of ${url} were not stored:`, error),
-    );
-  }
-
-  private async takeCookies(
-    { details, hasCookies }: OpenRequest,
-    event: Protocol.Network.ResponseReceivedExtraInfoEvent,
-  ): Promise<void> {
-    const headers = readHeaders(event.headers);
-    const lines = await this.parts.hooks.arrive(details, event.statusCode, headers);
-    const isBlocked = event.blockedCookies?.length > 0;
-    // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
-    const isStored = lines === headers['set-cookie'] && !isBlocked;
-    if (lines.length === 0 || isStored) return;
-    // The engine ignores an answer's cookies if the page has left its own out. There a server often begins a new session,
-    // which must not replace the student's.
-    const mayBeIgnored = !hasCookies && !isBlocked;
-    // One after the other: of two answers the later one wins.
-    const kind = this.cookiesFor(details.url);
-    this.storing[kind] = this.storing[kind]
-      .then(() => this.parts.cookies.storeLines(lines, details.url, headers.date?.[0], mayBeIgnored))
-      .catch(() => {});
-    await this.storing[kind];
-  }
-
-  private cookiesFor(url: string): 'ofService' | 'ofOthers' {
-    return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
+    const { details, hasCookies } = request;
+    request.cookies = this.answerCookies
+      .store(details, hasCookies, event)
+      .catch(error => console.warn(`cookies of ${details.url} were not stored:`, error));
   }
 
   private async decideOnAnswer(session: EngineSession, event: Paused): Promise<Decision> {
@@ -649,10 +622,3 @@ const listOf = (headers: Record<string, string>, form?: SentForm): HeaderList =>
   Object.entries(headers)
     .filter(([name]) => name !== 'Referer' || form)
     .map(([name, value]) => ({ name, value: String(value) }));
-
-/** The engine joins several headers of one name with line breaks. */
-function readHeaders(headers: Record<string, string>): Record<string, string[]> {
-  return Object.fromEntries(
-    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value.split('\n')]),
-  );
-}

@@ -1,0 +1,53 @@
+import type { Protocol } from 'devtools-protocol';
+import type { RequestDetails } from '../types';
+import type { InterceptionParts } from './interception';
+
+/** Stores the cookies of answers where the hooks have changed them, or the engine has blocked some. */
+export class AnswerCookies {
+  /**
+   * Cookies on their way into the store: requests that leave now may need them. The service's requests wait for its own
+   * only, since a stranger could send cookies without end.
+   */
+  private readonly storing = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
+
+  constructor(private readonly parts: Pick<InterceptionParts, 'hooks' | 'cookies' | 'isOwnPage'>) {}
+
+  /** Settles when the cookies that a request to this address may need are stored. */
+  whenStored(url: string): Promise<void> {
+    return this.storing[this.kindOf(url)];
+  }
+
+  /** `hasCookies`: whether the request was sent with cookies. */
+  async store(
+    request: RequestDetails,
+    hasCookies: boolean,
+    event: Protocol.Network.ResponseReceivedExtraInfoEvent,
+  ): Promise<void> {
+    const headers = readHeaders(event.headers);
+    const lines = await this.parts.hooks.arrive(request, event.statusCode, headers);
+    const isBlocked = event.blockedCookies?.length > 0;
+    // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
+    const isStored = lines === headers['set-cookie'] && !isBlocked;
+    if (lines.length === 0 || isStored) return;
+    // The engine ignores an answer's cookies if the page has left its own out. There a server often begins a new session,
+    // which must not replace the student's.
+    const mayBeIgnored = !hasCookies && !isBlocked;
+    // One after the other: of two answers the later one wins.
+    const kind = this.kindOf(request.url);
+    this.storing[kind] = this.storing[kind]
+      .then(() => this.parts.cookies.storeLines(lines, request.url, headers.date?.[0], mayBeIgnored))
+      .catch(() => {});
+    await this.storing[kind];
+  }
+
+  private kindOf(url: string): 'ofService' | 'ofOthers' {
+    return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
+  }
+}
+
+/** The engine joins several headers of one name with line breaks. */
+function readHeaders(headers: Record<string, string>): Record<string, string[]> {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value.split('\n')]),
+  );
+}
