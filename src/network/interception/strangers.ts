@@ -7,23 +7,14 @@
  * because a request has none. The engine stores each new session over the student's, since an answer may also sign him in.
  */
 import { siteOf } from '../../base/http/service-sites';
-import type { RequestDetails, RequestingFrame } from '../../shell/types';
+import { pagesOf, showsPage } from '../../shell/network/frame-pages';
+import type { RequestDetails } from '../../shell/types';
 import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
 import { isFarAway, isForLessons, isOpenName } from '../rights/nearby';
 import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../rights/service-pages';
 import { isFrame } from './request-kinds';
 
 type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
-
-/**
- * Whether a frame shows a page of its own. An empty frame doesn't, nor one that shows what the page around it has
- * written.
- */
-const isShown = (url: string) => url !== '' && !url.startsWith('about:');
-
-/** The page to which a request of the frame belongs: that of an empty frame belongs to the page around it. */
-export const askerIn = ({ url, around }: RequestingFrame): string | undefined =>
-  [url, ...around].find(isShown);
 
 /** Whether all pages that have a hand in the request may ask there. */
 export function mayFetch(request: Asked): boolean {
@@ -41,7 +32,7 @@ export function mayFetch(request: Asked): boolean {
   if (!frame || isFarAway(url) || isOwnServer) return true;
   // Courseware has rights of its own, so a stranger's page may not even navigate there.
   const isCourseware = isFetchedPage(url) && !url.startsWith('file:');
-  const pages = isCourseware ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
+  const pages = isCourseware ? pagesOf(frame) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
   if (pages.length === 0) return page !== null;
   return Boolean(RIGHTS[roleOfFrame(...pages)].fetches?.(url));
@@ -78,7 +69,7 @@ export function withoutCookies(request: Asked, headers: Record<string, string>):
  */
 function isBetweenStrangers({ url, resourceType, page, frame }: Asked): boolean {
   if (!frame || isFrame(resourceType)) return false;
-  const asker = askerIn(frame);
+  const [asker] = pagesOf(frame);
   if (asker === undefined || siteOf(asker.replace(/^blob:/, '')) === siteOf(url)) return false;
   const role = roleOfFrame(asker);
   // A classroom that the client has fetched lies on the disk, too.
@@ -91,8 +82,8 @@ function isBetweenStrangers({ url, resourceType, page, frame }: Asked): boolean 
  * that it likes.
  */
 export function isPartOfService({ url, resourceType, frame }: Asked): boolean {
-  const pages = isFrame(resourceType) ? [url] : [frame?.url ?? '', ...(frame?.around ?? [])];
-  return roleOfFrame(...pages.filter(isShown)) === 'guest';
+  const pages = isFrame(resourceType) ? [url] : pagesOf(frame);
+  return roleOfFrame(...pages) === 'guest';
 }
 
 /**
@@ -102,5 +93,5 @@ export function isPartOfService({ url, resourceType, frame }: Asked): boolean {
 function pagesBehind({ method, resourceType, frame }: Asked): readonly string[] {
   if (!frame) return [];
   const isLink = isFrame(resourceType) && method === 'GET';
-  return (isLink ? frame.around : [frame.url, ...frame.around]).filter(isShown);
+  return isLink ? frame.around.filter(showsPage) : pagesOf(frame);
 }

@@ -4,6 +4,7 @@
  */
 import { HttpLog } from '../../base/log/logger';
 import { removeURLIgnoreArg } from '../../base/tools/urls';
+import { pagesOf } from '../../shell/network/frame-pages';
 import { isNearby } from '../../shell/network/nearby-hosts';
 import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
@@ -11,7 +12,6 @@ import { splitAtToken } from '../local-files';
 import { isServicePage } from '../rights/service-pages';
 import { checkHost } from '../rules/rule-sets';
 import { isFrame, isPageCall } from './request-kinds';
-import { askerIn } from './strangers';
 
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame' | 'isRedirected'>;
 export type UrlStep = (url: string, request: ChainRequest) => string | undefined;
@@ -72,8 +72,8 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
    */
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
-    const asker = frame ? askerIn(frame) : undefined;
-    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(asker ?? '');
+    const [asker = ''] = pagesOf(frame);
+    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(asker);
     return isAtRisk ? url.replace('http:', 'https:') : undefined;
   };
 

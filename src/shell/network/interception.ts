@@ -9,6 +9,7 @@ import { schemeOf } from './address-map';
 import { AnswerCookies } from './answer-cookies';
 import type { CookieStore } from './cookie-store';
 import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
+import { pagesOf, showsPage } from './frame-pages';
 import { forbidsFraming, frameableHeaders, frameableIn, letsFrame } from './framing';
 import { MovedRequests } from './moved-requests';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
@@ -198,13 +199,13 @@ export class Interception {
     const asked = isOfShownPage ? event : { ...event, networkId: undefined };
     const { frame } =
       this.openFor(event)?.details ?? this.describe(asked, session, finder.findAsker(event.frameId, session));
-    const isStrangers = frame && this.strangersAmong([frame.url, ...frame.around]).length > 0;
+    const isStrangers = frame && pagesOf(frame).some(url => this.isStranger(url));
     // Each sender is kept for long, and would keep its page's whole window in memory.
     return isStrangers ? { session, asker: { page: null, frame } } : undefined;
   }
 
-  private strangersAmong(pages: readonly string[]): string[] {
-    return pages.filter(url => !/^(about:|$)/.test(url) && !this.parts.isOwnPage(url));
+  private isStranger(url: string): boolean {
+    return showsPage(url) && !this.parts.isOwnPage(url);
   }
 
   private async follow(session: EngineSession): Promise<void> {
@@ -419,7 +420,7 @@ export class Interception {
     const isLink = isDocument && method === 'GET';
     const next = isLink ? '' : this.parts.finder.frames.nextIn(event.frameId);
     const shown = read(frame?.url ?? '');
-    const [asking, other] = this.strangersAmong([next]).length > 0 ? [next, shown] : [shown, next];
+    const [asking, other] = this.isStranger(next) ? [next, shown] : [shown, next];
     const around = [other, ...(frame?.around ?? []), ...left].filter(Boolean);
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
@@ -500,7 +501,7 @@ export class Interception {
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const strangers = this.strangersAmong(open?.details.frame?.around ?? []);
+    const strangers = open?.details.frame?.around.filter(url => this.isStranger(url)) ?? [];
     const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
       return this.answerFrameable(session, event);

@@ -1,5 +1,6 @@
 import type { EngineSession } from '../engine/session';
 import { addressMap } from '../network/address-map';
+import { pagesOf } from '../network/frame-pages';
 import type { OpenFrames } from '../network/open-frames';
 import type { Asker } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
@@ -39,8 +40,8 @@ export class TopNavigation {
     const root = page?.session?.target.id;
     const frame = owner.findAsker(frameId, session)?.frame;
     if (!page || !root || !frame) return;
-    // An empty frame acts for the page around it, and a stranger's page answers for all frames in it.
-    const pages = [frame.url, ...frame.around].filter(one => !/^(about:|$)/.test(one));
+    // A stranger's page answers for all frames in it.
+    const pages = pagesOf(frame);
     const isTrusted = pages
       .slice(0, -1)
       .every(one => owner.isOfService({ url: addressMap.fromEngine(one), kind: 'view' }));
