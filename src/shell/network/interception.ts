@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { HOST_NAME } from '../engine/host-server';
-import type { Engine, EngineCalls, EngineSession } from '../engine/session';
+import type { Engine, EngineSession } from '../engine/session';
 import { keepLatest } from '../tools/keep-latest';
 import { within } from '../tools/time-limit';
 import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
@@ -8,11 +8,21 @@ import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import { AnswerCookies } from './answer-cookies';
 import type { CookieStore } from './cookie-store';
-import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
+import { DocumentAnswers } from './document-answers';
+import type { HeaderList } from './document-headers';
 import { pagesOf, showsPage } from './frame-pages';
-import { forbidsFraming, frameableHeaders, frameableIn, letsFrame } from './framing';
+import { forbidsFraming, frameableIn } from './framing';
 import { MovedRequests } from './moved-requests';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
+import {
+  answerWith,
+  BLOCK,
+  CONTINUE,
+  type Decision,
+  type OpenRequest,
+  type Paused,
+  STAY,
+} from './paused-request';
 import type { HookChain } from './request-hooks';
 import { addForm, readForm, type SentForm } from './sent-form';
 
@@ -30,63 +40,11 @@ export interface InterceptionParts {
   certificateRefused(details: RequestDetails, error: string): void;
 }
 
-/** A request between its first pause and its end. */
-interface OpenRequest {
-  details: RequestDetails;
-  /** The session that will tell of its end, unless its document moves to another process. */
-  session: EngineSession;
-  status: number;
-  fromCache: boolean;
-  /**
-   * Whether the connection goes to this computer or to one in its private network. Set only for requests that must
-   * not go there.
-   */
-  isNearby?: Promise<boolean>;
-  tellNearby?(isNearby: boolean): void;
-  /** Whether it was sent with cookies. If not, the page may have left them out. */
-  hasCookies: boolean;
-  /** The cookies of its answer on their way into the store. */
-  cookies?: Promise<void>;
-  /** A form that has not been sent yet, because a hook has redirected the request. */
-  form?: SentForm;
-  /** The last server outside the service that has redirected this document. It counts as the initiator. */
-  redirectedBy?: string;
-}
-
-/** A paused request or answer, as the engine reports it. */
-interface Paused extends Protocol.Fetch.RequestPausedEvent {
-  /** The sender, if the browser's own session has reported the request. */
-  asker?: Asker;
-  /** The form that a nested frame sends by it. */
-  form?: SentForm;
-}
-
 /** The page that has sent a request, and the session that reported the page at that time. */
 interface Sender {
   session: EngineSession;
   asker: Asker;
 }
-
-/**
- * What becomes of a paused request or answer: the call that tells the engine, without the request's id, and what follows
- * that call.
- */
-type Decision = DecisionBy<
-  'Fetch.continueRequest' | 'Fetch.continueResponse' | 'Fetch.failRequest' | 'Fetch.fulfillRequest'
->;
-type DecisionBy<Method extends keyof EngineCalls> = Method extends Method
-  ? [method: Method, params?: Omit<EngineCalls[Method]['paramsType'][0], 'requestId'>, then?: () => void]
-  : never;
-
-const CONTINUE: Decision = ['Fetch.continueRequest'];
-const BLOCK: Decision = ['Fetch.failRequest', { errorReason: 'BlockedByClient' }];
-/** "No content" leaves the page where it is; a failure would replace it. */
-const STAY: Decision = ['Fetch.fulfillRequest', { responseCode: 204 }];
-
-const answerWith = (responseCode: number, responseHeaders: HeaderList): Decision => [
-  'Fetch.continueResponse',
-  { responseCode, responseHeaders },
-];
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
   Stylesheet: 'stylesheet',
@@ -120,10 +78,6 @@ const PATTERNS_OF_SERVICE_WORKERS: Protocol.Fetch.RequestPattern[] = [
   { urlPattern: '*', requestStage: 'Response' },
 ];
 
-const NOT_FOR_STRANGERS = ['camera', 'microphone', 'clipboard-read', 'clipboard-write']
-  .map(name => `${name}=()`)
-  .join(', ');
-
 /** "Local" is this computer to older engines, and the network around it to newer ones. */
 const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
 
@@ -132,10 +86,6 @@ const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
  * response from the cache.
  */
 const HEADERS_LIMIT = 500;
-
-/** The same for a stranger's document in a nested frame. */
-const LONGEST_IN_FRAME = 8 * 1024 * 1024;
-const PIECE = 256 * 1024;
 
 /** Every request of every page passes here before it leaves, and its answer before the page sees it. */
 export class Interception {
@@ -148,10 +98,12 @@ export class Interception {
   /** Called when the first stranger's page is loaded. */
   private watchAll = () => {};
   private readonly answerCookies: AnswerCookies;
+  private readonly documents: DocumentAnswers;
 
   constructor(private readonly parts: InterceptionParts) {
     this.moves = new MovedRequests(parts.cookies);
     this.answerCookies = new AnswerCookies(parts);
+    this.documents = new DocumentAnswers(parts, event => this.openFor(event));
   }
 
   attach(engine: Engine): void {
@@ -487,65 +439,7 @@ export class Interception {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
       return answerWith(status, frameableIn(`http://${HOST_NAME}:*`, responseHeaders));
     }
-    const { target, isAttachment, isPdf, isSaved } = readDocumentHeaders(status, responseHeaders);
-    // A plain http address of the service leads on to the same one by https.
-    if (target && open && !this.parts.isOwnPage(open.details.url.replace(/^http:/, 'https:')))
-      open.redirectedBy = open.details.url;
-    // The engine crashes when a document is redirected to a scheme that it blocks.
-    if (this.parts.map.declared.includes(schemeOf(target))) {
-      const by = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
-      const leadOn = () => {
-        this.parts.finder.frames.lead(event.frameId, { by, to: target });
-        this.parts.navigate(session, event.frameId, target);
-      };
-      return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];
-    }
-    // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const strangers = open?.details.frame?.around.filter(url => this.isStranger(url)) ?? [];
-    const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
-    if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
-      return this.answerFrameable(session, event);
-    if (!isSaved && !target) await this.documentArrives(event);
-    const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
-    // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
-    const isChanged = !isAttachment && changed !== responseHeaders && status >= 200;
-    return isChanged ? answerWith(status, changed) : CONTINUE;
-  }
-
-  private async documentArrives(event: Paused): Promise<void> {
-    const { finder } = this.parts;
-    await finder.documentArrives(event.frameId);
-    // A load that has been given up meanwhile is no longer open. Its document won't come, and nothing would end the wait.
-    const open = this.openFor(event);
-    if (open) finder.frames.expect(event.frameId, open.details.id, open.details.url);
-  }
-
-  /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
-  private withLimits(event: Paused): HeaderList {
-    const { request, responseHeaders = [] } = event;
-    // The client's own pages and courseware are fetched from another address than the one that they have.
-    const known = this.openFor(event)?.details;
-    const url = known?.url ?? this.parts.map.fromEngine(request.url);
-    // A nested frame has the permissions that the page around it passes on.
-    const isNested = known?.resourceType === 'subFrame';
-    // The host page needs all permissions, because frames can't have one that the page around them lacks.
-    const isHostPage = new URL(request.url).hostname === HOST_NAME;
-    if (isNested || isHostPage || this.parts.isOwnPage(url)) return responseHeaders;
-    // The engine reads all lines as one, and ignores it if any of them is invalid.
-    const others = responseHeaders.filter(h => h.name.toLowerCase() !== 'permissions-policy');
-    return [...others, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
-  }
-
-  /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
-  private async answerFrameable(session: EngineSession, event: Paused): Promise<Decision> {
-    const { requestId, responseStatusCode: responseCode = 200 } = event;
-    const details = this.openFor(event)?.details;
-    const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
-    const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
-    if (!body) return BLOCK;
-    await this.documentArrives(event);
-    const responseHeaders = frameableHeaders(this.withLimits(event));
-    return ['Fetch.fulfillRequest', { responseCode, responseHeaders, body: body.toString('base64') }];
+    return this.documents.decide(session, event, open);
   }
 
   private responseReceived({ requestId, response }: Protocol.Network.ResponseReceivedEvent): void {
@@ -572,22 +466,6 @@ export class Interception {
     this.parts.hooks.failed(request.details, error, request.fromCache);
     if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
   }
-}
-
-/** The unpacked body of a paused response; null when it is longer than the limit. */
-async function readBody(session: EngineSession, requestId: string, limit: number): Promise<Buffer | null> {
-  const { stream: handle } = await session.send('Fetch.takeResponseBodyAsStream', { requestId });
-  const pieces: Buffer[] = [];
-  let length = 0;
-  for (let isOver = false; !isOver && length <= limit; ) {
-    const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE });
-    const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
-    pieces.push(piece);
-    length += piece.length;
-    isOver = eof;
-  }
-  session.send('IO.close', { handle }).catch(() => {});
-  return length <= limit ? Buffer.concat(pieces) : null;
 }
 
 /**
