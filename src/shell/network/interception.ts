@@ -146,11 +146,13 @@ export class Interception {
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;
     // If the page's own session hasn't decided about the request, the page has left the frame, or shares the process of the
-    // page around it. `describe` takes a request without a `networkId` for one of a page that has left.
-    const isOfShownPage = finder.frames.isFromAround(event.frameId, event.networkId);
-    const asked = isOfShownPage ? event : { ...event, networkId: undefined };
-    const { frame } =
-      this.openFor(event)?.details ?? this.describe(asked, session, finder.findAsker(event.frameId, session));
+    // page around it. `frameBehind` takes a request without a `networkId` for one of a page that has left.
+    const isFromAround = finder.frames.isFromAround(event.frameId, event.networkId);
+    const asked = isFromAround ? event : { ...event, networkId: undefined };
+    const open = this.openFor(event);
+    const frame = open
+      ? open.details.frame
+      : this.frameBehind(asked, session, finder.findAsker(event.frameId, session));
     const isStrangers = frame && pagesOf(frame).some(url => this.isStranger(url));
     // Each sender is kept for long, and would keep its page's whole window in memory.
     return isStrangers ? { session, asker: { page: null, frame } } : undefined;
@@ -358,40 +360,46 @@ export class Interception {
   }
 
   private describe(event: Paused, session: EngineSession, asker: Asker | null): RequestDetails {
-    const read = (address: string) => this.parts.map.fromEngine(address);
-    const frame = asker?.frame ?? workerAsFrame(session);
+    const { map } = this.parts;
     const { url, method, headers } = event.request;
     const isDocument = event.resourceType === 'Document';
-    // Requests without a `networkId` come from the page's workers, or from a page that has just left the frame.
-    const isOfShownPage = event.networkId !== undefined || isDocument;
-    const left = isOfShownPage
-      ? []
-      : this.parts.finder.frames.justLeft(event.frameId, this.workers.get(session));
-    // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
-    // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
-    const isLink = isDocument && method === 'GET';
-    const next = isLink ? '' : this.parts.finder.frames.nextIn(event.frameId);
-    const shown = read(frame?.url ?? '');
-    const [asking, other] = this.isStranger(next) ? [next, shown] : [shown, next];
-    const around = [other, ...(frame?.around ?? []), ...left].filter(Boolean);
+    const frame = this.frameBehind(event, session, asker);
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
-    // A redirect within the service doesn't change who navigates the frame.
-    const last = isDocument ? this.openFor(event) : undefined;
-    const initiator = last?.redirectedBy ?? last?.details.frame?.url;
     return {
       id: idOf(event),
       // Without the part behind "#", which redirects keep by themselves.
-      url: read(url),
+      url: map.fromEngine(url),
       method,
       resourceType: type ?? 'other',
-      referrer: read(headers.Referer ?? headers.referer ?? ''),
+      referrer: map.fromEngine(headers.Referer ?? headers.referer ?? ''),
       page: asker?.page ?? null,
-      frame: frame && { ...frame, url: initiator ?? asking, around: around.map(read) },
-      isOfWorker: !isOfShownPage,
+      frame,
+      isOfWorker: !isOfShownPage(event),
       isRedirected: isDocument && event.redirectedRequestId !== undefined,
       timestamp: Date.now(),
     };
+  }
+
+  /** The frame that has sent the request, with all pages from which the request may be. */
+  private frameBehind(event: Paused, session: EngineSession, asker: Asker | null): RequestingFrame | null {
+    const frame = asker?.frame ?? workerAsFrame(session);
+    if (!frame) return null;
+    const read = (address: string) => this.parts.map.fromEngine(address);
+    const { frames } = this.parts.finder;
+    const isDocument = event.resourceType === 'Document';
+    const left = isOfShownPage(event) ? [] : frames.justLeft(event.frameId, this.workers.get(session));
+    // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
+    // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
+    const isLink = isDocument && event.request.method === 'GET';
+    const next = isLink ? '' : frames.nextIn(event.frameId);
+    const shown = read(frame.url);
+    const [asking, other] = this.isStranger(next) ? [next, shown] : [shown, next];
+    const around = [other, ...frame.around, ...left].filter(Boolean).map(read);
+    // A redirect within the service doesn't change who navigates the frame.
+    const last = isDocument ? this.openFor(event) : undefined;
+    const initiator = last?.redirectedBy ?? last?.details.frame?.url;
+    return { ...frame, url: initiator ?? asking, around };
   }
 
   /** Requests of workers have no `networkId`, and aren't remembered. */
@@ -473,6 +481,10 @@ export class Interception {
  * one.
  */
 const idOf = ({ networkId, requestId }: Paused): string => networkId ?? requestId;
+
+/** Requests without a `networkId` come from the page's workers, or from a page that has just left the frame. */
+const isOfShownPage = ({ networkId, resourceType }: Paused): boolean =>
+  networkId !== undefined || resourceType === 'Document';
 
 const isServiceWorker = ({ target }: EngineSession): boolean => target.type === 'service_worker';
 
