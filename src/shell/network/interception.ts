@@ -87,7 +87,10 @@ const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
  */
 const HEADERS_LIMIT = 500;
 
-/** Every request of every page passes here before it leaves, and its answer before the page sees it. */
+/**
+ * Every request of every page passes here before it leaves (`decideOnRequest`), and its answer before the page sees it
+ * (`decideOnAnswer`).
+ */
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
   private readonly moves: MovedRequests;
