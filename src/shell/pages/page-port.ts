@@ -14,7 +14,7 @@ const BINDING = 'velmoraCarry';
 const STRANGERS_LONGEST = 1024 * 1024;
 
 /** The shell's end of the port that a page's scripts talk through. */
-export class PagePort implements LinkOwner {
+export class ShellPort implements LinkOwner {
   readonly binding = BINDING;
   readonly secret: string = randomUUID();
   private link: PageLink | null = null;

@@ -25,7 +25,7 @@ import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import { NewsLimit } from './news-limit';
 import { PageLoading } from './page-loading';
-import { PagePort } from './page-port';
+import { ShellPort } from './page-port';
 import { PageScripts, tellsInPage, WAS_CLICKED } from './page-scripts';
 import { Pulse } from './pulse';
 
@@ -102,7 +102,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   /** The conversations with nested frames that have processes of their own. */
   private readonly nested = new Set<EngineSession>();
   readonly scripts: PageScripts;
-  readonly port: PagePort;
+  readonly port: ShellPort;
   readonly news = new NewsLimit(session => this.endUntrusted(session));
   readonly pulse = new Pulse(this);
   private readonly devTools: DevTools;
@@ -123,7 +123,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     super();
     this.agent = options.userAgent ?? '';
     this.scripts = new PageScripts(this);
-    this.port = new PagePort(this, options.bridge, surroundings);
+    this.port = new ShellPort(this, options.bridge, surroundings);
     this.loading = new PageLoading(this);
     this.devTools = new DevTools(this, () => surroundings.browser());
   }
