@@ -27,8 +27,8 @@ import { commandDelivery, type Delivery, signalDelivery } from './delivery';
 import { ContainerTaskError } from './lent-view';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
-/** Milliseconds. The rest of a batch waits no longer for a slow page. */
-const PATIENCE = 2000;
+/** The rest of a batch waits no longer for a slow page. */
+const SLOW_PAGE_LIMIT_MS = 2000;
 /**
  * Milliseconds. An activity that was brought back ends if it loses its page again within this time. The time is long
  * because a hang is noticed late.
@@ -100,7 +100,7 @@ export class ContainerDispatcher {
 
   /**
    * Hands signals to their containers in order, batch after batch. A slow page delays the rest of its batch for at most
-   * `PATIENCE`, and only until the next batch comes.
+   * `SLOW_PAGE_LIMIT_MS`, and only until the next batch comes.
    */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
     const underWay: Promise<void>[] = [];
@@ -115,7 +115,7 @@ export class ContainerDispatcher {
           ContainerSetupLog.error('dispatch error=', error),
         );
         underWay.push(handled);
-        await Promise.race([within(handled, PATIENCE), nextBatch.promise]);
+        await Promise.race([within(handled, SLOW_PAGE_LIMIT_MS), nextBatch.promise]);
       }
     })();
     await this.takenUp;

@@ -1,7 +1,7 @@
 import { type Clock, Timer } from './clock';
 
-/** Milliseconds that a connection may be lost before the student is told. Most are back by then. */
-const PATIENCE = 10_000;
+/** A connection may be lost for so long before the student is told. Most are back by then. */
+const TELL_AFTER_MS = 10_000;
 /** Milliseconds after which a notice is repeated, because pages show it for some seconds only. */
 const AGAIN = 15_000;
 
@@ -22,7 +22,7 @@ export class LineNotices {
   }
 
   lost(): void {
-    if (!this.timer.isRunning) this.timer.start(PATIENCE, () => this.repeat(LOST));
+    if (!this.timer.isRunning) this.timer.start(TELL_AFTER_MS, () => this.repeat(LOST));
   }
 
   alive(): void {

@@ -22,12 +22,12 @@ interface SignalsAnswer {
 const HEAD_START_MS = 3000;
 const TRY_AGAIN_MS = 1000;
 /**
- * Milliseconds after which the recovery is given up. All notes of the class are then played from its beginning,
- * question after question, which is better than an empty class.
+ * After this, the recovery is given up. All notes of the class are then played from its beginning, question after
+ * question, which is better than an empty class.
  */
-const PATIENCE = 15_000;
+const RECOVERY_LIMIT_MS = 15_000;
 /** The same for a service that answers and refuses: it may refuse a class in which nothing has happened yet. */
-const REFUSED_PATIENCE = 3000;
+const REFUSAL_LIMIT_MS = 3000;
 
 interface SignalsQuery {
   container_ids: unknown[];
@@ -50,7 +50,7 @@ export class Recovery {
   private refusedSince = Number.POSITIVE_INFINITY;
   private readonly headStart: Timer;
   private readonly nextTry: Timer;
-  /** When `PATIENCE` began to run. Without a network it doesn't run yet. */
+  /** When `RECOVERY_LIMIT_MS` began to run. Without a network it doesn't run yet. */
   private since = 0;
 
   constructor(
@@ -106,7 +106,7 @@ export class Recovery {
     const now = this.time();
     if (this.line.enableAjax && !this.hasAnswer) this.since = now;
     this.refusedSince = this.isRefused ? Math.min(this.refusedSince, now) : Number.POSITIVE_INFINITY;
-    if (now - this.since >= PATIENCE || now - this.refusedSince >= REFUSED_PATIENCE) this.finish();
+    if (now - this.since >= RECOVERY_LIMIT_MS || now - this.refusedSince >= REFUSAL_LIMIT_MS) this.finish();
     else this.nextTry.start(TRY_AGAIN_MS, () => inBackground('startRecoverLogic', this.recover()));
   }
 

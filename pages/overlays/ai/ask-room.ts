@@ -3,8 +3,8 @@ import type { OverlayHost } from './host';
 import { overlayLog } from './logger';
 import { COMMON_UI_ON_ROOM } from './vocabulary';
 
-/** A room page that is silent for so long has gone, or no longer knows the overlay. Milliseconds. */
-const PATIENCE = 3000;
+/** A room page that is silent for so long has gone, or no longer knows the overlay. */
+const SILENCE_LIMIT_MS = 3000;
 
 /** A plain copy, which can be sent to another page. */
 export function deepClone<Value>(value: Value): Value {
@@ -25,7 +25,7 @@ export function reportClose({ invokeEmitOn }: OverlayHost, overlay: object): Pro
     const timer = setTimeout(() => {
       overlayLog.warn('[COMMON_UI_CLOSE] no answer', overlay);
       resolve(true);
-    }, PATIENCE);
+    }, SILENCE_LIMIT_MS);
     invokeEmitOn.emit(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, overlay, (answer: unknown) => {
       clearTimeout(timer);
       resolve(answer);

@@ -13,8 +13,8 @@ export const CAPTURE = { width: 484, height: 272 } as const;
 const WANTED = { audio: false, video: { ...CAPTURE, facingMode: 'user' } } as const;
 const ATTEMPTS = 4;
 const LENDING_TIME_MS = 1000;
-/** Milliseconds to wait for the classroom page to lend the camera, and again for the camera to start. */
-const PATIENCE = 15_000;
+/** For the classroom page to lend the camera, and again for the camera to start. */
+const CAMERA_LIMIT_MS = 15_000;
 const HEAD = '[common-ui] [CameraUpload]';
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
@@ -31,7 +31,7 @@ export function useCamera(
 
   function occupy(): void {
     clear();
-    after(PATIENCE, giveUp);
+    after(CAMERA_LIMIT_MS, giveUp);
     let isAnswered = false;
     ask(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
       // An older classroom page sends each answer to all overlays, so this may run more than once.
@@ -44,7 +44,7 @@ export function useCamera(
   }
 
   async function open(): Promise<void> {
-    after(PATIENCE, giveUp);
+    after(CAMERA_LIMIT_MS, giveUp);
     try {
       if (!navigator.mediaDevices?.getUserMedia) {
         log(`${HEAD} 摄像头异常, mediaDevices 没有 getUserMedia 方法`);

@@ -40,8 +40,8 @@ import { upcalls } from '../rooms/upcalls';
 import { _isOpenD3D } from './native-video';
 import type { Stages } from './stage-machine';
 
-/** Milliseconds that each request to the service may take before a class. */
-const PATIENCE = 5000;
+/** What each request to the service may take before a class. */
+const ANSWER_LIMIT_MS = 5000;
 /** Milliseconds. The start of the worker holds up the client for a moment, so requests to the service leave first. */
 const WORKER_AFTER = 50;
 /** The older classroom's generation in performance reports. */
@@ -177,18 +177,23 @@ export class GoClassRoomEntry {
     const { urlArguments } = request;
     const asked = list.length === 1 ? ['', list[0]] : [...list];
     // The service is asked twice, one after the other.
-    const slow = setTimeout(() => this.isUnderway && sayWait(2 * PATIENCE), SPLASH_AFTER_MS);
+    const slow = setTimeout(() => this.isUnderway && sayWait(2 * ANSWER_LIMIT_MS), SPLASH_AFTER_MS);
     try {
       const hasRules = await withinLimit(
         '课中双云',
         () => doubleCloud.getCourseRules(asked),
         false,
-        PATIENCE,
+        ANSWER_LIMIT_MS,
       );
       GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
       if (!hasRules) return 'rules';
       const { lessonId } = urlArguments;
-      const switches = withinLimit('gray', () => grayControl.whenGoClass(lessonId), undefined, PATIENCE);
+      const switches = withinLimit(
+        'gray',
+        () => grayControl.whenGoClass(lessonId),
+        undefined,
+        ANSWER_LIMIT_MS,
+      );
       if (await this.isUpdateInTheWay(urlArguments)) return 'update';
       await switches;
       return undefined;
@@ -204,7 +209,7 @@ export class GoClassRoomEntry {
     }
     const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
     const none = { IS_UPDATE: 0 } as const;
-    const update = await withinLimit('update', () => upcalls.checkUpdate(event), none, PATIENCE);
+    const update = await withinLimit('update', () => upcalls.checkUpdate(event), none, ANSWER_LIMIT_MS);
     return update.IS_UPDATE === 1;
   }
 

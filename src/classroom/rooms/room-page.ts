@@ -16,8 +16,8 @@ import { roomLaunch, SPLASH_AFTER_MS, SPLASH_LIMIT_MS } from './launch-splash';
 import { isLoadReplaced } from './main-window';
 import { showRoomWindow } from './room-window';
 
-/** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
-const PATIENCE = SPLASH_AFTER_MS + SPLASH_LIMIT_MS;
+/** After this, a student whose room isn't there is asked whether to go on waiting. */
+const ARRIVAL_LIMIT_MS = SPLASH_AFTER_MS + SPLASH_LIMIT_MS;
 
 /**
  * The same if the room's page is there, but shows only that it is still loading. A page that was requested again gets this
@@ -144,10 +144,10 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
   }
 }
 
-/** Resolves to whether a document has come. It is false if the load fails, or takes longer than `PATIENCE`. */
+/** Resolves to whether a document has come. It is false if the load fails, or takes longer than `ARRIVAL_LIMIT_MS`. */
 function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
   return new Promise(resolve => {
-    const timer = setTimeout(() => resolve(false), PATIENCE);
+    const timer = setTimeout(() => resolve(false), ARRIVAL_LIMIT_MS);
     const settle = (isThere: boolean) => {
       clearTimeout(timer);
       resolve(isThere);
