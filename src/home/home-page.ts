@@ -3,7 +3,6 @@
  * the offline page or the error page. Both have a button that leads back, and usually the client goes back by itself.
  */
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
-import { shellCookies } from '../base/http/cookies';
 import { inBackground } from '../base/log/background';
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
@@ -11,21 +10,17 @@ import { appState, STATE } from '../base/store/state-hub';
 import { sleep } from '../base/tools/tasks';
 import { renderProtocol, runtimeConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
-import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
-import { SESSION_COOKIE } from '../vocabulary';
 import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
-import { getOnlineURL, isErrorPage, isFallbackPage, isOfflineHome, swapHost } from './home-address';
+import { isErrorPage, isFallbackPage, isOfflineHome } from './home-address';
+import { forgetRefusedCookies, statusOfHome } from './home-host';
 import { watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
 import { windowAdapter } from './window-adapter';
 
 const LOAD_FAILED = '页面加载失败';
-const ANSWER_LIMIT_MS = 10_000;
-/** How servers refuse a request with too many cookies. */
-const TOO_LONG = [400, 413, 431];
 /** A home page that crashes twice within this time isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
 /**
@@ -262,32 +257,6 @@ const homeAnswers = async () => (await statusOutsideClass()) < 400;
 async function statusOutsideClass(): Promise<number> {
   const status = isClassroomOpen() ? Number.POSITIVE_INFINITY : await statusOfHome(false);
   return isClassroomOpen() ? Number.POSITIVE_INFINITY : status;
-}
-
-/** The status with which the home page's host answers; infinite if it doesn't. */
-async function statusOfHome(cookies: boolean): Promise<number> {
-  try {
-    const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies });
-    await answer.body?.cancel();
-    return answer.status;
-  } catch {
-    return Number.POSITIVE_INFINITY;
-  }
-}
-
-const homeURL = () => swapHost(getOnlineURL());
-
-/**
- * Deletes the home page's cookies, except the session, if its host refuses requests because of them. Any host below the
- * service's domain can set too many, for a year, and the student couldn't delete them.
- */
-async function forgetRefusedCookies(): Promise<void> {
-  const areRefused = TOO_LONG.includes(await statusOfHome(true)) && (await statusOfHome(false)) < 400;
-  if (!areRefused) return;
-  const url = homeURL();
-  for (const { name } of await shellCookies.get(url)) {
-    if (name !== SESSION_COOKIE) await shellCookies.remove(url, name);
-  }
 }
 
 /** A script that sends the local storage of its page to the client, which gives it to the offline home page. */

@@ -1,0 +1,35 @@
+/** Whether the host of the service's home page answers, and the cookies that may keep it from doing so. */
+import { shellCookies } from '../base/http/cookies';
+import { network } from '../shell';
+import { SESSION_COOKIE } from '../vocabulary';
+import { getOnlineURL, swapHost } from './home-address';
+
+const ANSWER_LIMIT_MS = 10_000;
+/** How servers refuse a request with too many cookies. */
+const TOO_LONG = [400, 413, 431];
+
+/** The status with which the home page's host answers; infinite if it doesn't. */
+export async function statusOfHome(cookies: boolean): Promise<number> {
+  try {
+    const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies });
+    await answer.body?.cancel();
+    return answer.status;
+  } catch {
+    return Number.POSITIVE_INFINITY;
+  }
+}
+
+const homeURL = () => swapHost(getOnlineURL());
+
+/**
+ * Deletes the home page's cookies, except the session, if its host refuses requests because of them. Any host below the
+ * service's domain can set too many, for a year, and the student couldn't delete them.
+ */
+export async function forgetRefusedCookies(): Promise<void> {
+  const areRefused = TOO_LONG.includes(await statusOfHome(true)) && (await statusOfHome(false)) < 400;
+  if (!areRefused) return;
+  const url = homeURL();
+  for (const { name } of await shellCookies.get(url)) {
+    if (name !== SESSION_COOKIE) await shellCookies.remove(url, name);
+  }
+}
