@@ -288,6 +288,26 @@ test('events of one load come in order', async () => {
   for (const stop of stops) stop();
 });
 
+test.skipIf(process.platform === 'win32')(
+  'a browser that is busy for seconds shows the page that it was asked for last',
+  async () => {
+    const view = real.shell.windows.createView();
+    window.addView(view);
+    await (view.page as ShellPage).whenSeated();
+    process.kill(real.engine.pid, 'SIGSTOP');
+    const first = view.page.loadURL(real.page('', 'first.localhost')).catch(error => error.code);
+    await delay(1000);
+    const last = view.page.loadURL(real.page('<title>last</title>', 'last.localhost'));
+    // By now the first load has had no answer for three seconds.
+    await delay(2500);
+    process.kill(real.engine.pid, 'SIGCONT');
+    await last;
+    expect(await first).toBe(-3);
+    expect(await view.page.executeJavaScript('document.title')).toBe('last');
+    view.destroy();
+  },
+);
+
 test('no page can load, read or replace the host page of its window', async () => {
   const view = await addView('guest.localhost');
   const { page } = view;

@@ -14,7 +14,7 @@ import { type LoadListener, LoadTracker } from './load-tracker';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
-/** A navigation whose request the shell has not seen by then is lost and sent again. */
+/** A navigation whose request the shell has not seen by then is lost and sent again, unless the browser is busy. */
 const LOST_LIMIT_MS = 3000;
 const LOAD_ATTEMPTS = 3;
 const CRASH_IS_TOLD_MS = 20;
@@ -472,7 +472,10 @@ async function startNavigation(
   try {
     for (let attempt = 1; ; attempt++) {
       const answer = session.send('Page.navigate', to);
-      const first = await within(answer, LOST_LIMIT_MS);
+      const inTime = () => within(answer, LOST_LIMIT_MS);
+      // A busy browser is only late. Sent again, the load would replace newer ones, and while the page's process starts, it may
+      // crash the whole browser.
+      const first = (await inTime()) ?? (await session.send('Browser.getVersion').then(inTime));
       if (first || isUnderway || attempt === LOAD_ATTEMPTS) return first ?? (await answer);
       answer.catch(() => {});
     }
