@@ -69,7 +69,9 @@ const files = (await Promise.all(['src', 'app', ...Object.keys(OUTSIDE)].map(sou
 const faults = (await Promise.all(files.map(faultsOf))).flat();
 
 console.log(
-  faults.length === 0 ? `Imports of ${files.length} files point the right way.` : faults.join('\n'),
+  faults.length === 0
+    ? `Imports of ${files.length} files point the right way.`
+    : `${faults.join('\n')}\nscripts/check-imports.ts lists what each folder may import.`,
 );
 process.exitCode = faults.length === 0 ? 0 : 1;
 
