@@ -1,5 +1,5 @@
 /** For tests: the download process from its source, since nothing is built there. */
-import { fork } from 'node:child_process';
+import { type ForkOptions, fork } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,5 +27,7 @@ export function bundle(source: string, outfile: string): string {
 export function sourceProcess(): TaskWorker<HeavyTasks> {
   const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
   afterAll(() => rmSync(program));
-  return new TaskWorker<HeavyTasks>(() => fork(program, { execArgv: [], stdio: 'inherit' }));
+  // Its log would stand between the results of tests that have passed. Errors still appear.
+  const options: ForkOptions = { execArgv: [], stdio: ['ignore', 'ignore', 'inherit', 'ipc'] };
+  return new TaskWorker<HeavyTasks>(() => fork(program, options));
 }
