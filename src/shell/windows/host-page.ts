@@ -252,15 +252,26 @@ function runInHost({
     if (typingMark.contentWindow) typingMark.contentWindow.name = time > 0 ? typingKey : '';
   };
 
-  /** Messages a second. With more, the browser hardly gets to anything else, and all windows wait. */
+  /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
   const MOST_MESSAGES = 5000;
-  let second = 0;
-  /** How many messages each page and its frames have sent in this second. */
+  /**
+   * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page without end, a
+   * busy computer gets more than these 1000 a second, but fewer than 5000.
+   */
   let sent = new Map<number, number>();
+  let forgottenAt = 0;
 
   /** Counts a message. Returns whether its page has sent too many, which the shell is told once a second. */
   const isTooMuch = (source: Window | null, origin: string): boolean => {
-    if (performance.now() > second + 1000) [second, sent] = [performance.now(), new Map()];
+    const passed = Math.round(performance.now() - forgottenAt);
+    if (passed > 1000) {
+      forgottenAt += passed;
+      const counts = [...sent].map(([page, count]): [number, number] => [
+        page,
+        Math.min(count, MOST_MESSAGES) - passed,
+      ]);
+      sent = new Map(counts.filter(([, count]) => count > 0));
+    }
     let root = source;
     while (root?.parent && root.parent !== window) root = root.parent;
     const [page] = [...frames].find(([, frame]) => frame.contentWindow === root) ?? [];
