@@ -5,7 +5,8 @@ import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } 
 import { showsPage } from './frame-pages';
 import { forbidsFraming, frameableHeaders, letsFrame } from './framing';
 import type { InterceptionParts } from './interception';
-import { answerWith, BLOCK, CONTINUE, type Decision, type OpenRequest, type Paused } from './paused-request';
+import type { OpenRequest, OpenRequests } from './open-requests';
+import { answerWith, BLOCK, CONTINUE, type Decision, type Paused } from './paused-request';
 
 const NOT_FOR_STRANGERS = ['camera', 'microphone', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
@@ -19,8 +20,7 @@ const PIECE = 256 * 1024;
 export class DocumentAnswers {
   constructor(
     private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'navigate' | 'isOwnPage'>,
-    /** Finds the request of an answer, unless the load has been given up meanwhile. */
-    private readonly requestOf: (event: Paused) => OpenRequest | undefined,
+    private readonly requests: OpenRequests,
   ) {}
 
   /** `open`: the request, even if its load has been given up since the answer came. */
@@ -56,7 +56,7 @@ export class DocumentAnswers {
     const { finder } = this.parts;
     await finder.documentArrives(event.frameId);
     // The document of a load that has been given up meanwhile won't come, and nothing would end the wait.
-    const open = this.requestOf(event);
+    const open = this.requests.of(event);
     if (open) finder.frames.expect(event.frameId, open.details.id, open.details.url);
   }
 
@@ -64,7 +64,7 @@ export class DocumentAnswers {
   private withLimits(event: Paused): HeaderList {
     const { request, responseHeaders = [] } = event;
     // The client's own pages and courseware are fetched from another address than the one that they have.
-    const known = this.requestOf(event)?.details;
+    const known = this.requests.of(event)?.details;
     const url = known?.url ?? this.parts.map.fromEngine(request.url);
     // A nested frame has the permissions that the page around it passes on.
     const isNested = known?.resourceType === 'subFrame';
@@ -79,7 +79,7 @@ export class DocumentAnswers {
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
   private async answerFrameable(session: EngineSession, event: Paused): Promise<Decision> {
     const { requestId, responseStatusCode: responseCode = 200 } = event;
-    const details = this.requestOf(event)?.details;
+    const details = this.requests.of(event)?.details;
     const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
     const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
     if (!body) return BLOCK;

@@ -1,32 +1,26 @@
 import type { Protocol } from 'devtools-protocol';
 import { HOST_NAME } from '../engine/host-server';
-import type { Engine, EngineSession } from '../engine/session';
-import { keepLatest } from '../tools/keep-latest';
+import type { EngineSession } from '../engine/session';
 import { within } from '../tools/time-limit';
-import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
+import type { Page, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import { AnswerCookies } from './answer-cookies';
 import type { CookieStore } from './cookie-store';
 import { DocumentAnswers } from './document-answers';
 import type { HeaderList } from './document-headers';
-import { pagesOf, showsPage } from './frame-pages';
 import { forbidsFraming, frameableIn } from './framing';
+import { LastRequests } from './last-requests';
 import { MovedRequests } from './moved-requests';
-import type { Asker, PageFinder, ReservedHandler } from './page-finder';
-import {
-  answerWith,
-  BLOCK,
-  CONTINUE,
-  type Decision,
-  type OpenRequest,
-  type Paused,
-  STAY,
-} from './paused-request';
+import { OpenRequests } from './open-requests';
+import type { PageFinder, ReservedHandler } from './page-finder';
+import { answerWith, BLOCK, CONTINUE, type Decision, type Paused, STAY } from './paused-request';
 import type { HookChain } from './request-hooks';
+import { RequestReader } from './request-reader';
 import { addForm, readForm, type SentForm } from './sent-form';
 
 export interface InterceptionParts {
+  browser: EngineSession;
   map: AddressMap;
   hooks: HookChain;
   cookies: CookieStore;
@@ -39,25 +33,6 @@ export interface InterceptionParts {
   isOwnPage(url: string): boolean;
   certificateRefused(details: RequestDetails, error: string): void;
 }
-
-/** The page that has sent a request, and the session that reported the page at that time. */
-interface Sender {
-  session: EngineSession;
-  asker: Asker;
-}
-
-const RESOURCE_TYPES: Record<string, ResourceType> = {
-  Stylesheet: 'stylesheet',
-  Script: 'script',
-  Image: 'image',
-  Font: 'font',
-  XHR: 'xhr',
-  Fetch: 'xhr',
-  EventSource: 'xhr',
-  Ping: 'ping',
-  Media: 'media',
-  WebSocket: 'webSocket',
-};
 
 const WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worker']);
 
@@ -78,9 +53,6 @@ const PATTERNS_OF_SERVICE_WORKERS: Protocol.Fetch.RequestPattern[] = [
   { urlPattern: '*', requestStage: 'Response' },
 ];
 
-/** "Local" is this computer to older engines, and the network around it to newer ones. */
-const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
-
 /**
  * Milliseconds. The engine reports the headers shortly before or after it pauses the response, and not at all for a
  * response from the cache.
@@ -92,89 +64,31 @@ const HEADERS_LIMIT = 500;
  * (`decideOnAnswer`).
  */
 export class Interception {
-  private readonly open = new Map<string, OpenRequest>();
   private readonly moves: MovedRequests;
-  /** When the latest worker of a page was started. */
-  private readonly workers = new WeakMap<EngineSession, number>();
-  /** Senders of the latest requests of strangers' pages, by the id that the browser's own session gives to a request. */
-  private readonly strangers = new Map<string, Sender>();
-  /** Called when the first stranger's page is loaded. */
-  private watchAll = () => {};
   private readonly answerCookies: AnswerCookies;
+  private readonly requests: OpenRequests;
+  private readonly reader: RequestReader;
   private readonly documents: DocumentAnswers;
+  private readonly lastRequests: LastRequests;
 
   constructor(private readonly parts: InterceptionParts) {
     this.moves = new MovedRequests(parts.cookies);
     this.answerCookies = new AnswerCookies(parts);
-    this.documents = new DocumentAnswers(parts, event => this.openFor(event));
+    this.requests = new OpenRequests(parts, this.answerCookies);
+    this.reader = new RequestReader(parts, this.requests);
+    this.documents = new DocumentAnswers(parts, this.requests);
+    this.lastRequests = new LastRequests(parts, this.reader, this.requests, (session, event, teller) =>
+      this.paused(session, event, teller),
+    );
   }
 
-  attach(engine: Engine): void {
-    engine.onSession(session => this.follow(session));
-    this.followBrowser(engine.browser);
-  }
-
-  /**
-   * Follows the last requests of a stranger's page and its workers: those sent while their frame is removed, or while it
-   * gets a page that shares the process of the page around it. Only the browser's own session reports them. It reports all
-   * other requests, too, most of them for the second time, and delays each. So it does this only from the first stranger's
-   * page on.
-   */
-  private followBrowser(browser: EngineSession): void {
-    browser.on('Fetch.requestPaused', event => this.pausedAgain(browser, event));
-    this.watchAll = () => {
-      browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {});
-      this.watchAll = () => {};
-    };
-  }
-
-  /**
-   * Decides about a stranger's request once more, because the first decision misses two cases: the page's own session has
-   * ended before it, or a server redirects the request when the frame already shows another page. That session then takes
-   * the other page for the sender.
-   */
-  private pausedAgain(browser: EngineSession, event: Paused): void {
-    // A server's redirect counts as sent by the page that has asked that server.
-    const sender = this.strangers.get(event.redirectedRequestId ?? '') ?? this.strangerBehind(event);
-    if (sender) keepLatest(this.strangers, event.requestId, sender);
-    // The first decision sends requests for own addresses to the client's server. No page can send them there itself.
-    const isForBody = event.request.url.startsWith(this.parts.bodyOf(''));
-    if (sender && !isForBody) void this.paused(sender.session, { ...event, asker: sender.asker }, browser);
-    else browser.send('Fetch.continueRequest', { requestId: event.requestId }).catch(() => {});
-  }
-
-  /** The sender, if a stranger's page has a hand in the request. */
-  private strangerBehind(event: Paused): Sender | undefined {
-    const { finder } = this.parts;
-    const session = finder.frames.sessionOf(event.frameId);
-    if (!session || event.resourceType === 'Document') return undefined;
-    // If the page's own session hasn't decided about the request, the page has left the frame, or shares the process of the
-    // page around it. `frameBehind` takes a request without a `networkId` for one of a page that has left.
-    const isFromAround = finder.frames.isFromAround(event.frameId, event.networkId);
-    const asked = isFromAround ? event : { ...event, networkId: undefined };
-    const open = this.openFor(event);
-    const frame = open
-      ? open.details.frame
-      : this.frameBehind(asked, session, finder.findAsker(event.frameId, session));
-    const isStrangers = frame && pagesOf(frame).some(url => this.isStranger(url));
-    // Each sender is kept for long, and would keep its page's whole window in memory.
-    return isStrangers ? { session, asker: { page: null, frame } } : undefined;
-  }
-
-  private isStranger(url: string): boolean {
-    return showsPage(url) && !this.parts.isOwnPage(url);
-  }
-
-  private async follow(session: EngineSession): Promise<void> {
-    if (session.target.type === 'worker' && session.parent) this.workers.set(session.parent, Date.now());
+  async follow(session: EngineSession): Promise<void> {
+    this.reader.follow(session);
     if (!WITH_REQUESTS.has(session.target.type)) return;
-    session.onClosed(() => this.forgetLost());
+    this.requests.follow(session);
+    this.moves.follow(session);
     session.on('Fetch.requestPaused', event => void this.paused(session, event));
     session.on('Fetch.authRequired', event => this.passwordWanted(session, event));
-    session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
-    session.on('Network.responseReceived', event => this.responseReceived(event));
-    session.on('Network.loadingFinished', event => this.completed(event));
-    session.on('Network.loadingFailed', event => this.failed(event));
     await Promise.all([
       // The shell never calls `Network.getResponseBody`, so the engine keeps no bodies.
       session.send('Network.enable', {
@@ -207,21 +121,6 @@ export class Interception {
     }
   }
 
-  /**
-   * Lets only the service, and a proxy, have the browser ask for a password. Its question covers the whole window, and
-   * any picture of a stranger's page could have it asked again and again.
-   */
-  private passwordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
-    const { url, frame } = this.describe(event, session, this.parts.finder.findAsker(event.frameId, session));
-    const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
-    const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
-    const response = isAllowed ? 'Default' : 'CancelAuth';
-    // The page may have given the request up meanwhile.
-    session
-      .send('Fetch.continueWithAuth', { requestId: event.requestId, authChallengeResponse: { response } })
-      .catch(() => {});
-  }
-
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
   private async decideOnRequest(session: EngineSession, paused: Paused): Promise<Decision> {
     const event = this.withForm(paused);
@@ -234,7 +133,7 @@ export class Interception {
   private withForm(event: Paused): Paused {
     if (event.resourceType !== 'Document') return event;
     const { map, finder } = this.parts;
-    const redirected = this.openFor(event)?.form;
+    const redirected = this.requests.of(event)?.form;
     const form = redirected ?? finder.frames.takeForm(event.frameId, map.fromEngine(event.request.url));
     return form ? addForm(event, form) : event;
   }
@@ -276,13 +175,13 @@ export class Interception {
     const isDocument = event.resourceType === 'Document';
     const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
     const asker = event.asker ?? this.parts.finder.findAsker(frameId, session, goesTo);
-    const details = this.describe(event, session, asker);
-    if (isDocument && !this.parts.isOwnPage(details.url)) this.watchAll();
+    const details = this.reader.read(event, session, asker);
+    if (isDocument && !this.parts.isOwnPage(details.url)) this.lastRequests.watch();
     const move = this.moves.moveOf(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
-    if (event.networkId && !event.asker) this.remember(event.networkId, details, session, hasCookies);
-    const open = this.openFor(event);
+    if (event.networkId && !event.asker) this.requests.add(event.networkId, details, session, hasCookies);
+    const open = this.requests.of(event);
     const added: Record<string, string> = { ...(!isDocument && this.originOf(details)), ...move?.identity };
     const headers: Record<string, string> = { ...added, ...request.headers };
     // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
@@ -306,7 +205,7 @@ export class Interception {
     }
     await this.answerCookies.whenStored(details.url);
     const sent = requestHeaders ?? (Object.keys(added).length > 0 ? headers : undefined);
-    const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
+    const changed = isDocument ? withUserAgent(sent ?? headers, details.page) : sent;
     const isOwn = this.parts.map.isOwn(details.url);
     const more = {
       ...(isOwn && { url: this.parts.bodyOf(details.url) }),
@@ -362,86 +261,9 @@ export class Interception {
     return ['Fetch.fulfillRequest', { responseCode: answer.status ?? 200, responseHeaders, body }];
   }
 
-  private describe(event: Paused, session: EngineSession, asker: Asker | null): RequestDetails {
-    const { map } = this.parts;
-    const { url, method, headers } = event.request;
-    const isDocument = event.resourceType === 'Document';
-    const frame = this.frameBehind(event, session, asker);
-    const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
-    const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
-    return {
-      id: idOf(event),
-      // Without the part behind "#", which redirects keep by themselves.
-      url: map.fromEngine(url),
-      method,
-      resourceType: type ?? 'other',
-      referrer: map.fromEngine(headers.Referer ?? headers.referer ?? ''),
-      page: asker?.page ?? null,
-      frame,
-      isOfWorker: !isOfShownPage(event),
-      isRedirected: isDocument && event.redirectedRequestId !== undefined,
-      timestamp: Date.now(),
-    };
-  }
-
-  /** The frame that has sent the request, with all pages from which the request may be. */
-  private frameBehind(event: Paused, session: EngineSession, asker: Asker | null): RequestingFrame | null {
-    const frame = asker?.frame ?? workerAsFrame(session);
-    if (!frame) return null;
-    const read = (address: string) => this.parts.map.fromEngine(address);
-    const { frames } = this.parts.finder;
-    const isDocument = event.resourceType === 'Document';
-    const left = isOfShownPage(event) ? [] : frames.justLeft(event.frameId, this.workers.get(session));
-    // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
-    // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
-    const isLink = isDocument && event.request.method === 'GET';
-    const next = isLink ? '' : frames.nextIn(event.frameId);
-    const shown = read(frame.url);
-    const [asking, other] = this.isStranger(next) ? [next, shown] : [shown, next];
-    const around = [other, ...frame.around, ...left].filter(Boolean).map(read);
-    // A redirect within the service doesn't change who navigates the frame.
-    const last = isDocument ? this.openFor(event) : undefined;
-    const initiator = last?.redirectedBy ?? last?.details.frame?.url;
-    return { ...frame, url: initiator ?? asking, around };
-  }
-
-  /** Requests of workers have no `networkId`, and aren't remembered. */
-  private openFor({ networkId }: Paused): OpenRequest | undefined {
-    return networkId === undefined ? undefined : this.open.get(networkId);
-  }
-
-  private remember(id: string, details: RequestDetails, session: EngineSession, hasCookies: boolean): void {
-    // A redirected request keeps its place and its id.
-    keepLatest(this.open, id, { details, session, status: 0, fromCache: false, hasCookies });
-  }
-
-  /**
-   * Forgets requests of closed pages. The engine doesn't report their end, and each would keep its page's whole
-   * window in memory.
-   */
-  private forgetLost(): void {
-    for (const [id, { details, session }] of this.open) {
-      if (session.isClosed && details.page?.isDestroyed) this.open.delete(id);
-    }
-  }
-
-  /**
-   * Reads where the connection of a response goes, and its "Set-Cookie" lines. The paused response has neither; the
-   * engine pauses it shortly before or after this event.
-   */
-  private headersReceived(event: Protocol.Network.ResponseReceivedExtraInfoEvent): void {
-    const request = this.open.get(event.requestId);
-    if (!request) return;
-    request.tellNearby?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
-    const { details, hasCookies } = request;
-    request.cookies = this.answerCookies
-      .store(details, hasCookies, event)
-      .catch(error => console.warn(`cookies of ${details.url} were not stored:`, error));
-  }
-
   private async decideOnAnswer(session: EngineSession, event: Paused): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
-    const open = this.openFor(event);
+    const open = this.requests.of(event);
     // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
     if (open && !open.cookies) await session.send('Target.getTargetInfo');
     await open?.cookies;
@@ -453,59 +275,34 @@ export class Interception {
     return this.documents.decide(session, event, open);
   }
 
-  private responseReceived({ requestId, response }: Protocol.Network.ResponseReceivedEvent): void {
-    const request = this.open.get(requestId);
-    if (!request) return;
-    request.status = response.status;
-    request.fromCache = Boolean(response.fromDiskCache || response.fromPrefetchCache);
-  }
-
-  private completed({ requestId }: Protocol.Network.LoadingFinishedEvent): void {
-    this.moves.forget(requestId);
-    const request = this.open.get(requestId);
-    if (!request) return;
-    this.open.delete(requestId);
-    this.parts.hooks.completed(request.details, request.status, request.fromCache);
-  }
-
-  private failed({ requestId, errorText }: Protocol.Network.LoadingFailedEvent): void {
-    this.moves.forget(requestId);
-    const request = this.open.get(requestId);
-    if (!request) return;
-    this.open.delete(requestId);
-    const error = errorText || 'net::ERR_FAILED';
-    this.parts.hooks.failed(request.details, error, request.fromCache);
-    if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
+  /**
+   * Lets only the service, and a proxy, have the browser ask for a password. Its question covers the whole window, and
+   * any picture of a stranger's page could have it asked again and again.
+   */
+  private passwordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
+    const { url, frame } = this.reader.read(
+      event,
+      session,
+      this.parts.finder.findAsker(event.frameId, session),
+    );
+    const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
+    const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
+    const response = isAllowed ? 'Default' : 'CancelAuth';
+    // The page may have given the request up meanwhile.
+    session
+      .send('Fetch.continueWithAuth', { requestId: event.requestId, authChallengeResponse: { response } })
+      .catch(() => {});
   }
 }
-
-/**
- * Requests of workers have no `networkId`. Each redirect of such a request is a new request, which names the last
- * one.
- */
-const idOf = ({ networkId, requestId }: Paused): string => networkId ?? requestId;
-
-/** Requests without a `networkId` come from the page's workers, or from a page that has just left the frame. */
-const isOfShownPage = ({ networkId, resourceType }: Paused): boolean =>
-  networkId !== undefined || resourceType === 'Document';
 
 const isServiceWorker = ({ target }: EngineSession): boolean => target.type === 'service_worker';
 
 const hostOf = (url: string): string => /^https:\/\/([^/?#]+)/.exec(url)?.[1] ?? '';
 
-function workerAsFrame({ target }: EngineSession): RequestingFrame | null {
-  if (!target.type.endsWith('worker')) return null;
-  return { isMainFrame: false, url: target.url ?? '', around: [] };
-}
-
 /** The engine sends a view's first request with the user agent of its window. */
-function withUserAgent(
-  headers: Record<string, string>,
-  asker: Asker | null,
-): Record<string, string> | undefined {
+function withUserAgent(headers: Record<string, string>, page: Page | null): Record<string, string> {
   const name = Object.keys(headers).find(key => key.toLowerCase() === 'user-agent') ?? 'User-Agent';
-  const userAgent = asker?.page?.userAgent;
-  return userAgent ? { ...headers, [name]: userAgent } : headers;
+  return page?.userAgent ? { ...headers, [name]: page.userAgent } : headers;
 }
 
 /**

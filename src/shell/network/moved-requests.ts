@@ -1,3 +1,4 @@
+import type { EngineSession } from '../engine/session';
 import { keepLatest } from '../tools/keep-latest';
 import type { RequestDetails } from '../types';
 import type { CookieStore } from './cookie-store';
@@ -19,6 +20,11 @@ export class MovedRequests {
   private readonly moves = new Map<string, Move>();
 
   constructor(private readonly cookies: Pick<CookieStore, 'headerFor'>) {}
+
+  follow(session: EngineSession): void {
+    session.on('Network.loadingFinished', ({ requestId }) => this.moves.delete(requestId));
+    session.on('Network.loadingFailed', ({ requestId }) => this.moves.delete(requestId));
+  }
 
   /** Called when a hook sends the request, which has these headers, to another address. */
   async add(request: RequestDetails, headers: Record<string, string>, address: string): Promise<void> {
@@ -61,10 +67,6 @@ export class MovedRequests {
    */
   async withOwnCookies(moved: string, url: string): Promise<string> {
     return joinCookies(moved, await this.cookies.headerFor(url));
-  }
-
-  forget(id: string): void {
-    this.moves.delete(id);
   }
 }
 

@@ -102,6 +102,7 @@ export class ShellNetwork implements Network {
     this.sessions.attach(engine);
     const navigation = new OwnNavigation(this.map, this.sessions);
     const interception = new Interception({
+      browser: engine.browser,
       map: this.map,
       hooks: this.hooks,
       cookies: this.cookies,
@@ -112,7 +113,7 @@ export class ShellNetwork implements Network {
       isOwnPage: url => this.isOwnPage(url),
       certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
     });
-    interception.attach(engine);
+    engine.onSession(session => interception.follow(session));
     navigation.attach(engine);
     this.installShim(engine);
   }

@@ -1,0 +1,74 @@
+import type { EngineSession } from '../engine/session';
+import { keepLatest } from '../tools/keep-latest';
+import { pagesOf } from './frame-pages';
+import type { InterceptionParts } from './interception';
+import type { OpenRequests } from './open-requests';
+import type { Asker } from './page-finder';
+import type { Paused } from './paused-request';
+import type { RequestReader } from './request-reader';
+
+/** The page that has sent a request, and the session that reported the page at that time. */
+interface Sender {
+  session: EngineSession;
+  asker: Asker;
+}
+
+/**
+ * Finds the last requests of strangers' pages and their workers: those sent while their frame is removed, or while it gets a
+ * page that shares the process of the page around it. Only the browser's own session reports them. It reports all other
+ * requests, too, most of them for the second time, and delays each. So it does this only from the first stranger's page on.
+ */
+export class LastRequests {
+  /** Senders of the latest requests of strangers' pages, by the id that the browser's own session gives to a request. */
+  private readonly senders = new Map<string, Sender>();
+  private isWatching = false;
+
+  constructor(
+    private readonly parts: Pick<InterceptionParts, 'browser' | 'finder' | 'bodyOf' | 'isOwnPage'>,
+    private readonly reader: RequestReader,
+    private readonly requests: OpenRequests,
+    private readonly decide: (sender: EngineSession, event: Paused, teller: EngineSession) => Promise<void>,
+  ) {
+    parts.browser.on('Fetch.requestPaused', event => this.paused(event));
+  }
+
+  /** Called when a stranger's page is loaded. */
+  watch(): void {
+    if (this.isWatching) return;
+    this.isWatching = true;
+    this.parts.browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {});
+  }
+
+  /**
+   * Has a stranger's request decided once more, because the first decision misses two cases: the page's own session has
+   * ended before it, or a server redirects the request when the frame already shows another page. That session then takes
+   * the other page for the sender.
+   */
+  private paused(event: Paused): void {
+    const { browser } = this.parts;
+    // A server's redirect counts as sent by the page that has asked that server.
+    const sender = this.senders.get(event.redirectedRequestId ?? '') ?? this.strangerBehind(event);
+    if (sender) keepLatest(this.senders, event.requestId, sender);
+    // The first decision sends requests for own addresses to the client's server. No page can send them there itself.
+    const isForBody = event.request.url.startsWith(this.parts.bodyOf(''));
+    if (sender && !isForBody) void this.decide(sender.session, { ...event, asker: sender.asker }, browser);
+    else browser.send('Fetch.continueRequest', { requestId: event.requestId }).catch(() => {});
+  }
+
+  /** The sender, if a stranger's page has a hand in the request. */
+  private strangerBehind(event: Paused): Sender | undefined {
+    const { finder, isOwnPage } = this.parts;
+    const session = finder.frames.sessionOf(event.frameId);
+    if (!session || event.resourceType === 'Document') return undefined;
+    // If the page's own session hasn't decided about the request, the page has left the frame, or shares the process of the
+    // page around it. `senderOf` takes a request without a `networkId` for one of a page that has left.
+    const isFromAround = finder.frames.isFromAround(event.frameId, event.networkId);
+    const asked = isFromAround ? event : { ...event, networkId: undefined };
+    const open = this.requests.of(event);
+    const frame = open
+      ? open.details.frame
+      : this.reader.senderOf(asked, session, finder.findAsker(event.frameId, session));
+    // Each sender is kept for long, and would keep its page's whole window in memory.
+    return frame && !pagesOf(frame).every(isOwnPage) ? { session, asker: { page: null, frame } } : undefined;
+  }
+}

@@ -1,0 +1,89 @@
+import type { EngineSession } from '../engine/session';
+import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
+import { showsPage } from './frame-pages';
+import type { InterceptionParts } from './interception';
+import type { OpenRequests } from './open-requests';
+import type { Asker } from './page-finder';
+import type { Paused } from './paused-request';
+
+const RESOURCE_TYPES: Record<string, ResourceType> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  EventSource: 'xhr',
+  Ping: 'ping',
+  Media: 'media',
+  WebSocket: 'webSocket',
+};
+
+/** Works out what a paused request asks for, and who has sent it. The hooks decide by that. */
+export class RequestReader {
+  /** When the latest worker of a page was started. */
+  private readonly workers = new WeakMap<EngineSession, number>();
+
+  constructor(
+    private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'isOwnPage'>,
+    private readonly requests: OpenRequests,
+  ) {}
+
+  follow({ target, parent }: EngineSession): void {
+    if (target.type === 'worker' && parent) this.workers.set(parent, Date.now());
+  }
+
+  read(event: Paused, session: EngineSession, asker: Asker | null): RequestDetails {
+    const { map } = this.parts;
+    const { url, method, headers } = event.request;
+    const isDocument = event.resourceType === 'Document';
+    const frame = this.senderOf(event, session, asker);
+    const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
+    const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
+    return {
+      // Requests of workers have no `networkId`. Each redirect of such a request is a new request, which names the last one.
+      id: event.networkId ?? event.requestId,
+      // Without the part behind "#", which redirects keep by themselves.
+      url: map.fromEngine(url),
+      method,
+      resourceType: type ?? 'other',
+      referrer: map.fromEngine(headers.Referer ?? headers.referer ?? ''),
+      page: asker?.page ?? null,
+      frame,
+      isOfWorker: !isOfShownPage(event),
+      isRedirected: isDocument && event.redirectedRequestId !== undefined,
+      timestamp: Date.now(),
+    };
+  }
+
+  /** The frame that has sent the request, with all pages from which the request may be. */
+  senderOf(event: Paused, session: EngineSession, asker: Asker | null): RequestingFrame | null {
+    const frame = asker?.frame ?? workerAsFrame(session);
+    if (!frame) return null;
+    const read = (address: string) => this.parts.map.fromEngine(address);
+    const { frames } = this.parts.finder;
+    const isDocument = event.resourceType === 'Document';
+    const left = isOfShownPage(event) ? [] : frames.justLeft(event.frameId, this.workers.get(session));
+    // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
+    // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
+    const isLink = isDocument && event.request.method === 'GET';
+    const next = isLink ? '' : frames.nextIn(event.frameId);
+    const isNextStrangers = showsPage(next) && !this.parts.isOwnPage(next);
+    const shown = read(frame.url);
+    const [asking, other] = isNextStrangers ? [next, shown] : [shown, next];
+    const around = [other, ...frame.around, ...left].filter(Boolean).map(read);
+    // A redirect within the service doesn't change who navigates the frame.
+    const last = isDocument ? this.requests.of(event) : undefined;
+    const initiator = last?.redirectedBy ?? last?.details.frame?.url;
+    return { ...frame, url: initiator ?? asking, around };
+  }
+}
+
+/** Requests without a `networkId` come from the page's workers, or from a page that has just left the frame. */
+const isOfShownPage = ({ networkId, resourceType }: Paused): boolean =>
+  networkId !== undefined || resourceType === 'Document';
+
+function workerAsFrame({ target }: EngineSession): RequestingFrame | null {
+  if (!target.type.endsWith('worker')) return null;
+  return { isMainFrame: false, url: target.url ?? '', around: [] };
+}
