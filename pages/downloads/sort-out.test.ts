@@ -74,6 +74,7 @@ test('the progress of a lesson without a room is stored under room 0', () => {
 test.each([
   ['has never been opened', {}, 0],
   ['has one record', { 1: { played: 30, totalTime: 120 } }, 25],
+  ['only a brother of the student has watched', { 15: { played: 60, totalTime: 120, uid: 8 } }, 0],
   ['has a record of its room', { 15: { played: 60, totalTime: 120 } }, 50],
   ['was recorded in two rooms, and is one film', { 15: { played: 60, totalTime: 120 } }, 50],
   [

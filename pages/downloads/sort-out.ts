@@ -7,7 +7,7 @@ import {
   isSmallGroup,
   type PlaybackDownloadItem,
 } from './lessons';
-import type { PlayRecords } from './stored-lists';
+import { isRecordOf, type PlayRecords } from './stored-lists';
 
 export interface SortedDownloads {
   unended: PlaybackDownloadItem[];
@@ -107,7 +107,9 @@ const shareOf = (part: unknown, whole: unknown): number =>
  */
 export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
-  const seen = playKeysOf(lesson, records).flatMap(key => records[key] ?? []);
+  const seen = playKeysOf(lesson, records)
+    .flatMap(key => records[key] ?? [])
+    .filter(record => isRecordOf(lesson.uid, record));
   const sum = (field: 'played' | 'totalTime') =>
     seen.reduce((total, record) => total + numberOf(record[field]), 0);
   return shareOf(sum('played'), sum('totalTime'));

@@ -2,11 +2,19 @@
 import { parsed } from '../../src/vocabulary/parsed';
 import type { PlaybackDownloadItem } from './lessons';
 
+/** Seconds. */
+interface PlayRecord {
+  played: number;
+  totalTime: number;
+  /** The student. Older clients haven't stored it. */
+  uid?: number | string;
+}
+
 interface StoredLists {
   /** By student: downloads that a page has started, until the client tells of them. */
   download_loading_list: Record<string, PlaybackDownloadItem[]>;
   /** By lesson, or by lesson and room: how far the student has come, and how long it is. */
-  vod_player_record_list: Record<string, { played: number; totalTime: number }>;
+  vod_player_record_list: Record<string, PlayRecord>;
   /** The lesson that was opened last. */
   current_playback_cache: Partial<PlaybackDownloadItem>;
   /** By lesson and "last": the room that the student has opened last. */
@@ -15,6 +23,10 @@ interface StoredLists {
   LESSON_TIPS: Record<string, boolean>;
 }
 export type PlayRecords = StoredLists['vod_player_record_list'];
+
+/** False for the record of a brother or sister who uses the same computer. */
+export const isRecordOf = (student: PlayRecord['uid'], { uid }: PlayRecord): boolean =>
+  student === undefined || uid === undefined || String(student) === String(uid);
 
 export function getLocalItem<Key extends keyof StoredLists>(key: Key): StoredLists[Key] {
   // A page that can't read one of its lists still shows what the client knows.

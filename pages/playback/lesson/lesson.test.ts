@@ -111,6 +111,15 @@ test('the position is stored from second 15 on, and a full list drops its oldest
   expect(Object.keys(stored(PROGRESS))).not.toContain('x0');
 });
 
+test("a lesson starts at the student's own place, not at that of a brother at the same computer", () => {
+  const startFor = (uid: number | string) => {
+    const lesson = openLesson({ record: { path: '/one.m3u8', uid } });
+    lesson.play(30);
+    return lesson.starts()[0]![1];
+  };
+  expect([21, '21', 22].map(startFor)).toEqual([0, 30, 0]);
+});
+
 test('until its length is known, a recording begins where it should, whatever the student presses', () => {
   const { page, events, starts } = openLesson();
   page.goTo(2500);

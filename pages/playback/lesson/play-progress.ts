@@ -1,5 +1,5 @@
 /** How far the student has come in each recording. The list of downloaded lessons shows it, too. */
-import { getLocalItem, setLocalItem } from '../../downloads/stored-lists';
+import { getLocalItem, isRecordOf, setLocalItem } from '../../downloads/stored-lists';
 
 const KEY = 'vod_player_record_list';
 const LONGEST_LIST = 20;
@@ -9,7 +9,10 @@ export const BEGINNING = 14;
 export class PlayProgress {
   private readonly cacheList = getLocalItem(KEY);
 
-  constructor(private readonly lessonId: string) {}
+  constructor(
+    private readonly lessonId: string,
+    private readonly uid: number | string | undefined,
+  ) {}
 
   private idOf = (liveRoomId: number) => `${this.lessonId}${liveRoomId}`;
 
@@ -18,12 +21,14 @@ export class PlayProgress {
     const id = this.idOf(liveRoomId);
     const others = Object.keys(this.cacheList).filter(key => key !== id);
     if (Object.keys(this.cacheList).length > LONGEST_LIST) delete this.cacheList[others[0]!];
-    const played = Number(this.cacheList[id]?.played);
+    const record = this.cacheList[id];
+    const played = record && isRecordOf(this.uid, record) ? Number(record.played) : 0;
     return played > BEGINNING ? played : 0;
   }
 
   note(liveRoomId: number, second: number, totalTime: number): void {
-    this.cacheList[this.idOf(liveRoomId)] = { totalTime, played: second === totalTime ? 0 : second };
+    const played = second === totalTime ? 0 : second;
+    this.cacheList[this.idOf(liveRoomId)] = { totalTime, played, uid: this.uid };
     if (second > BEGINNING) setLocalItem(KEY, this.cacheList);
   }
 

@@ -75,7 +75,7 @@ export class VodPlayerPage {
 
   constructor(private readonly needs: VodPlayerNeeds) {
     const { lessonId } = needs.address;
-    this.progress = new PlayProgress(lessonId);
+    this.progress = new PlayProgress(lessonId, needs.record.uid);
     this.lastRoomKey = `${lessonId}last`;
   }
 
