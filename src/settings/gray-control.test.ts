@@ -137,6 +137,15 @@ test('the request for switches contains its fields in the expected order', async
   );
 });
 
+test('the switches of a lesson are requested once for each student', async () => {
+  const control = startRun();
+  for (const uid of ['u1', 'u1', 'u2']) {
+    await control.whenLogin(uid);
+    await control.whenGoClass('77');
+  }
+  expect(asked.filter(({ fields }) => fields.some(([name]) => name === 'lessonId'))).toHaveLength(2);
+});
+
 test('one Vantor setting is read even if the other one is invalid', async () => {
   const config = '{"pcvelmora":{}}';
   answers.settings = {

@@ -28,7 +28,7 @@ export class GrayControl {
   private initConfig: InitConfig = { oskal: {}, vantor: {} };
   /** The student whose switches are in force, until another one signs in. */
   private handledUser: unknown;
-  /** Lessons whose switches were requested. That is done once in a run for each lesson, even if it fails. */
+  /** Lessons whose switches were requested for this student. That is done once for each lesson, even if it fails. */
   private readonly handledLessons = new Set<unknown>();
 
   constructor(
@@ -104,6 +104,7 @@ export class GrayControl {
   async whenLogin(uid: unknown): Promise<void> {
     if (!uid || this.handledUser === uid) return;
     this.handledUser = uid;
+    this.handledLessons.clear();
     const switches = await this.oskal._queryByKeys(OSKAL_CONFIG_LOGIN_KEY, this.queryFor(uid));
     if (this.handledUser !== uid) return;
     const open = switches[OSKAL_KEY.ZOZODAD_OPTIMIZE] ? 1 : 0;
