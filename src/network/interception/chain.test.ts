@@ -139,7 +139,7 @@ test('a redirected request is not rewritten again, but the next one to the new a
   expect(detectURL).toHaveBeenCalledTimes(4);
 });
 
-test('the log has one line for each request that the service refuses, as soon as its headers are there', async () => {
+test('the log has one line for each request that is refused, as soon as its headers are there', async () => {
   const error = vi.spyOn(HttpLog, 'error').mockImplementation(() => {});
   const info = vi.spyOn(HttpLog, 'info').mockImplementation(() => {});
   const { receive, complete } = installed(url => url);
@@ -151,6 +151,8 @@ test('the log has one line for each request that the service refuses, as soon as
     complete(answer);
   }
   expect(info).toHaveBeenCalledOnce();
+  await receive({ ...request('file:///package/fence.png', 'image'), status: 404, responseHeaders: {} });
+  expect(error).toHaveBeenLastCalledWith(expect.stringMatching(/fence\.png.*404/));
   vi.restoreAllMocks();
 });
 

@@ -151,12 +151,12 @@ export class RequestInterceptor {
 }
 
 /**
- * Logs each request that a server refuses. Nothing else in the log tells why the service doesn't have a student's answer, or
- * why a page is empty. Called when the headers arrive: many pages don't read the text of a refusal, and then the browser never
- * reports the request as complete.
+ * Logs each request that a server refuses, and each file that a package lacks. Nothing else in the log tells why the service
+ * doesn't have a student's answer, or why a page is empty. Called when the headers arrive: many pages don't read the text of a
+ * refusal, and then the browser never reports the request as complete.
  */
 function noteRefusal({ url, resourceType, status }: RequestDetails & { status: number }): void {
-  if (status >= 400 && isWebAddress(url))
+  if (status >= 400)
     HttpLog.error(`[requestInterceptor - 请求被拒绝] - [${url} ${resourceType}] - ${status}`);
 }
 
