@@ -15,6 +15,7 @@ import { access, cp, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 import type { FolderTimes } from '../../vocabulary/contracts/second-generation';
+import { flush } from './whole-folders';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
@@ -116,6 +117,9 @@ export async function movePath(from: string, to: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     await copyPath(from, to, { overwrite: true });
+    // Flushed to the disk, because the original is deleted next: after a power cut, both could be lost. Folders can't be
+    // flushed in this way.
+    await flush(to).catch(() => {});
     await rm(from, { recursive: true, force: true });
   }
 }

@@ -1,11 +1,20 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { LocalStorage } from '../store/local-storage';
 import { Md5File } from './file-hash';
-import { listByTime } from './file-system';
+import { listByTime, movePath } from './file-system';
 import { FileOperation } from './line-files';
 import { copyFile } from './tree-copies';
 
@@ -46,6 +55,20 @@ test('copying the children of a folder stops at the first one that exists, unles
   expect(readdirSync(at('to'))).toEqual(['a', 'b']);
   await copyFile(at('from'), at('to'), { overwrite: true });
   expect([readdirSync(at('to')), readFileSync(at('to/b'), 'utf8')]).toEqual([['a', 'b', 'c'], 'from/b']);
+});
+
+const OTHER_DISK = '/dev/shm';
+
+test.skipIf(!existsSync(OTHER_DISK))('a file that moves to another disk is flushed there', async () => {
+  const from = mkdtempSync(join(OTHER_DISK, 'velmora-'));
+  writeFileSync(join(from, 'film'), 'film');
+  const file = await open(join(from, 'film'));
+  const flush = vi.spyOn(Object.getPrototypeOf(file), 'sync');
+  await file.close();
+  await movePath(join(from, 'film'), at('film'));
+  expect([readFileSync(at('film'), 'utf8'), readdirSync(from)]).toEqual(['film', []]);
+  expect(flush).toHaveBeenCalledOnce();
+  removeFolder(from);
 });
 
 test('a line is in its file as soon as FileOperation.write returns', async () => {
