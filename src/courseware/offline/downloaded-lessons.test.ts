@@ -554,6 +554,7 @@ test('lessons of the older client move once; what cannot be read stays', async (
   expect([save.mock.calls.length, leftWhenKnown]).toEqual([1, ['prop', 'props', 'x.m3u8']]);
   expect(flush).toHaveBeenCalledOnce();
   expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
+  expect(readFileSync(join(folderOf('11'), 'x.m3u8'), 'utf8')).toBe('#EXTM3U');
   expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
   expect(readdirSync(old)).toEqual(['12']);
 

@@ -28,7 +28,7 @@ function isRefused(keys: string, target: object = {}): boolean {
 }
 
 test.each([
-  'F5 F12 Ctrl+t Ctrl+p Ctrl+u Ctrl+Shift+Delete Ctrl+Shift+I Ctrl+Shift+C Ctrl+Shift+B Shift+Escape',
+  'F5 F12 Ctrl+t Ctrl+h Ctrl+w Ctrl+p Ctrl+u Ctrl+Shift+Delete Ctrl+Shift+I Ctrl+Shift+C Ctrl+Shift+B Shift+Escape',
   'Alt+ArrowLeft Meta+Alt+i BrowserRefresh BrowserBack',
 ])("the browser's own shortcuts are turned off: %s", keys => {
   expect(keys.split(' ').filter(key => !isRefused(key))).toEqual([]);

@@ -172,15 +172,19 @@ test.each([
   fetched.mockRestore();
 });
 
-test('a host name that is not found is reported as a missing network if there is none', async () => {
+const LOOPBACK = { address: '127.0.0.1', internal: true };
+test.each([
+  ['INTERNET_DISCONNECTED', [LOOPBACK, { address: 'fe80::1' }]],
+  ['NAME_NOT_RESOLVED', [LOOPBACK, { address: 'fe80::1' }, { address: '10.8.0.2' }]],
+])('a host name that is not found is reported as %s with the addresses %j', async (reason, addresses) => {
   const mocks = [
-    vi.spyOn(os, 'networkInterfaces').mockReturnValue({ utun0: [{ address: 'fe80::1' } as never] }),
+    vi.spyOn(os, 'networkInterfaces').mockReturnValue({ en0: addresses as never }),
     vi
       .spyOn(globalThis, 'fetch')
       .mockRejectedValue(new TypeError('failed', { cause: { code: 'ENOTFOUND' } })),
   ];
   const request = client.request({ url: 'http://velmora.test/' });
-  await expect(request).rejects.toThrow('net::ERR_INTERNET_DISCONNECTED');
+  await expect(request).rejects.toThrow(`net::ERR_${reason}`);
   for (const mock of mocks) mock.mockRestore();
 });
 
