@@ -4,6 +4,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
+import { flushFolder } from '../../base/files/whole-folders';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
@@ -82,6 +83,8 @@ async function unpackOrDownload({ url, zip, folder, digest }: Place): Promise<vo
 async function unpacked(zip: string, folder: string): Promise<boolean> {
   try {
     await unpackPackage(zip, folder);
+    // Unlike the packages of a class, a theme isn't unpacked again. So a power cut must not leave its files empty.
+    await flushFolder(folder);
     return true;
   } catch (error) {
     OfflineLog.error('unzip failed', messageOf(error));
