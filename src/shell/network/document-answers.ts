@@ -12,7 +12,7 @@ const NOT_FOR_STRANGERS = ['camera', 'microphone', 'clipboard-read', 'clipboard-
   .map(name => `${name}=()`)
   .join(', ');
 
-/** Bytes. The same as `LONGEST_DOCUMENT`, for a stranger's document in a nested frame. */
+/** Bytes. Replaces `LONGEST_DOCUMENT` for a stranger's document in a nested frame. */
 const LONGEST_IN_FRAME = 8 * 1024 * 1024;
 const PIECE = 256 * 1024;
 

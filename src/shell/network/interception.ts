@@ -170,12 +170,15 @@ export class Interception {
     return (isNested && asker.frame.around[0]) || '';
   }
 
+  /**
+   * Adds the headers that the engine has left out, and asks the hooks. They may block the request, redirect it, or change its
+   * headers.
+   */
   private async askHooks(session: EngineSession, event: Paused): Promise<Decision> {
-    const { request, frameId } = event;
+    const { request } = event;
     const isDocument = event.resourceType === 'Document';
     const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
-    const asker = event.asker ?? this.parts.finder.findAsker(frameId, session, goesTo);
-    const details = this.reader.read(event, session, asker);
+    const details = this.reader.read(event, session, goesTo);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.lastRequests.watch();
     const move = this.moves.moveOf(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
@@ -184,7 +187,7 @@ export class Interception {
     const open = this.requests.of(event);
     const added: Record<string, string> = { ...(!isDocument && this.originOf(details)), ...move?.identity };
     const headers: Record<string, string> = { ...added, ...request.headers };
-    // The engine makes "null" of an added one when a server redirects the call to another host. Many servers refuse that.
+    // When a server redirects a call to another host, the engine makes "null" of an added "Origin". Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
     if (added.Cookie !== undefined)
       headers.Cookie = await this.moves.withOwnCookies(added.Cookie, details.url);
@@ -204,16 +207,30 @@ export class Interception {
       });
     }
     await this.answerCookies.whenStored(details.url);
-    const sent = requestHeaders ?? (Object.keys(added).length > 0 ? headers : undefined);
-    const changed = isDocument ? withUserAgent(sent ?? headers, details.page) : sent;
-    const isOwn = this.parts.map.isOwn(details.url);
+    const isChanged = isDocument || Object.keys(added).length > 0;
+    return this.sendOn(event, details, requestHeaders ?? (isChanged ? headers : undefined), onlyAfar);
+  }
+
+  /**
+   * Sends the request to its server, or to the client's own if the client itself answers the address. Without `headers`, the
+   * request keeps those that it has.
+   */
+  private sendOn(
+    { resourceType, form }: Paused,
+    { url, page }: RequestDetails,
+    headers: Record<string, string> | undefined,
+    onlyAfar: boolean | undefined,
+  ): Decision {
+    const isDocument = resourceType === 'Document';
+    const changed = headers && isDocument ? withUserAgent(headers, page) : headers;
+    const isOwn = this.parts.map.isOwn(url);
     const more = {
-      ...(isOwn && { url: this.parts.bodyOf(details.url) }),
+      ...(isOwn && { url: this.parts.bodyOf(url) }),
       // The client's own answers bring no cookies to wait for.
       ...(isOwn && !isDocument && { interceptResponse: false }),
       ...(onlyAfar && { interceptResponse: true }),
-      ...(event.form && { method: 'POST', postData: event.form.postData }),
-      ...(changed && { headers: listOf(changed, event.form) }),
+      ...(form && { method: 'POST', postData: form.postData }),
+      ...(changed && { headers: listOf(changed, form) }),
     };
     return ['Fetch.continueRequest', more];
   }
@@ -280,11 +297,7 @@ export class Interception {
    * any picture of a stranger's page could have it asked again and again.
    */
   private passwordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
-    const { url, frame } = this.reader.read(
-      event,
-      session,
-      this.parts.finder.findAsker(event.frameId, session),
-    );
+    const { url, frame } = this.reader.read(event, session);
     const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
     const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
     const response = isAllowed ? 'Default' : 'CancelAuth';

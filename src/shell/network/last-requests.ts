@@ -15,8 +15,9 @@ interface Sender {
 
 /**
  * Finds the last requests of strangers' pages and their workers: those sent while their frame is removed, or while it gets a
- * page that shares the process of the page around it. Only the browser's own session reports them. It reports all other
- * requests, too, most of them for the second time, and delays each. So it does this only from the first stranger's page on.
+ * page that shares the process of the page around it. Only the browser's own session reports them. It also reports all
+ * other requests, most of them for the second time, and delays each. So `watch` turns its reports on only when a stranger's
+ * page is loaded.
  */
 export class LastRequests {
   /** Senders of the latest requests of strangers' pages, by the id that the browser's own session gives to a request. */
@@ -65,9 +66,7 @@ export class LastRequests {
     const isFromAround = finder.frames.isFromAround(event.frameId, event.networkId);
     const asked = isFromAround ? event : { ...event, networkId: undefined };
     const open = this.requests.of(event);
-    const frame = open
-      ? open.details.frame
-      : this.reader.senderOf(asked, session, finder.findAsker(event.frameId, session));
+    const frame = open ? open.details.frame : this.reader.senderOf(asked, session);
     // Each sender is kept for long, and would keep its page's whole window in memory.
     return frame && !pagesOf(frame).every(isOwnPage) ? { session, asker: { page: null, frame } } : undefined;
   }

@@ -3,7 +3,6 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import { showsPage } from './frame-pages';
 import type { InterceptionParts } from './interception';
 import type { OpenRequests } from './open-requests';
-import type { Asker } from './page-finder';
 import type { Paused } from './paused-request';
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
@@ -33,8 +32,10 @@ export class RequestReader {
     if (target.type === 'worker' && parent) this.workers.set(parent, Date.now());
   }
 
-  read(event: Paused, session: EngineSession, asker: Asker | null): RequestDetails {
-    const { map } = this.parts;
+  /** `goesTo`: the address of the frame's next document, if the request is for that. */
+  read(event: Paused, session: EngineSession, goesTo?: string): RequestDetails {
+    const { map, finder } = this.parts;
+    const asker = event.asker ?? finder.findAsker(event.frameId, session, goesTo);
     const { url, method, headers } = event.request;
     const isDocument = event.resourceType === 'Document';
     const frame = this.senderOf(event, session, asker);
@@ -57,7 +58,11 @@ export class RequestReader {
   }
 
   /** The frame that has sent the request, with all pages from which the request may be. */
-  senderOf(event: Paused, session: EngineSession, asker: Asker | null): RequestingFrame | null {
+  senderOf(
+    event: Paused,
+    session: EngineSession,
+    asker = this.parts.finder.findAsker(event.frameId, session),
+  ): RequestingFrame | null {
     const frame = asker?.frame ?? workerAsFrame(session);
     if (!frame) return null;
     const read = (address: string) => this.parts.map.fromEngine(address);
