@@ -255,10 +255,10 @@ function runInHost({
   /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
   const MOST_MESSAGES = 5000;
   /**
-   * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page without end, a
-   * busy computer gets more than these 1000 a second, but fewer than 5000.
+   * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page that
+   * never stops sending, a busy computer gets more than these 1000 a second, but fewer than 5000.
    */
-  let sent = new Map<number, number>();
+  const sent = new Map<number, number>();
   let forgottenAt = 0;
 
   /** Counts a message. Returns whether its page has sent too many, which the shell is told once a second. */
@@ -266,11 +266,7 @@ function runInHost({
     const passed = Math.round(performance.now() - forgottenAt);
     if (passed > 1000) {
       forgottenAt += passed;
-      const counts = [...sent].map(([page, count]): [number, number] => [
-        page,
-        Math.min(count, MOST_MESSAGES) - passed,
-      ]);
-      sent = new Map(counts.filter(([, count]) => count > 0));
+      for (const [page, count] of sent) sent.set(page, Math.max(0, Math.min(count, MOST_MESSAGES) - passed));
     }
     let root = source;
     while (root?.parent && root.parent !== window) root = root.parent;
