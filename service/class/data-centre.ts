@@ -66,10 +66,13 @@ export class DataCentre {
       wire.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }
-    this.sockets.handleUpgrade(request, wire, head, socket => {
-      const line = new StudentLine(socket, wire, room, this.stream, this.faults, this.clock);
-      this.lines.add(line);
-      socket.once('close', () => this.lines.delete(line));
-    });
+    const open = () =>
+      this.sockets.handleUpgrade(request, wire, head, socket => {
+        const line = new StudentLine(socket, wire, room, this.stream, this.faults, this.clock);
+        this.lines.add(line);
+        socket.once('close', () => this.lines.delete(line));
+      });
+    if (this.faults.late) this.clock.after(this.faults.late, open);
+    else open();
   }
 }

@@ -2,7 +2,7 @@
 export interface Faults {
   /** Takes sockets and requests, and never answers. */
   silent: boolean;
-  /** Milliseconds before each answer. */
+  /** Milliseconds before a socket opens, and before each answer. */
   late: number;
   /** Milliseconds before answers to pulls only: what is pushed meanwhile overtakes them. */
   overtaken: number;

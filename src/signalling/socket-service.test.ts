@@ -36,6 +36,16 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
   expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(pulls);
 });
 
+test('a socket that a busy server opens after 12 seconds is kept, although the first answer takes two more', async () => {
+  student = await room.student();
+  const reconnected = vi.spyOn(student.services.counters, 'reConnect');
+  room.teacher.act({ faults: { late: 12_000 }, drop: true });
+  await room.seconds(10, student);
+  room.teacher.act({ faults: { late: 2000 } });
+  await room.seconds(20, student);
+  expect([room.teacher.server.students, reconnected.mock.calls.length]).toEqual([1, 1]);
+});
+
 const noNetwork: Partial<Faults> = { http: 'error', late: 100, refused: true };
 
 test.each<[string, Partial<Faults>, number]>([

@@ -262,7 +262,7 @@ export class SocketService implements Line {
     this.note.stopNoteAjaxPull();
     this.listeners.onAlive();
     this.listeners.onConnectSuccess();
-    this.pullTime = this.time();
+    this.receiveTime = this.pullTime = this.time();
     this.normal.startAnew();
     if (this.parameters.enableChannel6) this.note.noteSocketPull(true);
     this.checkSoon();
