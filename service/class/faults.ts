@@ -20,6 +20,8 @@ export interface Faults {
   half: boolean;
   /** A network that lets no sockets through: HTTP is all there is. */
   socketless: boolean;
+  /** A network that lets sockets open, and then nothing through. */
+  mute: boolean;
   /** Every signature is refused. */
   refused: boolean;
   /** Requests over HTTP are answered with an error, with the service's own refusal, with nonsense or not at all. */
@@ -37,6 +39,7 @@ export const NO_FAULTS: Faults = {
   unaware: false,
   half: false,
   socketless: false,
+  mute: false,
   refused: false,
   http: '',
 };

@@ -100,12 +100,12 @@ export class StudentLine {
   }
 
   private send(frame: object | string): void {
-    const { silent, half, twice, late, littered } = this.faults;
+    const { silent, mute, half, twice, late, littered } = this.faults;
     const text = typeof frame === 'string' ? frame : littered ? withLitter(frame) : JSON.stringify(frame);
     const go = () => {
       for (let copy = 0; copy < (twice ? 2 : 1); copy++) this.socket.send(text);
     };
-    if (silent || this.isFrozen) return;
+    if (silent || mute || this.isFrozen) return;
     if (half) this.sendHalf(text);
     else if (late) this.clock.after(late, go);
     else go();

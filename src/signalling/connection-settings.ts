@@ -105,7 +105,7 @@ export interface ConnectionServices {
 /** The connection as its channels see it. */
 export interface Line {
   readonly settings: ConnectionSettings;
-  /** While there is no socket, signals are fetched over HTTP. */
+  /** While no socket brings anything, signals are fetched over HTTP. */
   readonly enableAjax: boolean;
   /** Whether the connection has ended. Its listeners get nothing any more. */
   readonly isEnded: boolean;

@@ -251,13 +251,16 @@ test.each<[string, TeacherAction]>([
   await room.until(() => opened.mock.calls.length > 0, student);
 });
 
-test('the student is told when the connection stays lost, and when it is back', async () => {
+test.each<[string, Partial<Faults>]>([
+  ['stays lost', { refused: true }],
+  ['brings nothing', { mute: true }],
+])('the student is told when the connection %s, and when it is back', async (_how, faults) => {
   student = await room.student();
   const { notices } = student;
   room.teacher.act({ drop: true });
   await room.seconds(20, student);
   expect(notices).toEqual([]);
-  room.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });
+  room.teacher.act({ faults: { ...faults, http: 'error' }, drop: true });
   await room.until(() => notices.length === 2, student);
   room.teacher.act({ faults: {} });
   await room.until(() => notices.length === 3, student);
@@ -311,12 +314,16 @@ test('messages arrive even if the server pushes them but does not answer request
   expect(numbers('NORMAL')).toEqual([1, 2, 0]);
 });
 
-test('signals arrive over HTTP if no socket can be opened, even with rare requests', async () => {
+test.each<[string, Partial<Faults>]>([
+  ['no socket can be opened', { socketless: true }],
+  ['sockets open, but bring nothing', { mute: true }],
+])('signals arrive over HTTP if %s, even with rare requests', async (_how, faults) => {
   room.teacher.server.rhythm.scsNoteInterval = 5000;
   student = await room.student();
-  room.teacher.act({ faults: { socketless: true }, drop: true });
+  room.teacher.act({ faults, drop: true });
   say(1);
-  await room.until(() => numbers('NOTE').length > 0, student);
+  say(1, 'NORMAL');
+  await room.until(() => numbers('NOTE').length > 0 && numbers('NORMAL').length > 0, student);
   expect(student.notices).toEqual([]);
 });
 

@@ -66,7 +66,8 @@ type State =
       nextSign?: LongConnSign;
     }
   | { at: 'connecting'; failures: number; type: ConnectType | undefined }
-  | { at: 'open' }
+  /** The failures count until the socket has brought something: some networks let it open, and then nothing through. */
+  | { at: 'open'; failures: number }
   | { at: 'ended' };
 
 /**
@@ -144,7 +145,7 @@ export class SocketService implements Line {
     return this.socketFailures > 0;
   }
 
-  /** The number of failures since a socket was open. */
+  /** The number of failures since a socket has brought something. */
   private get socketFailures(): number {
     return 'failures' in this.state ? this.state.failures : 0;
   }
@@ -257,10 +258,8 @@ export class SocketService implements Line {
   /** Also called while the line waits: a socket that was given up may still open before the next attempt. */
   private onConnected(): void {
     this.services.counters.conSuccess(this.attempt);
-    this.enter({ at: 'open' }, 'onConnectSuccess', this.context);
+    this.enter({ at: 'open', failures: this.socketFailures }, 'onConnectSuccess', this.context);
     this.mark('connectSuccessTime');
-    this.note.stopNoteAjaxPull();
-    this.listeners.onAlive();
     this.listeners.onConnectSuccess();
     this.receiveTime = this.pullTime = this.time();
     this.normal.startAnew();
@@ -281,9 +280,17 @@ export class SocketService implements Line {
   private onScsData(event: { data: string }): void {
     const frame = formatMsg(event);
     const kind = typeof frame === 'string' ? frame : frame.sig_no;
-    if (RECEIVEMSG.has(kind)) this.receiveTime = this.time();
+    if (RECEIVEMSG.has(kind)) this.onSignOfLife();
     else SocketServiceLog.info('onMessageListener ', event.data);
     if (typeof frame !== 'string') this.frames.get(frame.sig_no)?.(frame, event.data);
+  }
+
+  private onSignOfLife(): void {
+    this.receiveTime = this.time();
+    this.listeners.onAlive();
+    if (this.state.at !== 'open') return;
+    this.state.failures = 0;
+    this.note.stopNoteAjaxPull();
   }
 
   private onNote(frame: ServerFrame): void {
