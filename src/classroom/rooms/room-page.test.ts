@@ -27,13 +27,10 @@ test.each([
   vi.useRealTimers();
 });
 
-test('a student who presses "enter again" at once gets into a class whose server needs 15 seconds', async () => {
+test('a student who presses "enter again" at once gets into a class whose server needs 30 seconds', async () => {
   vi.useFakeTimers();
-  vi.mocked(askStudent)
-    .mockClear()
-    .mockResolvedValueOnce(true)
-    .mockResolvedValueOnce(true)
-    .mockResolvedValueOnce(true);
+  vi.mocked(askStudent).mockClear();
+  for (let press = 0; press < 10; press++) vi.mocked(askStudent).mockResolvedValueOnce(true);
   const window = new FakeWindow();
   const { page } = window;
   page.answer = code => !code.includes('responseStatus') && !code.includes('initiatorType');
@@ -41,13 +38,13 @@ test('a student who presses "enter again" at once gets into a class whose server
   let answer: NodeJS.Timeout | undefined;
   const load = vi.fn(() => {
     clearTimeout(answer);
-    answer = setTimeout(() => page.emit('dom-ready'), 15_000);
+    answer = setTimeout(() => page.emit('dom-ready'), 30_000);
     return new Promise<boolean>(() => {});
   });
   const opened = openPage({ window, load });
-  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.advanceTimersByTimeAsync(70_000);
   await opened;
-  expect([load.mock.calls.length, vi.mocked(askStudent).mock.calls.length]).toEqual([2, 3]);
+  expect([load.mock.calls.length, vi.mocked(askStudent).mock.calls.length]).toEqual([3, 10]);
   vi.useRealTimers();
 });
 

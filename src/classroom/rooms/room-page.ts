@@ -21,7 +21,7 @@ const ARRIVAL_LIMIT_MS = SPLASH_AFTER_MS + SPLASH_LIMIT_MS;
 
 /**
  * The same if the room's page is there, but shows only that it is still loading. A page that was requested again gets this
- * time, too. Milliseconds.
+ * time, too, and with each further request 20 seconds more. Milliseconds.
  */
 const LOADING_LIMIT = 20_000;
 
@@ -126,7 +126,8 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
     const isThere = hasCome && (await isRoom(window, page));
     return !isThere && isWanted();
   };
-  let requested = Number.NEGATIVE_INFINITY;
+  let requested = 0;
+  let requestLimit = 0;
   while (await isMissing()) {
     roomLaunch.destroy();
     showRoomWindow(window);
@@ -137,8 +138,12 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
     if (goesOn === false) return window.close();
     // The first request may have been lost with its connection. But a slow server still works on the second: if each press
     // sent another one, the student would never get in.
-    const isComing = !hasCome && page.isLoading && performance.now() - requested < LOADING_LIMIT;
-    if (!isComing) requested = performance.now();
+    const isUnderWay = !hasCome && page.isLoading;
+    const isComing = isUnderWay && performance.now() - requested < requestLimit;
+    if (!isComing) {
+      requested = performance.now();
+      requestLimit = isUnderWay ? requestLimit + LOADING_LIMIT : LOADING_LIMIT;
+    }
     // The question goes away by itself when a page comes after all.
     hasCome = goesOn === undefined || (await arrives(page, isComing ? undefined : loadAgain));
   }
