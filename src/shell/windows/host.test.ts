@@ -100,17 +100,21 @@ test('a host page that takes a minute to load is still used in the end', async (
   expect(await frame).toBe(`frame of ${loads.at(-1)}`);
 });
 
-test('a browser is ended if the page of its only window crashes each time, because the client would run unseen', () => {
-  const { session } = slowWindow().host;
+test('a browser is ended if the page of its only window crashes each time, soon after it was there', async () => {
+  const { host, show } = slowWindow();
   const [kill, onSession] = [vi.fn(), vi.fn()];
-  const pool = new HostPool({ ...unseen, browser: session, kill, onSession } as never, () => {});
-  const [first, second] = ['first', 'second'].map(id => {
-    onSession.mock.calls[0]![0]({ ...session, target: { id, type: 'page', opener: 'first' } });
+  const pool = new HostPool({ ...unseen, browser: host.session, kill, onSession } as never, () => {});
+  const [other, only] = ['other', 'window'].map(id => {
+    onSession.mock.calls[0]![0]({ ...host.session, target: { id, type: 'page', opener: 'other' } });
     return pool.hostOf(id)!;
   });
-  for (let crash = 0; crash < 5; crash++) first!.crashed();
+  for (let crash = 0; crash < 5; crash++) {
+    show(`load ${crash}`);
+    await only!.ready;
+    only!.crashed();
+  }
   expect(kill).not.toHaveBeenCalled();
-  second!.leave();
-  first!.crashed();
+  other!.leave();
+  only!.crashed();
   expect(kill).toHaveBeenCalledOnce();
 });

@@ -30,6 +30,7 @@ const FIRST_LOAD_LIMIT = 10_000;
  * sees an empty window meanwhile.
  */
 const LOAD_LIMIT_AFTER_CRASH = 3000;
+const CRASHES_COUNT_MS = 60_000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
@@ -55,7 +56,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** Settled when the host page is there. */
   ready: Promise<void>;
   private hasLeft = false;
-  /** How often the host page's process has gone since the page was last there. */
+  /** How often the host page's process has gone within the last minute. */
   crashes = 0;
 
   /** Settled when `putAway` has hidden the window. Only then can the client's next window use it. */
@@ -161,7 +162,6 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   private async begin(): Promise<void> {
-    this.crashes = 0;
     // The engine asks before it closes a page ("beforeunload") only if the page has had a user gesture.
     await this.session.send('Runtime.evaluate', { expression: hostBegin(this.titleEnd), userGesture: true });
     await this.native.find();
@@ -204,6 +204,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
     this.crashes += 1;
+    setTimeout(() => (this.crashes -= 1), CRASHES_COUNT_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.tellBegun(error);
     this.newFrames.fail(error);
