@@ -18,16 +18,23 @@ test('a page does not count as silent while it waits for its next document', asy
   vi.useRealTimers();
 });
 
-test('a page that was at work when the computer fell asleep gets its time when it wakes up', async () => {
+test.each([
+  ['the computer fell asleep gets its time when it wakes up', 3_600_000, 0],
+  ['the browser became busy can answer when that has passed the question on', 0, 1000],
+])('a page that was at work when %s', async (_name, slept, busy) => {
   vi.useFakeTimers();
   let answer = () => {};
   const emit = vi.fn();
-  const session = { send: () => new Promise<void>(resolve => (answer = resolve)) };
-  const pulse = new Pulse({ session, emit, leaveFullScreen() {} } as unknown as ShellPage);
+  const send = (method: string) =>
+    new Promise<void>(resolve => {
+      if (method === 'Browser.getVersion') setTimeout(resolve, busy);
+      else answer = resolve;
+    });
+  const pulse = new Pulse({ session: { send }, emit, leaveFullScreen() {} } as unknown as ShellPage);
   const checked = pulse.check(10_000);
   const { now } = performance;
-  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + 3_600_000);
-  await vi.advanceTimersByTimeAsync(10_000);
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
+  await vi.advanceTimersByTimeAsync(10_100 + busy);
   answer();
   await checked;
   expect(emit).not.toHaveBeenCalled();

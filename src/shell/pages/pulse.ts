@@ -3,6 +3,8 @@ import type { ShellPage } from './page';
 
 /** A timer that rings so late shows that the computer has slept, and the page with it. Milliseconds. */
 const ASLEEP = 2000;
+/** Milliseconds for the page's answer once a browser that was busy has passed the question on. */
+const PASSED_ON = 500;
 
 /** Notices when a page no longer answers, and when it does again. */
 export class Pulse {
@@ -20,11 +22,11 @@ export class Pulse {
   /** Whether the page answers within `limit` milliseconds. The time begins anew when the computer wakes up. */
   async answersWithin(limit: number): Promise<boolean> {
     const begun = performance.now();
-    const hasAnswered = await within(
-      this.ask().then(() => true),
-      limit,
-    );
-    if (hasAnswered || performance.now() < begun + limit + ASLEEP) return hasAnswered ?? false;
+    const answer = this.ask().then(() => true);
+    if (await within(answer, limit)) return true;
+    // Waits until the browser is no longer busy: until then, no page gets its question.
+    await this.page.session?.send('Browser.getVersion').catch(() => {});
+    if (performance.now() < begun + limit + ASLEEP) return (await within(answer, PASSED_ON)) ?? false;
     this.askedAt = performance.now();
     return this.answersWithin(limit);
   }
