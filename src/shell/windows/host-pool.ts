@@ -139,7 +139,8 @@ export class HostPool {
     host.dialogs.on('opened', (...dialog) => this.dialogOpened(host, ...dialog));
     // Some virus scanners end each process that shows pages. The client would run unseen, and keep later starts away.
     host.on('crashed', () => {
-      if (host.crashes >= MOST_CRASHES && this.hosts.size === 1) this.engine.kill();
+      // While one window works, the browser stays: a class may be going on there.
+      if ([...this.hosts].every(({ crashes }) => crashes >= MOST_CRASHES)) this.engine.kill();
     });
     host.on('closed', () => {
       this.hosts.delete(host);

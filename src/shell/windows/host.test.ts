@@ -100,21 +100,20 @@ test('a host page that takes a minute to load is still used in the end', async (
   expect(await frame).toBe(`frame of ${loads.at(-1)}`);
 });
 
-test('a browser is ended if the page of its only window crashes each time, soon after it was there', async () => {
+test('a browser is ended if the pages of all its windows crash each time, soon after they were there', async () => {
   const { host, show } = slowWindow();
   const [kill, onSession] = [vi.fn(), vi.fn()];
   const pool = new HostPool({ ...unseen, browser: host.session, kill, onSession } as never, () => {});
-  const [other, only] = ['other', 'window'].map(id => {
+  const [other, window] = ['other', 'window'].map(id => {
     onSession.mock.calls[0]![0]({ ...host.session, target: { id, type: 'page', opener: 'other' } });
     return pool.hostOf(id)!;
   });
   for (let crash = 0; crash < 5; crash++) {
     show(`load ${crash}`);
-    await only!.ready;
-    only!.crashed();
+    await window!.ready;
+    window!.crashed();
   }
   expect(kill).not.toHaveBeenCalled();
-  other!.leave();
-  only!.crashed();
+  for (let crash = 0; crash < 5; crash++) other!.crashed();
   expect(kill).toHaveBeenCalledOnce();
 });
