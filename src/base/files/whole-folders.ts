@@ -31,8 +31,8 @@ export async function replaceFolder(from: string, to: string): Promise<void> {
 }
 
 /**
- * Flushes the files of a new folder to the disk, before it gets its final name: otherwise a power cut could leave them empty.
- * Files that can't be opened for this are skipped.
+ * Flushes the files of a new folder to the disk: otherwise a power cut could leave them empty. Files that can't be opened for
+ * this are skipped.
  */
 export async function flushFolder(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
 import { flushFolder } from '../../base/files/whole-folders';
+import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
@@ -83,8 +84,9 @@ async function unpackOrDownload({ url, zip, folder, digest }: Place): Promise<vo
 async function unpacked(zip: string, folder: string): Promise<boolean> {
   try {
     await unpackPackage(zip, folder);
-    // Unlike the packages of a class, a theme isn't unpacked again. So a power cut must not leave its files empty.
-    await flushFolder(folder);
+    // Unlike the packages of a class, a theme isn't unpacked again. So a power cut must not leave its files empty. Not awaited:
+    // a slow disk needs 50 ms for each file, and the lesson would go on without its theme.
+    inBackground('flush of a side package', flushFolder(folder));
     return true;
   } catch (error) {
     OfflineLog.error('unzip failed', messageOf(error));
