@@ -4,7 +4,7 @@ const ASK_EVERY_MS = 3000;
 /** Turns of the timer: half a minute. */
 const LONGEST_PAUSE = 10;
 
-/** While the home page can't be loaded, asks for it every few seconds, and goes back to it on the first answer. */
+/** While the home page can't be loaded, asks for it every few seconds, and goes back to it once its host no longer refuses. */
 export class WayBack {
   private timer: NodeJS.Timeout | undefined;
   private question: Promise<void> | undefined;

@@ -1,8 +1,8 @@
 import { within } from '../tools/time-limit';
 import type { ShellPage } from './page';
 
-/** A timer that rings so late shows that the computer has slept, and the page with it. Milliseconds. */
-const ASLEEP = 2000;
+/** Milliseconds. If the time limit has passed by more, the computer has slept, or the browser was busy for long. */
+const HELD_UP = 2000;
 /** Milliseconds for the page's answer once a browser that was busy has passed the question on. */
 const PASSED_ON = 500;
 
@@ -19,14 +19,17 @@ export class Pulse {
     return this.question && !this.isExcused ? performance.now() - this.askedAt : 0;
   }
 
-  /** Whether the page answers within `limit` milliseconds. The time begins anew when the computer wakes up. */
+  /**
+   * Whether the page answers within `limit` milliseconds. The time begins anew when the computer wakes up, and after the browser
+   * was busy for long.
+   */
   async answersWithin(limit: number): Promise<boolean> {
     const begun = performance.now();
     const answer = this.ask().then(() => true);
     if (await within(answer, limit)) return true;
     // Waits until the browser is no longer busy: until then, no page gets its question.
     await this.page.session?.send('Browser.getVersion').catch(() => {});
-    if (performance.now() < begun + limit + ASLEEP) return (await within(answer, PASSED_ON)) ?? false;
+    if (performance.now() < begun + limit + HELD_UP) return (await within(answer, PASSED_ON)) ?? false;
     this.askedAt = performance.now();
     return this.answersWithin(limit);
   }
