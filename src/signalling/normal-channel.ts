@@ -14,6 +14,8 @@ const ANSWER_LIMIT = 5000;
 /** A request for messages that the server hasn't answered yet. */
 interface Pull {
   at: number;
+  /** The version that was sent. An answer over HTTP may raise `msgVer` before this request is answered. */
+  version: number;
   /** Newer messages have come up since the request, so another one must follow the answer. */
   isOvertaken: boolean;
   /**
@@ -66,7 +68,7 @@ export class NormalChannel {
       this.awaited.isOvertaken = true;
       return;
     }
-    this.pull = { at: this.time(), isOvertaken: false, early: [] };
+    this.pull = { at: this.time(), version: this.msgVer, isOvertaken: false, early: [] };
     this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
@@ -78,13 +80,12 @@ export class NormalChannel {
       return;
     }
     this.answered = answer;
-    const held = this.msgVer;
-    const { isOvertaken = false, early = [] } = this.pull ?? {};
+    const { version = this.msgVer, isOvertaken = false, early = [] } = this.pull ?? {};
     this.pull = undefined;
     this.keepVersion(frame.cur_ver_id);
     this.owesMessages = early.some(({ cur_ver_id }) => Number(cur_ver_id) > this.msgVer);
     // If the server has more messages but sends no new version, don't pull again: that would go on for ever.
-    if (isOvertaken || (frame.has_more && this.msgVer !== held)) {
+    if (isOvertaken || (frame.has_more && this.msgVer !== version)) {
       SocketServiceLog.info('filterMsgType: 50003 hasMore is ', frame.has_more);
       this.socketPull();
     }

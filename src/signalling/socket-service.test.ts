@@ -134,6 +134,19 @@ test.each<[string, Partial<Faults>]>([
   expect(numbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
 });
 
+test('missed messages arrive, even if the same ones come over HTTP while a new socket is asked for them', async () => {
+  student = await room.student();
+  room.teacher.act({ faults: { late: 12_000 }, drop: true });
+  for (let n = 0; n < 170; n++) say(n, 'NORMAL');
+  await room.seconds(10, student);
+  room.teacher.act({ faults: { late: 300, overtaken: 1500 } });
+  await room.until(() => room.teacher.server.students === 1, student);
+  await vi.waitUntil(() => numbers('NORMAL').length > 0, 10_000);
+  await room.seconds(2, student);
+  say(170, 'NORMAL');
+  await room.until(() => numbers('NORMAL').length === 171, student);
+});
+
 test('a note waits for a missing one before it, which is requested soon, and copies are dropped', async () => {
   student = await room.student();
   await room.seconds(5, student);
