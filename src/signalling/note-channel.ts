@@ -100,7 +100,7 @@ export class NoteChannel {
     if (isDue || this.waiting.size > 0) this.noteSocketPull();
   }
 
-  /** Polls over HTTP until there is a socket. Each attempt to open one calls this again, which doesn't delay the poll. */
+  /** Polls over HTTP until a socket brings something. Each failure calls this again, which doesn't delay the poll. */
   startNoteAjaxPull(): void {
     if (this.poll.isRunning) return;
     const { scsNoteInterval } = this.line.settings;
@@ -137,7 +137,7 @@ export class NoteChannel {
 
   private async pollOnce(): Promise<void> {
     if (!this.isPullBlocked) await this.noteAjaxPull();
-    // Go on only if no socket has opened meanwhile. If a reconnection has started a new poll, this call does nothing.
+    // Go on unless a socket has brought something meanwhile. If a new poll has begun, this call does nothing.
     if (this.line.enableAjax) this.startNoteAjaxPull();
   }
 

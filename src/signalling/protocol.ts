@@ -116,7 +116,7 @@ export interface Intervals {
   ackNoteSyncInterval: number;
   /** The least time between two pulls of notes. */
   waitNotetime: number;
-  /** Between two polls over HTTP while there is no socket. */
+  /** Between two polls over HTTP while no socket brings anything. */
   scsNoteInterval: number;
 }
 
