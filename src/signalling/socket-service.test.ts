@@ -281,6 +281,21 @@ test.each<[string, Partial<Faults>]>([
   expect(notices).toEqual([lost, lost, '和教室重新连上了']);
 });
 
+test('a connection is back, too, if its server answers pings only, and names no interval for them', async () => {
+  const never = 86_400_000;
+  const rhythm = {
+    pingInterval: never,
+    notePingInterval: never,
+    checkInterval: never,
+    notePongTimeout: never,
+  };
+  Object.assign(room.teacher.server.rhythm, rhythm);
+  student = await room.student();
+  room.teacher.act({ faults: { overtaken: never, http: 'error' }, drop: true });
+  await room.seconds(30, student);
+  expect(student.notices).toEqual([]);
+});
+
 test('the student of a recorded lesson is not told of a lost connection', async () => {
   student = await room.student({ enableLocalSignalPlayer: true });
   room.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });

@@ -264,6 +264,8 @@ export class SocketService implements Line {
     this.receiveTime = this.pullTime = this.time();
     this.normal.startAnew();
     if (this.parameters.enableChannel6) this.note.noteSocketPull(true);
+    // Some servers answer nothing else, and the connection counts as back only when the socket has brought something.
+    this.sendSocket(PING_MESSAGE);
     this.checkSoon();
     this.mark('stopReconnectTime');
     if (this.parameters.enableAts ?? true) {
