@@ -66,11 +66,11 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
       return engine;
     } catch (cause) {
       engine.kill();
-      const error = new ShellError('engine', `${program} did not start`, { cause });
-      // Without a process id, the program could not be run at all.
+      // A second browser on the same profile would damage it, so wait until this one has ended. Without a process id, the
+      // program could not be run at all.
+      if (engine.pid) await engine.close();
+      const error = new ShellError('engine', `${program} did not start (${engine.exit})`, { cause });
       if (!engine.pid) throw error;
-      // A second browser on the same profile would damage it, so wait until this one has ended.
-      await engine.close();
       const isSilent = cause instanceof ShellError && cause.kind === 'timeout';
       if (isRepeated || isSilent) throw error;
       console.warn('the browser is started once more:', error);
@@ -162,6 +162,11 @@ class BrowserProcess extends Connection implements RunningEngine {
 
   get pid(): number {
     return this.child.pid ?? 0;
+  }
+
+  /** The exit code, or the signal that has ended the process. */
+  get exit(): number | string | null {
+    return this.child.exitCode ?? this.child.signalCode;
   }
 
   onGone(listener: (details: ProcessGoneDetails) => void) {
