@@ -38,7 +38,9 @@ test.each([
   expect(findBrowser({ PROGRAMFILES: programs, PATH: tools }, 'win32', client)).toBe(join(programs, found));
 });
 
-test("on macOS, Chrome is also found in the user's own folder, and comes before other browsers on the path", () => {
+const onUnix = test.skipIf(process.platform === 'win32');
+
+onUnix("on macOS, Chrome is found in the user's own folder, and comes before browsers on the path", () => {
   const [home, tools] = [emptyFolder(), emptyFolder()];
   const chrome = join(home, 'Applications/Google Chrome.app/Contents/MacOS/Google Chrome');
   mkdirSync(join(chrome, '..'), { recursive: true });
@@ -46,7 +48,7 @@ test("on macOS, Chrome is also found in the user's own folder, and comes before 
   expect(findBrowser({ HOME: home, PATH: tools }, 'darwin')).toBe(chrome);
 });
 
-test.skipIf(process.platform === 'win32')("Ubuntu's Chromium is passed over, and so is a folder", () => {
+onUnix("Ubuntu's Chromium is passed over, and so is a folder", () => {
   const programs = emptyFolder();
   const sources = emptyFolder();
   mkdirSync(join(sources, 'chromium'));
