@@ -70,9 +70,8 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
       // program could not be run at all.
       if (engine.pid) await engine.close();
       const error = new ShellError('engine', `${program} did not start (${engine.exit})`, { cause });
-      if (!engine.pid) throw error;
       const isSilent = cause instanceof ShellError && cause.kind === 'timeout';
-      if (isRepeated || isSilent) throw error;
+      if (isRepeated || isSilent || !engine.pid) throw error;
       console.warn('the browser is started once more:', error);
     }
   }
