@@ -26,6 +26,7 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
   ['refuses them', { refused: true }, 20, ['ws', 'wss', 'wss', 'ws', 'wss', 'wss', 'ws'], 2],
   // Thousands of students may be waiting for it. So it gets 20 seconds, and then 30, and messages come over HTTP meanwhile.
   ['is slow to answer', { silent: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
+  ['opens them and sends nothing', { mute: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
 ])('attempts use ws, wss and wss in turn if the server %s', async (_how, faults, time, turns, pulls) => {
   const logged = vi.spyOn(console, 'log');
   student = await room.student();
@@ -36,13 +37,11 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
   expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(pulls);
 });
 
-test('a socket that a busy server opens after 12 seconds is kept, although the first answer takes two more', async () => {
+test('a socket that a busy server opens after 12 seconds is kept, although the first answer takes 12 more', async () => {
   student = await room.student();
   const reconnected = vi.spyOn(student.services.counters, 'reConnect');
   room.teacher.act({ faults: { late: 12_000 }, drop: true });
-  await room.seconds(10, student);
-  room.teacher.act({ faults: { late: 2000 } });
-  await room.seconds(20, student);
+  await room.seconds(40, student);
   expect([room.teacher.server.students, reconnected.mock.calls.length]).toEqual([1, 1]);
 });
 

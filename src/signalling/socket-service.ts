@@ -89,7 +89,7 @@ export class SocketService implements Line {
   private sendTime = 0;
   private receiveTime = 0;
   private pullTime = 0;
-  private signCheckTime = 0;
+  private fetchTime = 0;
   /** The latest time that the class's servers have told, by their own clock. */
   private toldTime = 0;
 
@@ -169,7 +169,7 @@ export class SocketService implements Line {
     try {
       client.connect(failures % ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
       // For a server that accepts the connection and then doesn't answer: the regular checks begin with an open socket.
-      this.awaitOpening(Math.min(failures, 2));
+      this.awaitOpening(this.extensions);
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
@@ -179,10 +179,14 @@ export class SocketService implements Line {
   }
 
   /**
-   * Gives up an attempt without an answer after 10 seconds, or later if others have failed before it: after 30 at most.
-   * When a server has restarted, all students of its classes queue up. If they left before their turn and queued up anew,
-   * it would be busy for ever with sockets that nobody waits for.
+   * How often a server gets another 10 seconds, to open a socket and then to send something over it. When it has
+   * restarted, all students of its classes queue up for both. If they left before their turn and queued up anew, it would
+   * be busy for ever with sockets that nobody waits for.
    */
+  private get extensions(): number {
+    return Math.min(this.socketFailures, 2);
+  }
+
   private awaitOpening(extensions: number): void {
     this.timer.start(OPENING_LIMIT_MS, () => {
       if (extensions === 0) return this.onScsError();
@@ -338,9 +342,10 @@ export class SocketService implements Line {
     this.normal.checkAnswer();
     if (now - this.pullTime >= settings.ackSyncInterval) this.socketPull();
     if (enableChannel6) this.note.checkAckNoteSync();
-    if (this.isSignExpired && now - this.signCheckTime >= ANSWER_LIMIT_MS) {
-      this.signCheckTime = now;
-      inBackground('checkSign', this.checkSign());
+    const isSilent = this.enableAjax && now - this.receiveTime >= ANSWER_LIMIT_MS;
+    if ((isSilent || this.isSignExpired) && now - this.fetchTime >= ANSWER_LIMIT_MS) {
+      this.fetchTime = now;
+      this.fetchMessages();
     }
   }
 
@@ -349,7 +354,7 @@ export class SocketService implements Line {
     if (this.isDown || this.socketClient?.isLeftBehind) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;
     const now = this.time();
-    const silence = now - this.receiveTime;
+    const silence = now - this.receiveTime - this.extensions * OPENING_LIMIT_MS;
     const isDead5 = silence >= this.settings.checkInterval;
     const isDead6 = Boolean(enableChannel6 && enablePongCheck && silence >= this.settings.notePongTimeout);
     if (!isDead5 && !isDead6) return undefined;
