@@ -449,18 +449,29 @@ test.each([
   expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
 });
 
-test("a stranger's frame that leads itself to the service no longer gets the student's session", async () => {
-  openWindow('home');
-  const last = `fetch('${HOME}/act', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true })`;
-  const leave = `setInterval(() => ${last}.catch(() => {}), 2);
-    setTimeout(() => { location.href = '${HOME}/page'; }, 30); 1`;
-  for (let round = 0; round < 5; round += 1) {
-    await page.loadURL(PLACES["stranger's frame"]);
-    await page.executeJavaScript(`tellFrame(${JSON.stringify(leave)})`);
-    await new Promise(resolve => setTimeout(resolve, 700));
-  }
-  expect(school.seen.filter(cookie => cookie !== '')).toEqual([]);
-});
+test.each<[place: Place, next: string, time: string]>([
+  ["stranger's frame", HOME, 'always'],
+  ["stranger's frame", COURSE, 'always'],
+  ["stranger's frame", COURSE, 'only then'],
+  ["stranger in the page's place", HOME, 'always'],
+])(
+  "a %s that leads itself to %s, and asks %s, doesn't get the student's session",
+  async (place, next, time) => {
+    // Its frames have no bridge, which would send requests, too.
+    openWindow('bw');
+    const last = `fetch('${HOME}/act', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true })
+    .catch(() => {})`;
+    const send =
+      time === 'always'
+        ? `setInterval(() => ${last}, 2)`
+        : `setTimeout(() => { for (let sent = 0; sent < 8; sent += 1) ${last}; }, 45)`;
+    for (let round = 0; round < 5; round += 1) {
+      await tellAt(place, `${send}; setTimeout(() => { location.href = '${next}/page'; }, 30); 1`);
+      await new Promise(resolve => setTimeout(resolve, 700));
+    }
+    expect(school.seen.filter(cookie => cookie !== '')).toEqual([]);
+  },
+);
 
 const DEEPER = encodeURIComponent(`${COURSE}/around?url=${STRANGER}/page`);
 test.each([

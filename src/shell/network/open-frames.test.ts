@@ -3,7 +3,7 @@ import { Events } from '../../vocabulary/emitter';
 import type { EngineSession } from '../engine/session';
 import { OpenFrames } from './open-frames';
 
-test('the frames of a page that was left are forgotten, and those of the next page are not', () => {
+function followed() {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const events = new Events<Record<string, [object]>>();
@@ -12,6 +12,11 @@ test('the frames of a page that was left are forgotten, and those of the next pa
   frames.follow(session as unknown as EngineSession);
   const show = (id: string, parentId?: string) =>
     events.emit('Page.frameNavigated', { frame: { id, parentId, url: `https://${id}.test/` } });
+  return { events, frames, show };
+}
+
+test('the frames of a page that was left are forgotten, and those of the next page are not', () => {
+  const { frames, show } = followed();
   show('page', 'window');
   show('old', 'page');
   show('deeper', 'old');
@@ -22,4 +27,25 @@ test('the frames of a page that was left are forgotten, and those of the next pa
   expect(shown()).toEqual(['page', 'old', 'deeper', 'next']);
   vi.runAllTimers();
   expect(shown()).toEqual(['page', 'next']);
+});
+
+test("a page's last requests are known as its own when its frame shows the next page", () => {
+  const { events, frames } = followed();
+  const show = (url: string, process: string) => {
+    events.emit('Page.frameNavigated', { frame: { id: 'page', parentId: 'window', url } });
+    // The next page's own first requests may be paused before this.
+    const leftBefore = frames.leftIn('page', `${process}.1`);
+    events.emit('Network.requestWillBeSent', { requestId: `${process}.1` });
+    return [leftBefore, frames.leftIn('page', `${process}.2`)];
+  };
+  const none = [[], []];
+  expect(show('https://stranger.test/', '7')).toEqual(none);
+  events.emit('Page.frameAttached', { frameId: 'inner', parentFrameId: 'page' });
+  expect(show('chrome-error://chromewebdata/', '8')).toEqual(none);
+  expect(show('data:text/html,wait', '8')).toEqual(none);
+  expect(show('https://school.test/', '8')).toEqual(none);
+  expect(['page', 'inner'].map(id => frames.leftIn(id, '7.3'))).toEqual([
+    ['https://stranger.test/'],
+    ['https://stranger.test/'],
+  ]);
 });

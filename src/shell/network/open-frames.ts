@@ -20,8 +20,8 @@ interface ShownPage {
 
 interface OpenFrame extends ShownPage {
   parent: string;
-  /** What the frame showed before, and until when. */
-  former: (ShownPage & { leftAt: number })[];
+  /** What the frame showed before, in which process, and until when. */
+  former: (ShownPage & { process?: string; leftAt: number })[];
   lead?: Lead;
 }
 
@@ -84,7 +84,8 @@ export class OpenFrames {
 
   private note(session: EngineSession, id: string, url: string, parent = ''): void {
     const last = this.frames.get(id);
-    const left = last ? [{ url: last.url, session: last.session, leftAt: Date.now() }] : [];
+    const process = last && this.processes.get(last.session);
+    const left = last ? [{ url: last.url, session: last.session, process, leftAt: Date.now() }] : [];
     const former = [...left, ...this.lately(id)];
     this.frames.set(id, { url, parent, session, former });
   }
@@ -147,6 +148,21 @@ export class OpenFrames {
     if (!session || reported === id || this.sessionOf(reported) !== session) return false;
     const process = processOf(requestId);
     return process !== undefined && process === this.processes.get(session);
+  }
+
+  /**
+   * The addresses of the pages that have left the frame, or one around it, within the last seconds, and from whose process the
+   * request comes: the engine may report a page's last requests when the frame already shows the next one, which has another
+   * process.
+   */
+  leftIn(id: string, requestId: string | undefined): string[] {
+    const process = processOf(requestId);
+    const frame = this.frames.get(id);
+    if (!process || !frame || process === this.processes.get(frame.session)) return [];
+    // The engine's page for a failed load has the process of the page that is then loaded again, a "data:" page that of its opener.
+    const sharesProcess = /^(chrome-error|data):/;
+    const left = this.lately(id).filter(page => page.process === process && !sharesProcess.test(page.url));
+    return [...left.map(({ url }) => url), ...this.leftIn(frame.parent, requestId)];
   }
 
   /**

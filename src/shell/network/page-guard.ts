@@ -52,6 +52,8 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
   if (typeof document === 'undefined') return;
+  // Only a request tells the page's process, by which its last requests are known. So it sends one before it can leave.
+  if (isStranger) fetch('data:,').catch(() => {});
   // This page and those around it, up to the page of the window or view. The last ancestor is the host page.
   const pages = [own, ...[...location.ancestorOrigins].slice(0, -1)];
   const root = pages.at(-1)!;

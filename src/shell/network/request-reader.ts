@@ -68,7 +68,9 @@ export class RequestReader {
     const read = (address: string) => this.parts.map.fromEngine(address);
     const { frames } = this.parts.finder;
     const isDocument = event.resourceType === 'Document';
-    const left = isOfShownPage(event) ? [] : frames.justLeft(event.frameId, this.workers.get(session));
+    const left = isOfShownPage(event)
+      ? frames.leftIn(event.frameId, event.networkId)
+      : frames.justLeft(event.frameId, this.workers.get(session));
     // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
     // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
     const isLink = isDocument && event.request.method === 'GET';
