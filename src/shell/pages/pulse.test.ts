@@ -35,6 +35,8 @@ test.each([
   const { now } = performance;
   vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
   await vi.advanceTimersByTimeAsync(10_100 + busy);
+  // The time asleep is not held against a page that is closed now.
+  expect(pulse.silence).toBeLessThan(20_000);
   answer();
   await checked;
   expect(emit).not.toHaveBeenCalled();

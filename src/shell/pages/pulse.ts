@@ -1,8 +1,6 @@
-import { within } from '../tools/time-limit';
+import { HELD_UP, within } from '../tools/time-limit';
 import type { ShellPage } from './page';
 
-/** Milliseconds. If the time limit has passed by more, the computer has slept, or the browser was busy for long. */
-const HELD_UP = 2000;
 /** Milliseconds for the page's answer once a browser that was busy has passed the question on. */
 const PASSED_ON = 500;
 
@@ -26,7 +24,9 @@ export class Pulse {
   async answersWithin(limit: number): Promise<boolean> {
     const begun = performance.now();
     const answer = this.ask().then(() => true);
-    if (await within(answer, limit)) return true;
+    // Not `within`, which would begin anew by itself, and leave `askedAt` as it was.
+    const isLate = new Promise<false>(resolve => void setTimeout(resolve, limit, false).unref());
+    if (await Promise.race([answer, isLate])) return true;
     // Waits until the browser is no longer busy: until then, no page gets its question.
     await this.page.session?.send('Browser.getVersion').catch(() => {});
     if (performance.now() < begun + limit + HELD_UP) return (await within(answer, PASSED_ON)) ?? false;

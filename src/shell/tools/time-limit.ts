@@ -1,7 +1,18 @@
-/** Resolves to the result of `work`, or to null when it takes longer than `limit` milliseconds. */
+/** Milliseconds. If a time limit has passed by more, the computer has slept, or was busy for long. */
+export const HELD_UP = 2000;
+
+/**
+ * Resolves to the result of `work`, or to null when it takes longer than `limit` milliseconds. The time begins anew when the
+ * computer wakes up.
+ */
 export function within<T>(work: Promise<T>, limit: number): Promise<T | null> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(resolve, limit, null);
+    let timer: ReturnType<typeof setTimeout>;
+    const wait = () => {
+      const end = performance.now() + limit;
+      timer = setTimeout(() => (performance.now() > end + HELD_UP ? wait() : resolve(null)), limit);
+    };
+    wait();
     work.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }
