@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { viewsToEnd } from './forced-end';
+
+const names = {
+  3: 'room',
+  4: 'courseContainer',
+  9: 'helpCenter_17',
+  10: 'COMMON_UI_RESIDENT_SINGLE_EnergyShow',
+  12: 'toast_5',
+  15: 'interact',
+};
+
+test.each([
+  ['a record', names],
+  ['a Map', new Map(Object.entries(names).map(([id, name]) => [Number(id), name]))],
+])('questions and passing overlays end where the client names the views in %s', (_kind, given) => {
+  expect(viewsToEnd(given).map(({ id }) => id)).toEqual([12, 15]);
+});

@@ -1,0 +1,16 @@
+import { COMMON_UI_RESIDENT_MULTIPLE, residentSingleNames } from '../../room/vocabulary/overlays';
+
+/** Names of the views that stay when a student ends a question by force: the class itself, and overlays that stay. */
+const SPARED: readonly string[] = [
+  'courseContainer',
+  'room',
+  COMMON_UI_RESIDENT_MULTIPLE,
+  ...residentSingleNames,
+];
+const isSpared = (name: string) => SPARED.includes(name) || name.includes('helpCenter');
+
+/** `names` has the names of all views by their ids. Some clients send a `Map`, others a plain record. */
+export function viewsToEnd(names: ReadonlyMap<number, string> | Readonly<Record<number, string>>) {
+  const views = Symbol.iterator in names ? [...names] : Object.entries(names);
+  return views.filter(([, name]) => !isSpared(name)).map(([id, name]) => ({ id: Number(id), name }));
+}
