@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createApp } from 'vue';
 
 await vi.hoisted(async () => (await import('../../test/support/page-globals')).stubPage());
-const { roomPagePlugin } = await import('./plugin');
+const { roomPagePlugin, startRoomLayer } = await import('./plugin');
 
 const skin = { name: 'autumn' };
 
@@ -37,4 +37,19 @@ test('in a frame, toasts are passed on to the parent page, and dialogs do not op
   ]);
   expect($dialog({ msg: '离开？' })).toBeUndefined();
   expect(overlays.dialog).not.toHaveBeenCalled();
+});
+
+test('a client that can not fold views by itself gets that from the page, and keeps what it can do', async () => {
+  vi.stubGlobal('addEventListener', () => {});
+  const updateBrowserView = vi.fn();
+  const hasBrowserView = async () => true;
+  const client = { invokeEmitOn: { on() {} }, bvManager: { updateBrowserView, hasBrowserView } };
+  const { bvManager } = startRoomLayer(client as never).host;
+  await bvManager.setMiniSizeBrowserView({ name: 'board' });
+  expect(updateBrowserView).toHaveBeenCalledWith({
+    name: 'board',
+    bounding: { x: 0, y: 0, width: 0, height: 0 },
+  });
+  expect(bvManager.hasBrowserView).toBe(hasBrowserView);
+  expect(() => startRoomLayer({ ...client, bvManager: Object.freeze({}) } as never)).not.toThrow();
 });

@@ -1,5 +1,6 @@
 /** What only the classroom page has, and a Vue plug-in that offers it to every component. */
 import type { App } from 'vue';
+import { createViewSizes } from '../../src/bridge/page/room/view-sizes';
 import { BeforeDestroyQueue } from './kernel/before-destroy';
 import { Dacet } from './kernel/dacet';
 import { handleHistory } from './kernel/history';
@@ -20,6 +21,10 @@ export interface RoomLayer extends Room {
 
 /** Once in a page. */
 export function startRoomLayer(host = findHost()): RoomLayer {
+  const { bvManager } = host;
+  // Some clients lack these, and the energy board needs them. Where the host object can't be changed, all else still works.
+  for (const [name, method] of Object.entries(createViewSizes(bvManager)))
+    if (!(name in bvManager)) Reflect.set(bvManager, name, method);
   const room = createRoom(host);
   const dacet = new Dacet(host);
   Object.assign(globalThis, { _dacet: dacet });

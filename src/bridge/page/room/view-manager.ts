@@ -1,16 +1,15 @@
 import type {
   CallerIds,
-  ViewBounding,
   ViewIdentifier,
   ViewRequest,
   viewRequests,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 import { asking } from './asking';
+import { createViewSizes } from './view-sizes';
 
 /** The z-index of a new view, unless the page gives another. */
 const Z_INDEX = 4999;
-const MINI: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
 
 type Layer = 'EV2SetTopBrowserView' | 'EV2SetBottomBrowserView';
 
@@ -22,10 +21,6 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
   const getBrowserViewIdNameMap = asGiven('EV2GetBrowserViewIdNameMap', 0);
   const getBrowserViewInfo = asGiven('EV2GetBrowserViewInfo');
   const updateBrowserView = withOptions('EV2UpdateBrowserView');
-  const existing = async ({ id, name }: ViewIdentifier) => {
-    const { errNo, data } = await getBrowserViewInfo({ id, name });
-    return errNo === 0 ? data : null;
-  };
 
   return {
     createBrowserView: (options: ViewRequest) =>
@@ -57,11 +52,6 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
       port
         .request('EV2CallbackNative', { ...ids(), name, data })
         .catch(error => console.log('IPCEV2CallbackNative:', error)),
-
-    // For overlays that stay in the window and shrink to nothing while they have nothing to show.
-    hasBrowserView: async (view: ViewIdentifier) => Boolean(await existing(view)),
-    getBounding: async (view: ViewIdentifier) => (await existing(view))?.bounding,
-    setDefaultSizeBrowserView: updateBrowserView,
-    setMiniSizeBrowserView: ({ id, name }: ViewIdentifier) => updateBrowserView({ id, name, bounding: MINI }),
+    ...createViewSizes({ getBrowserViewInfo, updateBrowserView }),
   };
 }
