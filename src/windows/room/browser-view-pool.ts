@@ -73,7 +73,8 @@ export class BrowserViewPool {
 
   get({ name, id }: ViewIdentifier): BrowserViewNode | undefined {
     if (name) return this.getAll().find(node => node.name === name);
-    return id ? this.nodes.get(id) : undefined;
+    // Pages that have the id from the names of a record have it as a text.
+    return id ? this.nodes.get(Number(id)) : undefined;
   }
 
   has(identifier: ViewIdentifier): boolean {

@@ -40,6 +40,13 @@ test('views are stacked in the order they came, and raised and lowered by name',
   expect(await manager.setTopBrowserView('gone')).toBe(false);
 });
 
+test('a page that has the id of a view as a text can close that view', async () => {
+  open('room');
+  const { id } = open('question') as { id: number };
+  await manager.destroyBrowserView({ id: String(id) as never });
+  expect(layers()).toEqual(['room']);
+});
+
 test('UI views stay above whatever is created, raised or shown', async () => {
   open('help', { type: 'UIBV' });
   open('course');

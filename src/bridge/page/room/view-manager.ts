@@ -18,7 +18,13 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
   const { withIds, withOptions, asGiven } = asking(port, ids);
   const layer = (channel: Layer) => (options: string | ViewIdentifier) =>
     port.request(channel, { ...ids(), options });
-  const getBrowserViewIdNameMap = asGiven('EV2GetBrowserViewIdNameMap', 0);
+  const askNames = asGiven('EV2GetBrowserViewIdNameMap', 0);
+  /** Some pages read the names by id from a `Map`, others from a record. So the answer's `Map` has the members, too. */
+  const getBrowserViewIdNameMap = async () => {
+    const answer = await askNames();
+    if (answer.data) Object.assign(answer.data, Object.fromEntries(answer.data));
+    return answer;
+  };
   const getBrowserViewInfo = asGiven('EV2GetBrowserViewInfo');
   const updateBrowserView = withOptions('EV2UpdateBrowserView');
 
