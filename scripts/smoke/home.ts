@@ -21,6 +21,12 @@ async function comeBackFromPartner({ client, service }: Context) {
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
 }
 
+const LONG_NAME_FITS = `(() => {
+  const [name, refresh] = ['.user-info span', '[aria-label=刷新]'].map(one => document.querySelector(one));
+  name.textContent = '艾'.repeat(30);
+  return name.getBoundingClientRect().right <= refresh.getBoundingClientRect().left;
+})()`;
+
 /** Tells the page that the network has gone. The service no longer answers requests for the home page. */
 async function goOffline({ client, photograph }: Context) {
   const home = await client.page(HOME_PAGE);
@@ -31,6 +37,7 @@ async function goOffline({ client, photograph }: Context) {
   await client.until(id, `document.body.innerText.includes('网络连接失败')`);
   await client.announced('APP_OFFLINE');
   await photograph('offline');
+  assert.ok(await client.run(id, LONG_NAME_FITS), 'a long name leaves the buttons free');
   await client.click(id, '[aria-label=刷新]');
   await client.until(id, `document.body.innerText.includes('正在连接')`);
 }
