@@ -119,7 +119,7 @@ export const emptyShelf = () =>
     <path d="M84 170h232l22 74H62z" fill="#cfe6de"/><path d="M62 196h80q8 0 11 8l5 12q3 7 11 7h62q8 0 11-7l5-12q3-8 11-8h80v38q0 12-12 12H74q-12 0-12-12z" fill="#47c6a2"/>`);
 
 const head = (mood: Mood, palette: Palette, ground: string) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="32 28 176 176"><path fill="${ground}" d="M32 28h176v176H32z"/>${bird(palette, '', { mood })}</svg>`;
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="24 10 192 192"><path fill="${ground}" d="M24 10h192v192H24z"/>${bird(palette, '', { mood })}</svg>`;
 export const avatar = () => head('smiling', MINT, '#d8f5e8');
 /** The avatar of a student whom the client doesn't know. */
 export const strangerAvatar = () =>
