@@ -64,5 +64,5 @@ function addressOf(origin: string, ids: Pick<Lesson, 'lessonId' | 'courseId'>, k
 
 /** A lesson's class has a number of its own. */
 export const liveRoomOf = (lessonId: string) => `9${lessonId}`;
-export const themeOf = (liveRoomId: string) =>
-  weekOf(new Date(), '').find(({ lessonId }) => liveRoomOf(lessonId) === liveRoomId)?.theme;
+export const lessonIn = (liveRoomId: string | number) =>
+  weekOf(new Date(), '').find(({ lessonId }) => liveRoomOf(lessonId) === String(liveRoomId));

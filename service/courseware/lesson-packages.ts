@@ -7,7 +7,7 @@ import { courseWareData, type Preloading } from '../../src/classroom/courseware/
 import { type ListedPackage, sourceNameNoMap } from '../../src/vocabulary';
 import { addPackageFile } from '../peers/package-files';
 import { aiLesson } from '../room-facts';
-import { themeOf } from '../week';
+import { lessonIn } from '../week';
 import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
 import { packedQuestions } from './packed-questions';
 
@@ -17,7 +17,7 @@ type Files = Record<string, string | Buffer>;
 
 /** The packages of a live class: all courseware that its signals may open. */
 export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
-  const theme = themeOf(liveRoomId) ? (await import('./ocean-theme')).oceanTheme : {};
+  const theme = lessonIn(liveRoomId)?.theme ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([
     ...coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
     ...Object.entries(theme).map(([type, files]) => packageOf(origin, `theme-${type}`, Number(type), files)),

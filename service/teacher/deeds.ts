@@ -58,7 +58,7 @@ export const teaching: Record<string, Deed[]> = {
 
 export const say = (text: string): TeacherAction => ({
   channel: 'NORMAL',
-  send: { sig_no: SIGNAL.chat, data: { name: '老师', text } },
+  send: { sig_no: SIGNAL.chat, data: { name: '林老师', text } },
 });
 
 export const tellOnAir = (data: OnAir): TeacherAction => ({
