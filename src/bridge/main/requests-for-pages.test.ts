@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { FakePage } from '../../../test/support/fake-shell';
 import { netRequest } from '../../base/http/net-request';
+import { IpcLog } from '../../base/log/logger';
 import { proxyForm, proxyRequest } from './requests-for-pages';
 import { uploadMarkedPicture } from './uploads-for-pages';
 
@@ -31,7 +32,8 @@ test('a page sets the method, the parameters and headers of its request, but not
   expect(netRequest).toHaveBeenLastCalledWith('/a', expect.objectContaining({ query: { a: 1 } }));
 });
 
-test('a failed request is answered with an error number instead of a rejection', async () => {
+test('a failed request is logged, and answered with an error number instead of a rejection', async () => {
+  const logged = vi.spyOn(IpcLog, 'error');
   answer('<html>');
   const arg = { url: '/a', params: '{"a":1}' };
   expect(await proxyForm(sender, 'EV2HttpRequest', arg)).toMatchObject({
@@ -40,6 +42,7 @@ test('a failed request is answered with an error number instead of a rejection',
     errNo: 1,
     data: { errorTips: '' },
   });
+  expect(logged).toHaveBeenCalledWith('请求发生错误', '/a', expect.stringContaining('JSON'));
   expect(await proxyForm(sender, 'EV2HttpRequest', { url: '/a', params: 'no json' })).toMatchObject({
     errNo: 1,
   });

@@ -35,6 +35,7 @@ export async function proxyForm(sender: MessageEvent, funcName: string, arg: Pro
     const { errNo } = data as { errNo?: unknown };
     return { ...answered, errNo: 0, errMsg: 'success', data: { errorTips: '', errNo, data } };
   } catch (error) {
+    noteFailure(arg.url, error);
     return { ...answered, errNo: 1, errMsg: messageOf(error), data: { errorTips: '' } };
   }
 }
@@ -54,9 +55,13 @@ export async function proxyRequest(sender: MessageEvent, { url, type, params, he
     });
     return { errorTips: '', errCode: 0, data: await response.json() };
   } catch (error) {
+    noteFailure(url, error);
     return { errorTips: messageOf(error), errCode: -1, data: '' };
   }
 }
+
+/** Without this line, the log would hide an answer that isn't JSON, such as the sign-in page of a hotel. */
+const noteFailure = (url: string, error: unknown) => IpcLog.error('请求发生错误', url, messageOf(error));
 
 /** A request that has no body carries its fields in the address. */
 function payload(method: string, params: unknown): { body?: string | Fields; query?: Fields } {
