@@ -25,6 +25,8 @@ process.exit(signal ? 1 : (status ?? 1));
 function installPackages() {
   if (isInstalled()) return;
   const end = takeTurn();
+  // Ctrl+C also reaches npm, which needs seconds to end. Until then, the next command must not install.
+  process.once('SIGINT', () => process.exit(1));
   try {
     // Another process may have installed them while this one waited for its turn.
     if (isInstalled()) return;
