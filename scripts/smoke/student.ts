@@ -69,7 +69,7 @@ const end: Step[] = [
   ['the student signs out', signOut],
   ['another student signs in, and gets a changed switch', signInWithChangedSwitch],
   ['the student quits again', quit],
-  ['the logs are on disk', checkLogs],
+  ['the logs are on disk, without a session', checkLogs],
   ['no other user of the computer can read what was stored', checkPrivacy],
   ...monitoringSteps,
 ];
@@ -235,14 +235,17 @@ async function quit({ client }: Context) {
 }
 
 async function checkLogs(context: Context) {
-  const log = (await storedFiles(context)).find(path => path.endsWith('simple.log'));
+  const logs = (await storedFiles(context)).filter(path => path.endsWith('.log'));
+  const log = logs.find(path => path.endsWith('simple.log'));
   assert(log, 'there is a simple.log');
+  // Support gets the logs, and with a session could act for the student.
+  for (const path of logs) assert(!/session-\d/.test(await readFile(path, 'utf8')), `no session in ${path}`);
   const lines = (await readFile(log, 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
   return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
 }
 
-/** The student's session lies in the store, in logs and in the browser's profile. */
+/** What concerns the student lies in the store, in logs and in the browser's profile. */
 async function checkPrivacy({ home }: Context) {
   // Windows itself keeps other users out of a user's folders.
   if (process.platform === 'win32') return 'by the system';
