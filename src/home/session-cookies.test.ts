@@ -4,11 +4,11 @@ import { appState, STATE } from '../base/store/state-hub';
 import type { Cookie } from '../shell/types';
 import { handleSameSite, mergeCookieText, SessionHandle } from './session-cookies';
 
-/** A store in which every host has the given cookie. */
-function cookieStore(session: Cookie) {
+/** A store in which every host has the given cookies. */
+function cookieStore(...sessions: Cookie[]) {
   const written: (string | undefined)[][] = [];
   const cookies = new ShellCookies({
-    get: async () => [{ name: 'other', value: 'x' }, session],
+    get: async () => [{ name: 'other', value: 'x' }, ...sessions],
     set: async ({ url, domain, value, sameSite }) => {
       written.push([url, domain, value, sameSite]);
     },
@@ -27,8 +27,9 @@ test.each([
   expect(mergeCookieText(current, added)).toBe(merged);
 });
 
-test('a sign-in without a session value takes it from the home page', async () => {
-  const { cookies } = cookieStore({ name: 'RIROVO', value: 's=1' });
+test('a sign-in without a session value takes that of the home page, not an older one of its domain', async () => {
+  const older = { name: 'RIROVO', value: 'older', domain: '.velmora.example' };
+  const { cookies } = cookieStore(older, { name: 'RIROVO', value: 's=1' });
   await new SessionHandle(cookies).handleLogined('');
   expect(appState.getState(STATE.USER.COOKIE)).toBe('RIROVO=s=1');
 });
