@@ -269,12 +269,13 @@ test('a file stored by a page cannot replace an entry that the client itself has
   expect(localData.get('appInfo')).toEqual({ uid: 'u1' });
 });
 
-test('shared data comes back as it was stored, so that a page can store it again', async () => {
+test('pages add to shared data, which comes back as it was stored, so that a page can store it again', async () => {
   const client = sharedClient();
   client.invokeMethod('CacheSharedData', { data: { a: 1 }, config: { cover: true } });
+  client.invokeMethod('CacheSharedData', { data: { b: 2 }, config: {} });
   const answered = answer(client, 'ReQuerySharedData');
   client.invokeMethod('QuerySharedData');
-  expect(await answered).toEqual({ a: 1 });
+  expect(await answered).toEqual({ a: 1, b: 2 });
 });
 
 test('a call of an isolated page with a callback only returns its arguments, and is not carried out', () => {

@@ -131,7 +131,12 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     method('readFileAsBase64', [file], 'aGVsbG8='),
     method('uploadFile', [{ filePath: file, fileType: 'picture' }], {
       ...success('EV2UploadFile', { ...ids, filePath: file, fileType: 'picture' }),
-      data: some.record,
+      // The stand-in answers with the fields that it got.
+      data: {
+        errNo: 0,
+        errMsg: 'success',
+        data: { fileType: 'picture', fileToken: some.text, filename: 'file', file: some.text },
+      },
     }),
     method('deletePic', [{ path: file }], success('EV2DeletePic', { ...ids, path: file })),
     method('getChildrenPath', [folder], some.list),

@@ -304,5 +304,6 @@ test('a damaged cache is cleared once, and again after a failure', async () => {
     await recovery.cacheError({ ...failure, error: `net::ERR_${error}` });
   await Promise.all([recovery.cacheError(failure), recovery.cacheError(failure)]);
   expect(clearCaches).toHaveBeenCalledTimes(2);
+  expect(showErrorBox).toHaveBeenCalledTimes(1);
   expect(quit).toHaveBeenCalledTimes(1);
 });
