@@ -65,7 +65,6 @@ const CACHEABLE: readonly string[] = [
   'getRoomInfoData',
   'getToken',
   'getTeachingType',
-  'getVideoUrl',
 ];
 
 const NO_NEW_SOCKET = { __FECONFIG__: { ENABLE_NSOCK: false } };
