@@ -337,12 +337,15 @@ test('an AI package is decrypted', async () => {
   expect(readFileSync(join(of('finish')[0]!.AIModelPath!, 'model.json'), 'utf8')).toBe('{"a":"词"}');
 });
 
-test('clearing the cache spares the packages of the open lesson', async () => {
+test('clearing the cache spares the open lesson, and the themes of downloaded ones', async () => {
   const [closed] = (await run([await item(112)])).list;
   lesson += 1;
   const [open] = (await run([await item(112)])).list;
+  const theme = join(sourceManager.lecturePath, 'THEME_ROOM/11_a');
+  mkdirSync(theme, { recursive: true });
   await sourceManager.removeSourceCache([lesson]);
-  expect([closed, open].map(one => existsSync(one!.targetUnzipPath))).toEqual([false, true]);
+  const folders = [closed!.targetUnzipPath, open!.targetUnzipPath, theme];
+  expect(folders.map(existsSync)).toEqual([false, true, true]);
 });
 
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {

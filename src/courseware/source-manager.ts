@@ -171,7 +171,9 @@ export class SourceManager {
   /** Deletes the packages of all lessons but the open ones, which need theirs for their next questions. */
   async removeSourceCache(open: readonly unknown[]): Promise<void> {
     const lessons = await readdir(this.lecturePath).catch(() => []);
-    const closed = lessons.filter(name => !open.map(String).includes(name));
+    // Downloaded lessons have their themes in folders named after the type of package, and never load them again.
+    const kept = [...open.map(String), ...Object.keys(sourceNameNoMap)];
+    const closed = lessons.filter(name => !kept.includes(name));
     for (const name of closed) await removeFolder(join(this.lecturePath, name));
     await removeFolder(this.zipPath);
   }
