@@ -48,7 +48,7 @@ async function playLesson(context: Context) {
   const { client, photograph } = context;
   const id = await enter(context);
   const second = () => client.run(id, SECOND) as Promise<number>;
-  await client.until(id, `${SECOND} > 0`);
+  await client.until(id, `document.querySelector('${COURSEWARE} video') && ${SECOND} > 0`);
   await photograph('offline-room');
   await clickControl(context, id, '[aria-label=暂停]');
   await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);

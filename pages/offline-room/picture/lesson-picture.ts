@@ -1,4 +1,5 @@
 /** Where the lesson's film is seen: the courseware and the teacher are two parts of one picture. */
+import type { FrameRenderer } from '../../../src/bridge/page/media/player-engine';
 import { copyPart, type Part, showVideo, WHOLE } from '../../kit/film-picture';
 import type { OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
@@ -27,7 +28,10 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
     },
   });
 
-  /** Returns the windows into which the client draws the film, or `show`, which places the player's video in the page. */
+  /**
+   * Returns the windows into which the client draws the film, or `show`, which places the player's video in the page. A
+   * player without a video element, such as a native one, gets renderers for its frames.
+   */
   async function findDrawTarget() {
     const { lecture_rect, teacher_rect } = lesson.getScissorInfo();
     const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
@@ -35,6 +39,10 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
     console.log('[CourseProgress]', 'Player-scissorInfo', lecture, teacher);
     if (isDrawnByClient) {
       return { d3d_config: await D3DRenderHelper.getD3DPosition({ lecture, teacher, hasTeacher }) };
+    }
+    if (!('element' in (host.QELPLAYER?.QelMediaPlayer.prototype ?? {}))) {
+      const places = { '#lbp-player': lecture, ...(hasTeacher && { '#teacher-player': teacher }) };
+      return { renderpool: await createRenderers(places) };
     }
     return {
       show(video: HTMLVideoElement): void {
@@ -50,4 +58,20 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
 /** Lessons without a valid rectangle show the whole picture. */
 function partOf([x = -1, y = -1, width = 0, height = 0]: number[]): Part {
   return x >= 0 && y >= 0 && width > 0 && height > 0 ? { x, y, width, height } : WHOLE;
+}
+
+/** Loads the renderer only here, because the client's own player needs none. */
+async function createRenderers(places: Record<string, number[]>): Promise<FrameRenderer[]> {
+  const { createYuvRenderer } = await import('../../room/renderer/yuv-renderer');
+  try {
+    return Object.entries(places).map(([place, scissor]) => {
+      const $canvas = document.createElement('canvas');
+      document.querySelector(place)!.replaceChildren($canvas);
+      return createYuvRenderer({ $canvas, scissor, dpr: devicePixelRatio });
+    });
+  } catch (error) {
+    // Without WebGL the lesson has at least its sound.
+    console.error('[getRenderPool]', error);
+    return [];
+  }
 }

@@ -8,7 +8,7 @@ test('"play" opens the film only once the player is ready', async () => {
   class QelMediaPlayer {
     prepareAndPlay = prepareAndPlay;
     setupPlayerSdk = async () => {};
-    distributePlayer = () => 1;
+    distributePlayer = () => 0;
     getStatus = () => 0;
     on = () => {};
   }

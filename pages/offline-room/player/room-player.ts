@@ -1,4 +1,5 @@
 /** The room's one player: the client's media player under its id, for as long as there is one. */
+import type { FrameRenderer } from '../../../src/bridge/page/media/player-engine';
 import type { createPlayers } from '../../../src/bridge/page/media/players';
 import type { OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
@@ -18,6 +19,8 @@ export interface LessonFilm {
   d3d_config?: D3DRenderConfig[];
   /** Places the player's video in this page. */
   show?(video: HTMLVideoElement): void;
+  /** Where a player without a video draws: the courseware, then the teacher. */
+  renderpool?: readonly FrameRenderer[];
 }
 
 export interface FrameToSave {
@@ -56,7 +59,7 @@ export class LessonFilmPlayer {
     log('lbp-QelPlayerSDK', film, this.needs.isDrawnByClient);
     if (this.media || !this.module) return this.media;
     const MediaPlayer = getMediaPlayer(this.module, this.needs.lesson);
-    const media = new MediaPlayer({ useD3D: this.needs.isDrawnByClient });
+    const media = new MediaPlayer({ renderpool: film.renderpool, useD3D: this.needs.isDrawnByClient });
     this.media = media;
     film.show?.(media.element);
     await media.setupPlayerSdk(String(film.lessonId), String(film.uid), String(film.appId));
@@ -83,7 +86,7 @@ export class LessonFilmPlayer {
    */
   async play(): Promise<void> {
     const { media, playerId, film } = this;
-    if (!media || !film || !playerId || this.isPlaying) return;
+    if (!media || !film || playerId === undefined || this.isPlaying) return;
     log('player-play', playerId, film.url);
     if (this.isPause) media.resume();
     else {
