@@ -3,10 +3,12 @@ import { LessonFilmPlayer } from './room-player';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
-test('"play" opens the film only once the player is ready', async () => {
+test('"play" opens the film only once the player is ready, and "pause" names that player', async () => {
   const prepareAndPlay = vi.fn();
+  const pause = vi.fn();
   class QelMediaPlayer {
     prepareAndPlay = prepareAndPlay;
+    pause = pause;
     setupPlayerSdk = async () => {};
     distributePlayer = () => 0;
     getStatus = () => 0;
@@ -20,4 +22,6 @@ test('"play" opens the film only once the player is ready', async () => {
   await ready;
   await player.play();
   expect(prepareAndPlay).toHaveBeenCalledOnce();
+  player.pause();
+  expect(pause).toHaveBeenCalledWith(0);
 });

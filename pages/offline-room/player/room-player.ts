@@ -88,7 +88,7 @@ export class LessonFilmPlayer {
     const { media, playerId, film } = this;
     if (!media || !film || playerId === undefined || this.isPlaying) return;
     log('player-play', playerId, film.url);
-    if (this.isPause) media.resume();
+    if (this.isPause) media.resume(playerId);
     else {
       const { liveroomId, d3d_config } = film;
       const windows = this.needs.isDrawnByClient ? { d3d_config } : {};
@@ -97,11 +97,11 @@ export class LessonFilmPlayer {
   }
 
   pause(): void {
-    this.media?.pause();
+    this.media?.pause(this.playerId);
   }
   stop(): void {
     this.isPrepared = false;
-    this.media?.stop();
+    this.media?.stop(this.playerId);
   }
   mute(isMuted: boolean): unknown {
     return this.media?.mute(this.playerId, isMuted);
@@ -118,10 +118,10 @@ export class LessonFilmPlayer {
     return this.media?.setVol(this.playerId, volume);
   }
 
-  getduration = (): number => this.media?.getDuration() ?? 0;
+  getduration = (): number => this.media?.getDuration(this.playerId) ?? 0;
   getCurrentPosition = (): number => this.media?.getCurrentPosition() ?? 0;
-  getStataus = (): number | undefined => this.media?.getStatus();
-  getPlayerStatistics = (): unknown => this.media?.getPlayerStatistics();
+  getStataus = (): number | undefined => this.media?.getStatus(this.playerId);
+  getPlayerStatistics = (): unknown => this.media?.getPlayerStatistics(this.playerId);
   getVideoWidth = (): number => this.media?.getVideoWidth() ?? 0;
   getVideoHeight = (): number => this.media?.getVideoHeight() ?? 0;
   getStreamStatistics = (): unknown => this.media?.getLocalStreamStatistics?.() ?? 0;
@@ -144,13 +144,13 @@ export class LessonFilmPlayer {
 
   /** `isWhole` also releases what all players share. */
   destroy(isWhole = false): void {
-    const { media } = this;
+    const { media, playerId } = this;
     this.isPrepared = false;
     this.on = hearNothing;
     this.playerId = undefined;
     this.media = undefined;
     if (isWhole) media?.cleanupPlayerSdk();
-    else media?.destroy();
+    else media?.destroy(playerId);
   }
 }
 

@@ -250,15 +250,15 @@ export class PlayerEngine {
     }
   }
 
-  pause(): void {
+  pause(_id?: unknown): void {
     if (this.status === PlayerStatus.PLAYING) this.status = PlayerStatus.PAUSED;
     this.video.pause();
   }
-  resume(): void {
+  resume(_id?: unknown): void {
     if (this.status === PlayerStatus.PAUSED) this.status = PlayerStatus.PLAYING;
     this.start();
   }
-  stop(): void {
+  stop(_id?: unknown): void {
     clearInterval(this.positionTimer);
     this.video.cancelVideoFrameCallback(this.nextFrame);
     this.places = [];
@@ -268,7 +268,7 @@ export class PlayerEngine {
     this.video.removeAttribute('src');
     this.video.load();
   }
-  destroy(): void {
+  destroy(_id?: unknown): void {
     this.stop();
     this.handlers.clear();
   }
@@ -297,7 +297,7 @@ export class PlayerEngine {
   }
 
   /** 0 while it isn't known, and for streams without an end. */
-  getDuration(): number {
+  getDuration(_id?: unknown): number {
     return this.duration;
   }
   /** Equals the length only at the end, because pages then take the lesson for finished. */
@@ -306,7 +306,7 @@ export class PlayerEngine {
     if (ended) return this.duration;
     return Math.floor(this.duration ? Math.min(currentTime, this.duration - 1) : currentTime);
   }
-  getStatus(): number {
+  getStatus(_id?: unknown): number {
     return this.status;
   }
   getVideoWidth(): number {
@@ -321,7 +321,7 @@ export class PlayerEngine {
   getLocalStreamStatistics(): { totalVideoFrames: number; droppedVideoFrames: number } {
     return this.getPlayerStatistics();
   }
-  getPlayerStatistics(): { totalVideoFrames: number; droppedVideoFrames: number } {
+  getPlayerStatistics(_id?: unknown): { totalVideoFrames: number; droppedVideoFrames: number } {
     const { totalVideoFrames, droppedVideoFrames } = this.video.getVideoPlaybackQuality();
     return { totalVideoFrames, droppedVideoFrames };
   }
