@@ -58,7 +58,7 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
   return { page, asked, events, starts, play };
 }
 
-test("a lesson plays the lecturer's recording, then the tutor's, and then ends", () => {
+test("a lesson plays the lecturer's recording, then the tutor's, and then ends; the next time it begins anew", () => {
   const { page, events, starts, play } = openLesson();
   expect(page.state.playbackInfo.map(({ liveRoomId }) => liveRoomId)).toEqual([2, 1, 3]);
   play(2000);
@@ -74,8 +74,15 @@ test("a lesson plays the lecturer's recording, then the tutor's, and then ends",
   events.playStop!();
   expect(page.state).toMatchObject({ isShowStopToast: true, isPlayerStop: true, isPlay: false });
   expect(stored(PROGRESS)).toEqual({});
+  expect(openLesson().starts()).toEqual([['/main.m3u8', 0]]);
   page.playVideo();
   expect(starts().at(-1)).toEqual(['/after.m3u8', 0]);
+  play(LENGTH);
+  events.playStop!();
+  // From the end, the arrow keys lead back into the same recording.
+  page.keyboardSeek(-900);
+  play(LENGTH - 900);
+  expect(openLesson().starts()).toEqual([['/after.m3u8', LENGTH - 900]]);
 });
 
 test.each<[string, object, object, unknown[]]>([

@@ -101,8 +101,6 @@ export class VodPlayerPage {
     const signtime = Number(this.needs.address.signtime);
     const played = this.progress.enter(liveRoomId);
     this.restart(signtime > BEGINNING ? signtime : played);
-    const rooms = getLocalItem('last_live_room_id_list');
-    setLocalItem('last_live_room_id_list', { ...rooms, [this.lastRoomKey]: liveRoomId });
   }
 
   /** The player begins anew, and knows nothing of volume and speed then. */
@@ -116,6 +114,11 @@ export class VodPlayerPage {
     player.reStart({ url: room?.path ?? '', pos: state.currentPlayTime, urlList: '[]' });
     player.setVolum(state.volume);
     if (state.curSpeed !== '1.0X') player.setPlaySpeed(state.curSpeed);
+  }
+
+  private noteLastRoom(liveRoomId: number): void {
+    const rooms = getLocalItem('last_live_room_id_list');
+    setLocalItem('last_live_room_id_list', { ...rooms, [this.lastRoomKey]: liveRoomId });
   }
 
   playVideo(): void {
@@ -178,11 +181,13 @@ export class VodPlayerPage {
   }
 
   private readonly events: PlayerEvents = {
-    playStart: () =>
+    playStart: () => {
       Object.assign(this.state, {
         ...{ isLoading: false, isPlay: true, isPlayerStop: false },
         ...{ isShowExercise: true, isShowStopToast: false, isShowReloadVideo: false },
-      }),
+      });
+      this.noteLastRoom(this.state.liveRoomId);
+    },
     getMaxDulation: seconds => {
       this.state.maxDuration = seconds;
       this.isLengthKnown = true;
@@ -231,7 +236,9 @@ export class VodPlayerPage {
     const { playbackInfo: rooms, liveRoomId } = state;
     const { rank } = rooms.find(room => room.liveRoomId === liveRoomId) ?? {};
     const next = rank && rooms.find(room => room.rank === rank + 1);
-    if (next) this.gotoRoom(next);
-    else Object.assign(state, { isShowStopToast: true, isPlayerStop: true, isPlay: false, isLoading: false });
+    if (next) return void this.gotoRoom(next);
+    Object.assign(state, { isShowStopToast: true, isPlayerStop: true, isPlay: false, isLoading: false });
+    // The next time, the lesson begins with the lecturer again. Not every page has buttons for the other rooms.
+    this.noteLastRoom(0);
   }
 }
