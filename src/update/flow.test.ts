@@ -90,6 +90,7 @@ const told = (channel: string) =>
     .page.sent.filter(([name]) => name === channel)
     .map(([, value]) => value);
 const reports = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
+const formOf = ({ body }: { body: string }) => Object.fromEntries(new URLSearchParams(body));
 
 test('an accepted update is downloaded, opened and reported once, and then the client quits', async () => {
   const giveWay = vi.spyOn(hotUpdateManager, 'giveWay');
@@ -104,7 +105,11 @@ test('an accepted update is downloaded, opened and reported once, and then the c
   const [[installer]] = desktop.openPath.mock.calls as unknown as [[string]];
   expect(installer).toBe(join(folder, 'appData/Orvane', isMac ? 'lastapp.dmg' : 'Update1.exe'));
   expect(readFileSync(installer).equals(updates.installer)).toBe(true);
-  expect(reports()).toHaveLength(1);
+  const { appId, appVersionCode } = runtimeConfig;
+  const client = { appId, os: isMac ? '4' : '3', triggerSource: '255' };
+  const check = formOf(service.requests[0]!);
+  expect(check).toMatchObject({ ...client, vc: String(appVersionCode), uid: '7' });
+  expect(reports().map(formOf)).toEqual([{ ...client, id: '42' }]);
   expect([made.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
   // Or its own update would be put over what the installer brings.
   expect(giveWay).toHaveBeenCalledOnce();
