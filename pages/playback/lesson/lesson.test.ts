@@ -137,6 +137,15 @@ test('until its length is known, a recording begins where it should, whatever th
   expect(starts()).toEqual(Array(3).fill(['/main.m3u8', 0]));
 });
 
+test('a refresh goes on at the same second, and the next lesson is as loud as this one', () => {
+  const { page, starts, play } = openLesson();
+  play(100);
+  page.setVolume(35);
+  page.reloadVideo();
+  expect(starts().at(-1)).toEqual(['/main.m3u8', 100]);
+  expect(openLesson().asked).toContainEqual(['setVolum', 35]);
+});
+
 test('seeks by arrow keys add up, and stay within the length of the lesson', () => {
   const { page, asked, play } = openLesson();
   play(LENGTH - 5);
