@@ -134,6 +134,17 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(home.getSize()).toEqual({ width: 1070, height: 680 });
   });
 
+  test('a page can minimise and close its window, and tint itself', async () => {
+    const client = builds[build]();
+    client.invokeMethod('Mini');
+    expect(home.isMinimized()).toBe(true);
+    client.invokeMethod('EyeproMode', 1, 0, 255, 240, 200);
+    await settled();
+    expect(home.page.scripts).toEqual([expect.stringContaining('rgb(255,240,200)')]);
+    client.invokeMethod('ErrorExit');
+    expect(home.isDestroyed).toBe(true);
+  });
+
   test('each call is counted for the report of the day', () => {
     const mark = vi.spyOn(actionReport, 'mark');
     builds[build]().invokeMethod('isPC');
