@@ -6,9 +6,11 @@ import {
   requestFromPage,
   resetFakeShell,
 } from '../../../../test/support/fake-shell';
+import { appState, STATE } from '../../../base/store/state-hub';
 import { appManager } from '../../../classroom';
 import { MainWindow } from '../../../classroom/rooms/main-window';
 import { runtimeConfig, studentAppConfig } from '../../../config';
+import { sourceManager } from '../../../courseware/source-manager';
 import { V2ActionManager } from './room-channels';
 
 vi.mock('../../../shell', async () => (await import('../../../../test/support/fake-shell')).fakeShell);
@@ -93,6 +95,14 @@ test('a page of the last class can neither open a view in the window of the next
   // A view of this class may close itself before it asks to leave.
   await requestFromPage(last, 'EV2ExitClassRoom', { bwId: window.id });
   expect(leaving).toHaveBeenCalledOnce();
+});
+
+test('a page that frees the disk keeps the packages of its own class', async () => {
+  new V2ActionManager(fakeShell.messages as never)._bootstrap();
+  const clear = vi.spyOn(sourceManager, 'removeSourceCache').mockResolvedValue();
+  appState.setState(STATE.ROOM.GO_ROOM_OPTIONS, { liveRoomId: 7 });
+  await requestFromPage(openPage(), 'EV2ExecuteMethod', { method: 'clearDiskCache' });
+  expect(clear).toHaveBeenCalledExactlyOnceWith(expect.arrayContaining([7]));
 });
 
 test('the "monitor" channel handles requests by name, and answers failures with an error record', async () => {
