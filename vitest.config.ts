@@ -32,7 +32,7 @@ export default defineConfig({
           testTimeout: 20_000 * PATIENCE,
           hookTimeout: 10_000 * PATIENCE,
           expect: { poll: { timeout: 5000 * PATIENCE } },
-          setupFiles: ['test/support/patience.ts'],
+          setupFiles: ['test/support/patience.ts', 'test/support/no-browser.ts'],
           globalSetup: 'test/support/own-settings.ts',
           include: ['{src,app,pages,sdk,service,scripts}/**/*.test.ts'],
         },

@@ -8,6 +8,8 @@ import { application, desktop } from '../src/shell';
 import { ShellError } from '../src/shell/tools/errors';
 import { recoverFromLostBrowser, showFatalError } from './fatal-error';
 
+vi.unmock('../src/shell');
+
 const { said, system } = vi.hoisted(() => ({ said: [] as string[], system: { isWindows: false } }));
 vi.mock('../src/base/tools/environment', async original => ({
   ...(await original<object>()),

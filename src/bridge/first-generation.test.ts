@@ -17,8 +17,6 @@ import { DacetClient } from './page/dacet-client';
 import { createContextBridgeAdapter } from './page/isolated-client';
 import type { FrameScope } from './page/reply-routing';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
-
 const HOME = `${runtimeConfig.appHost}/student/home`;
 const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
 const signIn = vi.hoisted(() => ({ handleLogin: vi.fn(async () => {}), handleLogout: vi.fn() }));

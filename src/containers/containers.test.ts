@@ -11,7 +11,6 @@ import { CONTAINER_TIMEOUT_TIME, type ContainerConfig } from './container-config
 import { ContainerDispatcher } from './container-dispatcher';
 import { ContainerRegister } from './container-register';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 vi.mock('../monitoring/reports/reports', () => ({ signInstance: { signLogUpload: async () => {} } }));
 
 /** Signals of the package below: 1 starts it, 2 changes it, 3 resets it, 4 ends it, 5 is for its page. */

@@ -1,11 +1,9 @@
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fakeShell } from '../../test/support/fake-shell';
 import { localData } from '../base/store/local-data';
 import { LocalDataKey } from '../vocabulary';
 import { chooseInstallerPath, storedInstaller } from './installer-place';
-
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
 const downloads = fakeShell.application.getPath('downloads');
 

@@ -4,7 +4,6 @@ import type { MessageEvent, Page } from '../shell/types';
 import { downloadsForPages } from './downloads-for-pages';
 import { windowAdapter } from './window-adapter';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 vi.mock('../courseware/offline/downloaded-lessons', () => ({
   DownloadedLessons: class {
     constructor(private readonly needs: { send(channel: string, message: unknown): void }) {}

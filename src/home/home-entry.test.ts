@@ -1,8 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fakeShell } from '../../test/support/fake-shell';
 import { BeforeClassBiz } from './home-entry';
-
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
 test('services start one after the other; one that fails keeps those after it from starting', async () => {
   const started: string[] = [];

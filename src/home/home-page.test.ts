@@ -11,8 +11,6 @@ import { HomePage, takeStorageSnapshot } from './home-page';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { windowAdapter } from './window-adapter';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
-
 const ONLINE = expect.stringContaining(runtimeConfig.appMainHome);
 const OFFLINE = runtimeConfig.appOfflineMainHome;
 const ERROR = renderProtocol.programError;

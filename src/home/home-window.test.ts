@@ -9,7 +9,6 @@ import { BeforeClassWindow } from './home-window';
 import { connectHomeWindow } from './upcalls';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
 

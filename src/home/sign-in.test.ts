@@ -11,6 +11,8 @@ import type { Page } from '../shell/types';
 import { handleLogin, handleLogout } from './sign-in';
 import { upcalls } from './upcalls';
 
+vi.unmock('../shell');
+
 const happened: string[] = [];
 const note = (what: string) => async () => void happened.push(what);
 const page = {

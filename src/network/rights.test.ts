@@ -8,8 +8,6 @@ import type { ActionKind, Right } from '../vocabulary/contracts/channel';
 import { cookiesFor, mayAsk, mayReach, noteOpener, roleOf } from './rights';
 import { ruleStore } from './rules/double-cloud-core';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
-
 const below = (folder: string, name: string) => pathToFileURL(`${folder}/${name}`).href;
 const SHIPPED = 'vedozeroz://dist-render/render/pages/programError/index.html';
 const HOME = `${runtimeConfig.appHost}/student/home?a=1`;
@@ -135,8 +133,6 @@ test('an entry of trustedOrigins that is no web origin is ignored', () => {
 
 test('a home page that the request rules have moved to another host keeps its rights', () => {
   const moved = open(`${new URL(runtimeConfig.appHost).protocol}//spare.example/student/home`, 'window');
-  // The store outlives a test run.
-  ruleStore.write('[]');
   expect(roleOf(moved)).toBe('stranger');
   ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'spare.example', patterns: ['/student/'] }] }]));
   expect(roleOf(moved)).toBe('service');

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import {
   blockingRequestFromPage,
   type FakePage,
@@ -11,7 +11,6 @@ import { runtimeConfig } from '../config';
 import { channelsFor, prefixed } from '../vocabulary/contracts/channel';
 import { serve } from './serve-channels';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 beforeEach(resetFakeShell);
 
 const service = channelsFor('calling');

@@ -1,10 +1,8 @@
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { studentAppConfig } from '../config';
 import { _isTips_, decodePath, formatUnCode, localPath } from './loadable-address';
-
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
 beforeAll(() => studentAppConfig._bootstrap());
 

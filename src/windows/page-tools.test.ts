@@ -7,8 +7,6 @@ import { defaultFolders, userSettingManager } from '../base/files/user-settings'
 import { closeMode, openMode } from './eye-protection';
 import { getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
-
 let pictures: string;
 
 beforeEach(() => {

@@ -1,10 +1,11 @@
 /**
  * The shell's windows, views, pages and messages without a browser. They keep what they were asked for, note what
  * their pages were told, and raise an event when a test says so: `page.emit('did-finish-load')`.
- *
- *   vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
  */
 
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type {
   LoadFileOptions,
   MessageListener,
@@ -365,14 +366,22 @@ export function resetFakeShell(): void {
 
 const open = () => made.windows.filter(window => !window.isDestroyed);
 
-/** Takes the place of `src/shell`. What is missing here is missing on purpose: add what a test needs. */
+/** Each test file has its own. `own-settings.ts` deletes them. */
+let folders: string | undefined;
+
+/**
+ * Takes the place of `src/shell` in all unit tests that don't call `vi.unmock`. What is missing here is missing on purpose:
+ * add what a test needs.
+ */
 export const fakeShell = {
   application: {
     argv: [] as string[],
     versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
     setName: () => {},
-    // Each user of the computer has a separate folder.
-    getPath: (folder: string) => `/tmp/velmora-test-${process.getuid?.() ?? ''}/${folder}`,
+    getPath(folder: string) {
+      folders ??= mkdtempSync(join(process.env.XDG_CONFIG_HOME ?? tmpdir(), 'shell-'));
+      return join(folders, folder);
+    },
     setMenu: () => {},
     get isQuitting() {
       return false;

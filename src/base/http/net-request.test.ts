@@ -11,6 +11,8 @@ import { NetTrack } from './net-track';
 import { serverOffset } from './server-offset';
 import { serviceSites } from './service-sites';
 
+vi.unmock('../../shell');
+
 const log2APMV2 = vi.fn();
 connectBase({ log2APMV2 });
 

@@ -4,14 +4,12 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { localData } from '../../base/store/local-data';
 import { ILectureDownloadListStatus } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
 import { busFileOperations, isolatedFileOperations } from './file-operations';
 import { fileDelete, fileReader } from './file-primitives';
-
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 let folder: string;
 beforeEach(() => {

@@ -5,7 +5,6 @@ import { IpcLog } from '../../base/log/logger';
 import { proxyForm, proxyRequest } from './requests-for-pages';
 import { uploadMarkedPicture } from './uploads-for-pages';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../base/http/net-request');
 
 const frame = { url: 'file:///courseware/index.html', isMainFrame: true };

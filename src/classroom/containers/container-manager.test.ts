@@ -14,7 +14,6 @@ import {
 import { finish, type PlayedHost } from '../../../test/support/played-containers';
 import { CloseType } from '../../vocabulary';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/reports/reports', () => ({
   signInstance: { signLogUpload: async () => {} },
   countDispatchLog: () => ({ start() {}, afterDispatch() {}, stop() {} }),

@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { ZozodAdHostWindowAdaptor } from './container-window';
-
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 test('a question whose page comes late, or again, stays below what the teacher has shown since', async () => {
   let layers: string[] = [];

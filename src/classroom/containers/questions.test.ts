@@ -15,7 +15,6 @@ import {
 import { SignalManagerLog } from '../../base/log/logger';
 import { type ClassSignal, CloseType, ContainerSignalType, type Hooks } from '../../vocabulary';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/senders/apm');
 vi.mock('../../monitoring/reports/reports', () => ({
   signInstance: { signLogUpload: async () => {} },

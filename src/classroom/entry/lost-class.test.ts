@@ -4,8 +4,6 @@ import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { isHomeAlone, lostClass } from './lost-class';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 const MINUTE = 60_000;
 

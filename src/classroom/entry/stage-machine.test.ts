@@ -4,8 +4,6 @@ import { IAPPStageEnum, IEntryEnum } from '../../vocabulary';
 import * as refusals from '../rooms/refusals';
 import { AppBusinessManager } from './stage-machine';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 const START = Date.parse('2026-03-01T08:00:00Z');
 const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 

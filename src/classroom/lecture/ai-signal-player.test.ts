@@ -8,8 +8,6 @@ import { type ClassSignal, Hooks, type LectureRoomConfig } from '../../vocabular
 import type { BusListener, MainWindow } from '../rooms/main-window';
 import { AISignalPlayer } from './ai-signal-player';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 const PAGE = 6;
 const QUESTIONS = [
   { sig_no: 20, data: { interactId: 5, text: 'first' } },

@@ -3,8 +3,6 @@ import { FakeWindow } from '../../../test/support/fake-shell';
 import { modal } from '../../windows/overlays/dialog';
 import { askStudent } from './ask-student';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 test('askStudent resolves without an answer if a navigation removes its dialog, and otherwise rejects', async () => {
   const window = new FakeWindow();
   const question = () => askStudent(window, window.page, { msg: '要再试一次吗？' }, async () => false);

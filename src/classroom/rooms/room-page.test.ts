@@ -6,7 +6,6 @@ import type { MainWindow } from './main-window';
 import { followPage, openPage } from './room-page';
 import { reveal } from './room-reveal';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('./ask-student', () => ({ askStudent: vi.fn(async () => false) }));
 
 test.each([

@@ -47,7 +47,6 @@ vi.mock('../../base/files/file-system', async original => {
 });
 // A connection that breaks off is a failure only while there is a network.
 vi.mock('../../shell/tools/in-network', () => ({ isInNetwork: () => true }));
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 const service = new Service([lessons, files]);
 const root = mkdtempSync(join(tmpdir(), 'downloaded-lessons-'));

@@ -10,7 +10,6 @@ vi.mock('../../base/tools/environment', async original => ({
   ...(await original<object>()),
   isWindows: true,
 }));
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 test("the older client's folder is taken over, but does not replace one that the student has chosen since", async () => {
   const store = new StoreDocument({});

@@ -8,8 +8,6 @@ import {
 } from '../../../test/support/fake-shell';
 import { DebugAction } from './debug-action';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 const PAGE = 'vedozeroz://dist-render/render/pages/debug/index.html';
 
 let target: FakeWindow | null;

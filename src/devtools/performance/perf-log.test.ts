@@ -8,8 +8,6 @@ import { appState, STATE } from '../../base/store/state-hub';
 import type { ProcessMetric } from '../../shell/types';
 import { PerfAnalysisManager } from './perf-log';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 const METRIC = { pid: 7, type: 'Tab', cpu: 12.5, workingSet: 900, peakWorkingSet: 1000, privateBytes: 1 };
 const LIMIT = 20_971_520;
 

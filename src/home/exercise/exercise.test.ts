@@ -9,7 +9,6 @@ import { ExerciseBusiness } from './exercise-book';
 import { beforeClassSourceManager } from './exercise-sources';
 import { ExerciseBusinessCocosDispatch } from './game-driver';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/senders/apm');
 
 const root = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');

@@ -9,7 +9,6 @@ import type { Hooks } from '../../vocabulary';
 import { BeforeClassBvManager } from '../views/before-class-view-manager';
 import { BeforeClassContainerManager } from './home-containers';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/senders/apm');
 vi.mock('../../monitoring/reports/reports', () => ({
   countDispatchLog: () => ({ start() {}, afterDispatch() {}, stop() {} }),

@@ -9,7 +9,6 @@ import { runtimeConfig, studentAppConfig } from '../../config';
 import { BeforeClassBvManager } from './before-class-view-manager';
 import { CommonBVBIZ } from './common-views';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/senders/apm');
 
 const HOME = `${runtimeConfig.appHost}/student/home`;

@@ -4,7 +4,6 @@ import { studentAppConfig } from '../../config';
 import type { BeforeClassBVConfig } from './before-class-view';
 import { BeforeClassBvManager } from './before-class-view-manager';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/senders/apm');
 
 let window: FakeWindow;

@@ -12,6 +12,7 @@ import { CRASH_EXITS, CRASH_START_SUCCESS, CrashMonitor } from './crash-monitor'
 import { crashParameters } from './crash-parameters';
 import { CrashReport } from './crash-report';
 
+vi.unmock('../../shell');
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 

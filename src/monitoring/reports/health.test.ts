@@ -9,6 +9,7 @@ import { BaseCheckWork } from '../system/network-check';
 import { SystemHelper } from '../system/system-helper';
 import { HealthService } from './health';
 
+vi.unmock('../../shell');
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 

@@ -8,6 +8,7 @@ import { BehaviorLog, type RoomWindowRecord } from './behavior-log';
 import { performanceInstance } from './performance';
 import { ContainerService } from './view-performance';
 
+vi.unmock('../../shell');
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 
 const process = (pid: number): ProcessMetric => ({

@@ -1,9 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { runtimeConfig } from '../../config';
 import type { Page, ResourceType } from '../../shell/types';
 import { mayFetch, withoutCookies } from './strangers';
-
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 const HOME = `${runtimeConfig.appHost}/student/home`;
 const STRANGER = 'https://stranger.test/';

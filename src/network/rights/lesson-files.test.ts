@@ -1,13 +1,11 @@
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { localData } from '../../base/store/local-data';
 import { isWindows } from '../../base/tools/environment';
 import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { pathBelow } from '../local-files';
 import { isLessonFile, isLessonsOwn } from './lesson-files';
-
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 /** With its drive, and without a separator at its end. */
 const TEMP = resolve(APP_USER_LOCAL_TEMP_PATH);

@@ -5,8 +5,6 @@ import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
 import { excuseEnd, expectWindow, hearTrialCall, startHomeTrial } from './home-trial';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 const shared = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
 const told: Outcome[] = [];
 

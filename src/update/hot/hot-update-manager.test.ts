@@ -13,6 +13,8 @@ import { network } from '../../shell';
 import type { HttpRequest, HttpResponse } from '../../shell/types';
 import { HotUpdateManager } from './hot-update-manager';
 
+vi.unmock('../../shell');
+
 const URL = 'https://files.test/hot/update-274.zip?x=1';
 
 const stored = new Map<string, unknown>();

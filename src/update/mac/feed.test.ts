@@ -5,8 +5,6 @@ import { expect, test, vi } from 'vitest';
 import { fakeShell } from '../../../test/support/fake-shell';
 import { feedFolder, isFeedAddress, modifyUpdateConfig } from './feed';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
-
 test('modifyUpdateConfig sets the address in the feed file, and leaves a broken file unchanged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'feed-'));
   vi.spyOn(fakeShell.application, 'getPath').mockReturnValue(folder);

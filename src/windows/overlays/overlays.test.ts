@@ -6,7 +6,6 @@ import { Modal } from './dialog';
 import { dialogBounds, toastBounds } from './overlay-bounds';
 import { Toast } from './toast';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/reports/reports');
 
 let window: FakeWindow;

@@ -7,7 +7,6 @@ import { type BrowserViewOptions, writeQuery } from './browser-view-create';
 import { BVM_EVENTS } from './browser-view-extension';
 import { BrowserViewManager } from './browser-view-manager';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../monitoring/reports/reports');
 
 let window: FakeWindow;

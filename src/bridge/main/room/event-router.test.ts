@@ -3,8 +3,6 @@ import type { MainWindow } from '../../../classroom';
 import type { RoomEmitEnvelope } from '../../../vocabulary/contracts/second-generation';
 import { routeOf, v2HybridEventBus } from './event-router';
 
-vi.mock('../../../shell', async () => (await import('../../../../test/support/fake-shell')).fakeShell);
-
 const from = (_sourceContainer: string, target: Partial<RoomEmitEnvelope['options']>) => ({
   _sourceID: 5,
   _sourceContainer,

@@ -13,7 +13,6 @@ import { runtimeConfig, studentAppConfig } from '../../../config';
 import { sourceManager } from '../../../courseware/source-manager';
 import { V2ActionManager } from './room-channels';
 
-vi.mock('../../../shell', async () => (await import('../../../../test/support/fake-shell')).fakeShell);
 beforeEach(resetFakeShell);
 
 function openPage(): FakePage {
