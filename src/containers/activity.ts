@@ -1,7 +1,7 @@
 /**
  * What a container shows: a question, the lesson's pages, a game. An activity lasts from the request for it to its end.
  *
- *            asked             its page is there           something new
+ *            begun             its page is there           something new
  *    away ──────────► starting ─────────────────► open ◄───────────────► changing
  *     ▲                │    ▲                     │  │                   │  │
  *     │ closed, or no  │    │    its page died    │  │      closed       │  │
@@ -115,7 +115,7 @@ export class Activity {
   // --- from its start to its end
 
   /** Starts the activity before its package is there, which may take a minute. Signals that follow wait for it. */
-  ask(free: Promise<unknown>): void {
+  begin(free: Promise<unknown>): void {
     this.free = free;
     this.enter({ at: 'starting' });
     this.inTurn(() => Promise.all([this.ready.promise, free])).catch(() => {});

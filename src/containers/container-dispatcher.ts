@@ -158,7 +158,7 @@ export class ContainerDispatcher {
 
   private begin(config: SignalConsumeConfig): SignalConsumeConfig {
     const { container, signalType } = config;
-    const activity = signalType === ContainerSignalType.Bootstrap ? container?.ask() : container?.activity;
+    const activity = signalType === ContainerSignalType.Bootstrap ? container?.begin() : container?.activity;
     return { ...config, consumeId: this.ids.getNewId(), activity };
   }
 

@@ -50,17 +50,17 @@ export class Container {
   // --- starting
 
   /** Begins the next activity, and ends the one that was there. */
-  ask(): Activity {
+  begin(): Activity {
     if (this.activity.view) this.lastActivity = this.activity;
     const free = this.activity.giveWay();
     this.activity = new Activity(this);
-    this.activity.ask(free);
+    this.activity.begin(free);
     return this.activity;
   }
 
   /** Loads the package and hands it its parameters. If a later start replaces this one, both settle alike. */
   async start(record: StartParams): Promise<Hooks> {
-    const activity = this.ask();
+    const activity = this.begin();
     try {
       return await activity.open(record);
     } catch (error) {
