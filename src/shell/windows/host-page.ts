@@ -7,7 +7,9 @@ import { TOP_KEY } from '../in-page/top-window';
 import { REMOVAL } from '../in-page/unload';
 import { VISIBILITY_KEY } from '../in-page/visibility';
 import type { FrameCalls } from '../pages/page';
+import { scriptOf } from '../tools/script-of';
 import type { Rectangle } from '../types';
+import { followKeyboard, frameRemover, messageLimit, typingMark } from './host-page-parts';
 
 /** How one page lies in its window. */
 export interface Placement {
@@ -31,11 +33,6 @@ export type HostNews =
   | { is: 'last-word'; word: LastWord; origin: string }
   /** The page, or a frame of this origin in it, sends so many messages that all windows wait. */
   | { is: 'flood'; page: number; origin: string };
-
-/** Not every engine can lock keys. */
-interface LockingNavigator extends Navigator {
-  keyboard?: { lock(keys: string[]): Promise<void> };
-}
 
 /** The engine also says where a screen lies among the others. */
 interface PlacedScreen extends Screen {
@@ -85,11 +82,7 @@ iframe { position: absolute; border: 0; color-scheme: light; }
 <body><div id="shown"></div><div id="parked"></div>
 <script>'use strict';
 ${WITHOUT_BROWSER_HABITS}
-{
-  // The development runner marks functions with this name.
-  const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(CONFIG)});
-}</script>`;
+${scriptOf(runInHost, CONFIG, followKeyboard, messageLimit, typingMark, frameRemover)}</script>`;
 
 /**
  * What frames may use. `geolocation` and `midi` are missing: the browser would ask the student in the name of the host page,
@@ -129,6 +122,7 @@ const SANDBOX = [
   .join(' ');
 
 const CONFIG = {
+  global: HOST_GLOBAL,
   binding: HOST_BINDING,
   allow: ALLOW,
   sandbox: SANDBOX,
@@ -139,16 +133,13 @@ const CONFIG = {
   removal: REMOVAL,
 };
 
-function runInHost({
-  binding,
-  allow,
-  sandbox,
-  visibilityKey,
-  topKey,
-  typingKey,
-  leaveScreen,
-  removal,
-}: typeof CONFIG): HostCalls {
+function runInHost(
+  { global, binding, allow, sandbox, visibilityKey, topKey, typingKey, leaveScreen, removal }: typeof CONFIG,
+  keepKeyboard: typeof followKeyboard,
+  makeLimit: typeof messageLimit,
+  makeTypingMark: typeof typingMark,
+  makeRemover: typeof frameRemover,
+): void {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shown = document.getElementById('shown')!;
@@ -172,26 +163,7 @@ function runInHost({
     if (document.activeElement === document.body) frames.values().next().value?.focus();
   };
 
-  let hasKeys = false;
-  /**
-   * Gives the keyboard to the frame that has the focus. The engine may give it to this page instead, as in a window
-   * that comes up slowly. The frame then believes that it has the keyboard, so no click of the user would bring it
-   * back.
-   */
-  const handKeysOn = () => {
-    // A click that fills the screen with a film may leave no frame with the focus. Then Esc would have no effect.
-    const frame = document.fullscreenElement ?? document.activeElement;
-    if (!hasKeys || !(frame instanceof HTMLIFrameElement)) return;
-    frame.blur();
-    frame.focus();
-  };
-
   const watch = () => {
-    // In full screen the engine keeps Esc to itself, and does nothing with it in an app's window.
-    addEventListener('fullscreenchange', () => {
-      if (document.fullscreenElement)
-        (navigator as LockingNavigator).keyboard?.lock(['Escape']).catch(() => {});
-    });
     addEventListener('resize', tellSize);
     addEventListener('visibilitychange', tellSize);
     let place = '';
@@ -203,15 +175,8 @@ function runInHost({
     }, 250);
     const tellFocus = () => setTimeout(() => tell({ is: 'focus', on: document.hasFocus() }));
     addEventListener('focus', tellFocus);
-    addEventListener('focus', focusPage);
     addEventListener('blur', tellFocus);
-    addEventListener('focus', () => {
-      hasKeys = true;
-      // Normally the frame has the keyboard a moment later.
-      setTimeout(handKeysOn, 50);
-    });
-    addEventListener('blur', () => (hasKeys = false));
-    addEventListener('keydown', handKeysOn);
+    keepKeyboard(focusPage);
     // The engine then asks the shell before it closes the window for the user.
     addEventListener('beforeunload', event => {
       tell({ is: 'asked' });
@@ -240,46 +205,19 @@ function runInHost({
   const tellSeen = (frame: HTMLIFrameElement) =>
     frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
 
-  /** An empty frame, which has its name only while the student is typing. */
-  const typingMark = document.createElement('iframe');
-  typingMark.name = typingKey;
-  let pause = 0;
-  /** Marks the student as typing for so many milliseconds. */
-  const setTyping = (time: number) => {
-    window.clearTimeout(pause);
-    if (time > 0) pause = window.setTimeout(setTyping, time, 0);
-    if (time > 0 && !typingMark.parentElement) parked.append(typingMark);
-    if (typingMark.contentWindow) typingMark.contentWindow.name = time > 0 ? typingKey : '';
-  };
-
-  /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
-  const MOST_MESSAGES = 5000;
-  /**
-   * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page that
-   * never stops sending, a busy computer gets more than these 1000 a second, but fewer than 5000.
-   */
-  const sent = new Map<number, number>();
-  let forgottenAt = 0;
-
-  /** Counts a message. Returns whether its page has sent too many, which the shell is told once a second. */
-  const isTooMuch = (source: Window | null, origin: string): boolean => {
-    const passed = Math.round(performance.now() - forgottenAt);
-    if (passed > 1000) {
-      forgottenAt += passed;
-      for (const [page, count] of sent) sent.set(page, Math.max(0, Math.min(count, MOST_MESSAGES) - passed));
-    }
+  /** The page whose frame has sent the message, or contains the frame that has. */
+  const pageOf = (source: Window | null): number | undefined => {
     let root = source;
     while (root?.parent && root.parent !== window) root = root.parent;
-    const [page] = [...frames].find(([, frame]) => frame.contentWindow === root) ?? [];
-    if (page === undefined) return false;
-    const count = (sent.get(page) ?? 0) + 1;
-    sent.set(page, count);
-    if (count === MOST_MESSAGES) tell({ is: 'flood', page, origin });
-    return count >= MOST_MESSAGES;
+    return [...frames].find(([, frame]) => frame.contentWindow === root)?.[0];
   };
+  const isTooMuch = makeLimit((page, origin) => tell({ is: 'flood', page, origin }));
+  const setTyping = makeTypingMark(typingKey, parked);
+  const removeFrame = makeRemover(removal, parked);
 
   addEventListener('message', ({ data, origin, source, ports }) => {
-    if (isTooMuch(source as Window | null, origin)) return;
+    const page = pageOf(source as Window | null);
+    if (page !== undefined && isTooMuch(page, origin)) return;
     if (data?.[visibilityKey] === null) {
       const asker = [...frames.values()].find(frame => frame.contentWindow === source);
       if (asker) tellSeen(asker);
@@ -301,27 +239,10 @@ function runInHost({
     parked.append(frame);
     return frame;
   };
-  /**
-   * Tries out whether the browser fires "pagehide" in a frame that is removed. Version 156 can already be told not to
-   * ("OmitSubframeDetachmentEventsOnRemoval").
-   */
-  const tryRemoval = (): boolean => {
-    let isHeard = false;
-    const frame = document.createElement('iframe');
-    // The shell loads pages into new frames without a name.
-    frame.name = removal;
-    parked.append(frame);
-    frame.contentWindow!.addEventListener('pagehide', () => (isHeard = true));
-    frame.remove();
-    return isHeard;
-  };
-  let isRemovalHeard: boolean | undefined;
-  /** Milliseconds for a closed page. */
-  const TIME_TO_SAVE = 300;
   let readyFrame = newFrame();
   let releasePicture = () => {};
 
-  return {
+  const calls: HostCalls = {
     begin(end) {
       if (titleEnd) return;
       watch();
@@ -368,12 +289,7 @@ function runInHost({
     remove(page) {
       const frame = frames.get(page);
       frames.delete(page);
-      if (!frame) return;
-      // Tried out only once: a new frame holds up the window for some 20 ms.
-      isRemovalHeard ??= tryRemoval();
-      if (isRemovalHeard) return frame.remove();
-      frame.contentWindow?.postMessage(removal, '*');
-      setTimeout(() => frame.remove(), TIME_TO_SAVE);
+      if (frame) removeFrame(frame);
     },
     focus(page) {
       frames.get(page)?.contentWindow?.focus();
@@ -423,4 +339,5 @@ function runInHost({
       document.body.style.background = color;
     },
   };
+  Object.assign(window, { [global]: calls });
 }
