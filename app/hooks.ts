@@ -64,7 +64,7 @@ export class App {
     perfManager.mark('initHookAndStage');
   }
 
-  /** A second start of the client ends here, before any hook has run. */
+  /** No hook may run in a second start of the client. `main.ts` has checked that before, but this doesn't rely on it. */
   start(): void {
     shellCore._whenLockCheck(() => startListenHookEvent(this.hooks));
   }

@@ -1,4 +1,4 @@
-/** The courseware of a class: what is fetched on the way to it, in its idle moments, and at once for a signal. */
+/** The courseware of a class: fetched on the way to it, when its page asks for the rest, and at once for a signal. */
 import { commonData } from '../../base/class-data/common-data';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { existenceKind } from '../../base/files/file-system';

@@ -7,9 +7,9 @@ const NOT_HELD = -1;
 let letSleep: Unsubscribe | undefined;
 let lastId = 0;
 
-/** Keeps the display on until the class ends, because nobody touches the mouse meanwhile. */
+/** Keeps the display on until the room is left, because nobody touches the mouse during a lesson. */
 export const displayAwake = {
-  /** A class is open. */
+  /** Whether a class or a downloaded lesson is open. */
   get isHeld(): boolean {
     return letSleep !== undefined;
   },

@@ -71,8 +71,8 @@ export class RequestReader {
     const left = isOfShownPage(event)
       ? frames.leftIn(event.frameId, event.networkId)
       : frames.justLeft(event.frameId, this.workers.get(session));
-    // The engine may announce a new page later than the page's first requests. Until then each request counts as one of both
-    // pages; if one of them is a stranger's, as sent by that one. A link is always sent by the page that is shown.
+    // Until the engine announces a frame's next page, a request may come from either of the two. If one is a stranger's, it
+    // counts as the sender, and the other as a page around it. Only links are sure to be the shown page's.
     const isLink = isDocument && event.request.method === 'GET';
     const next = isLink ? '' : frames.nextIn(event.frameId);
     const isNextStrangers = showsPage(next) && !this.parts.isOwnPage(next);
