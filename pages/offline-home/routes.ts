@@ -23,7 +23,3 @@ export const route = shallowRef(routeShown());
 addEventListener('hashchange', () => {
   route.value = routeShown();
 });
-
-export const goTo = (path: string): void => {
-  location.hash = path;
-};
