@@ -4,8 +4,8 @@ import os from 'node:os';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
+import { HookChain } from './hook-chain';
 import { HttpClient, joinCookies } from './http-client';
-import { HookChain } from './request-hooks';
 
 const hosts = vi.hoisted<Record<string, string>>(() => ({ 'far.test': '93.184.215.14' }));
 vi.mock('node:dns/promises', () => ({

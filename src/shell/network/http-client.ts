@@ -7,8 +7,8 @@ import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
+import type { HookChain } from './hook-chain';
 import { comesNear, redirectOf } from './redirects';
-import type { HookChain } from './request-hooks';
 import { withSystemAuthorities } from './system-authorities';
 
 export interface HttpClientParts {

@@ -10,12 +10,12 @@ import type { CookieStore } from './cookie-store';
 import { DocumentAnswers } from './document-answers';
 import type { HeaderList } from './document-headers';
 import { forbidsFraming, frameableIn } from './framing';
+import type { HookChain } from './hook-chain';
 import { LastRequests } from './last-requests';
 import { MovedRequests } from './moved-requests';
 import { OpenRequests } from './open-requests';
 import type { PageFinder, ReservedHandler } from './page-finder';
 import { answerWith, BLOCK, CONTINUE, type Decision, type Paused, STAY } from './paused-request';
-import type { HookChain } from './request-hooks';
 import { RequestReader } from './request-reader';
 import { addForm, readForm, type SentForm } from './sent-form';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { HookChain } from './request-hooks';
+import { HookChain } from './hook-chain';
 
 const addresses = vi.hoisted(() => ({ list: [] as string[], asked: [] as string[] }));
 vi.mock('node:dns/promises', () => ({

@@ -5,6 +5,7 @@ import { type AddressMap, addressMap } from './address-map';
 import { AllowedFiles } from './allowed-files';
 import { clearHttpCache, clearResolverCache, removeCodeCache } from './caches';
 import { CookieStore } from './cookie-store';
+import { HookChain } from './hook-chain';
 import { HttpClient } from './http-client';
 import { Interception } from './interception';
 import { OwnNavigation } from './navigation';
@@ -13,7 +14,6 @@ import type { PageFinder, ReservedHandler } from './page-finder';
 import { pageGuard } from './page-guard';
 import { pageShim } from './page-shim';
 import { pageUploads } from './page-uploads';
-import { HookChain } from './request-hooks';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
 

@@ -12,8 +12,8 @@ import { expect, test, vi } from 'vitest';
 import { certificate } from '../../../test/support/certificate';
 import { AddressMap } from './address-map';
 import { CookieStore } from './cookie-store';
+import { HookChain } from './hook-chain';
 import { HttpClient } from './http-client';
-import { HookChain } from './request-hooks';
 
 /** Only Linux names the file of its authorities in a variable. */
 const canTest = process.platform === 'linux' && 'setDefaultCACertificates' in tls;
