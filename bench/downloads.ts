@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createReadStream, createWriteStream, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -47,14 +47,15 @@ export async function measureDownloads() {
     const home = await client.page('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
+    const results = at('results');
     const ways = (from: string) => [
       // The client checks the digest, too. On a fast disk that takes longer than the download.
-      () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', at('by-curl.zip'), from),
-      () => client.scene('download', from, folder, digest),
-      () => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip')),
-      () => client.scene('unpack', at('package.zip'), at('by-client')),
+      () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', join(results, 'by-curl.zip'), from),
+      () => client.scene('download', from, results, digest),
+      () => run('unzip', '-qo', at('package.zip'), '-d', join(results, 'by-unzip')),
+      () => client.scene('unpack', at('package.zip'), join(results, 'by-client')),
     ];
-    const [curl, download, unzip, unpack] = await inTurns(ROUNDS, ...ways(address).map(timed));
+    const [curl, download, unzip, unpack] = await inTurns(ROUNDS, ...ways(address).map(timed(results)));
     const calls = [[], [], [], []] as number[][];
     for (let round = 0; round < ROUNDS_WITH_CALLS; round++) {
       for (const [way, work] of ways(`${address}/by-line`).entries()) {
@@ -129,9 +130,14 @@ async function run(program: string, ...args: string[]): Promise<void> {
   if (code !== 0) throw new Error(`${program} has failed (${code})`);
 }
 
-const timed = (work: () => Promise<unknown>) => async (): Promise<number> => {
+/** Measures the work from an empty folder on. */
+const timed = (folder: string) => (work: () => Promise<unknown>) => async (): Promise<number> => {
   // Otherwise the disk would still be busy with files of the program before.
   await run('sync');
+  // `tee` empties its old file first, and so has memory at hand for the new one. Some virtual machines take a second to get
+  // that much from their host. Without old files, all programs begin alike.
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
   const start = performance.now();
   await work();
   return performance.now() - start;
