@@ -341,11 +341,11 @@ test('clearing the cache spares the open lesson, and the themes of downloaded on
   const [closed] = (await run([await item(112)])).list;
   lesson += 1;
   const [open] = (await run([await item(112)])).list;
-  const theme = join(sourceManager.lecturePath, 'THEME_ROOM/11_a');
-  mkdirSync(theme, { recursive: true });
+  const shared = ['THEME_ROOM/11_a', 'AI/5_a'].map(folder => join(sourceManager.lecturePath, folder));
+  for (const folder of shared) mkdirSync(folder, { recursive: true });
   await sourceManager.removeSourceCache([lesson]);
-  const folders = [closed!.targetUnzipPath, open!.targetUnzipPath, theme];
-  expect(folders.map(existsSync)).toEqual([false, true, true]);
+  const folders = [closed!.targetUnzipPath, open!.targetUnzipPath, ...shared];
+  expect(folders.map(existsSync)).toEqual([false, true, true, false]);
 });
 
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {

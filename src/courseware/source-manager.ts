@@ -17,6 +17,8 @@ import {
   type PlacedPackage,
   type ReadyPackage,
   sourceNameNoMap,
+  sourceTypeConfig,
+  THEMESourceType,
   UNKNOWN_SOURCE_TYPE,
 } from '../vocabulary';
 import { getDiskSize } from './disk-space';
@@ -171,8 +173,8 @@ export class SourceManager {
   /** Deletes the packages of all lessons but the open ones, which need theirs for their next questions. */
   async removeSourceCache(open: readonly unknown[]): Promise<void> {
     const lessons = await readdir(this.lecturePath).catch(() => []);
-    // Downloaded lessons have their themes in folders named after the type of package, and never load them again.
-    const kept = [...open.map(String), ...Object.keys(sourceNameNoMap)];
+    // Downloaded lessons have their themes in folders named after the type of theme, and never load them again.
+    const kept = [...open.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
     const closed = lessons.filter(name => !kept.includes(name));
     for (const name of closed) await removeFolder(join(this.lecturePath, name));
     await removeFolder(this.zipPath);
