@@ -28,7 +28,7 @@ export async function openClassroom({ isCoursewareLate = false } = {}): Promise<
   const { href: url } = new URL(`room${location.search}${isCoursewareLate ? '&late=1' : ''}`, location.href);
   if (!roomClient) return location.replace(url);
   const { invokeMethod, bvManager } = roomClient;
-  if (await bvManager.hasBrowserView({ name })) return;
+  if ((await bvManager.getBrowserViewInfo({ name })).data) return;
   const { data: [width, height] = [innerWidth, innerHeight] } = await invokeMethod.getContentSize();
   const bounding = { x: 0, y: 0, width, height };
   const { errNo } = await bvManager.createBrowserView({ name, url, type: 'ROOM', bounding });
