@@ -105,14 +105,22 @@ export async function pressKey(page: Page, name: string, ...held: HeldKey[]): Pr
 /** Milliseconds to wait for a page's first paint, because the engine drops earlier input. Some pages never paint. */
 const FIRST_PICTURE = 2000;
 
-/** Waits until the latest changes are painted: the engine finds the target of a click by what is on the screen. */
+/**
+ * Waits until the latest changes of the page and its window are painted: the engine finds the target of a click by what is on
+ * the screen.
+ */
 async function painted(page: Page): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
   const expression = `new Promise(done => {
     const look = () => (performance.getEntriesByType('paint').length > 0 || performance.now() > ${FIRST_PICTURE} ? done() : requestAnimationFrame(look));
     requestAnimationFrame(() => requestAnimationFrame(look));
   })`;
-  await host.session.send('Runtime.evaluate', { expression, awaitPromise: true });
+  const whenPainted = async (session: EngineSession | null) =>
+    session?.send('Runtime.evaluate', { expression, awaitPromise: true });
+  await whenPainted(host.session);
+  // There is no answer from a page that hangs or can't be seen.
+  const own = whenPainted((page as ShellPage).session).catch(() => {});
+  await within(own, FIRST_PICTURE);
 }
 
 async function mouse(
