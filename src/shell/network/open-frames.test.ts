@@ -43,6 +43,7 @@ test("a page's last requests are known as its own when its frame shows the next 
   events.emit('Page.frameAttached', { frameId: 'inner', parentFrameId: 'page' });
   expect(show('chrome-error://chromewebdata/', '8')).toEqual(none);
   expect(show('data:text/html,wait', '8')).toEqual(none);
+  expect(show('https://pay.school.test/', '8')).toEqual(none);
   expect(show('https://school.test/', '8')).toEqual(none);
   expect(['page', 'inner'].map(id => frames.leftIn(id, '7.3'))).toEqual([
     ['https://stranger.test/'],

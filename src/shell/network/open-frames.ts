@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { EngineSession } from '../engine/session';
 import { addressMap } from './address-map';
 import type { SentForm } from './sent-form';
+import { siteOf } from './site';
 
 /** A navigation that the frame's own page hasn't started: a server has redirected it, or a nested page has led there. */
 interface Lead {
@@ -34,6 +35,12 @@ const asRequested = (address: string): string =>
 
 /** The ids of a page's requests begin with the id of its process: "9152.7". */
 export const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
+
+/**
+ * Whether the two pages may share a process. Those of one site do. One without a site has the process of any other: "data:" that
+ * of its opener, the engine's page for a failed load that of the page that is then loaded again.
+ */
+const shareProcess = (url: string, other: string) => ['', siteOf(other)].includes(siteOf(url));
 
 /**
  * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have
@@ -152,17 +159,15 @@ export class OpenFrames {
 
   /**
    * The addresses of the pages that have left the frame, or one around it, within the last seconds, and from whose process the
-   * request comes: the engine may report a page's last requests when the frame already shows the next one, which has another
-   * process.
+   * request comes: the engine may report a page's last requests when the frame already shows the next one. Pages of the site that
+   * is `shown` now don't count, because they share its process.
    */
-  leftIn(id: string, requestId: string | undefined): string[] {
+  leftIn(id: string, requestId: string | undefined, shown = this.urlOf(id)): string[] {
     const process = processOf(requestId);
     const frame = this.frames.get(id);
     if (!process || !frame || process === this.processes.get(frame.session)) return [];
-    // The engine's page for a failed load has the process of the page that is then loaded again, a "data:" page that of its opener.
-    const sharesProcess = /^(chrome-error|data):/;
-    const left = this.lately(id).filter(page => page.process === process && !sharesProcess.test(page.url));
-    return [...left.map(({ url }) => url), ...this.leftIn(frame.parent, requestId)];
+    const left = this.lately(id).filter(page => page.process === process && !shareProcess(page.url, shown));
+    return [...left.map(({ url }) => url), ...this.leftIn(frame.parent, requestId, shown)];
   }
 
   /**

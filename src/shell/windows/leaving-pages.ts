@@ -1,5 +1,4 @@
-import { getPublicSuffix } from 'tough-cookie';
-import { addressMap } from '../network/address-map';
+import { siteOf } from '../network/site';
 import type { ShellPage } from '../pages/page';
 import { within } from '../tools/time-limit';
 
@@ -43,11 +42,4 @@ export class LeavingPages {
     const neighbours = [...this.pages].filter(([page]) => siteOf(page.url) === site);
     await Promise.all(neighbours.map(([, { removed }]) => removed));
   }
-}
-
-/** Pages of one site share a process. */
-function siteOf(url: string): string {
-  const address = addressMap.toEngine(url);
-  const { hostname } = new URL(URL.canParse(address) ? address : 'about:blank');
-  return getPublicSuffix(hostname, { allowSpecialUseDomain: true, ignoreError: true }) ?? hostname;
 }
