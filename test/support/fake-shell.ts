@@ -366,7 +366,7 @@ export function resetFakeShell(): void {
 
 const open = () => made.windows.filter(window => !window.isDestroyed);
 
-/** Each test file has its own. `own-settings.ts` deletes them. */
+/** The folder of all folders below, a new one for each test file. `own-settings.ts` deletes it after the run. */
 let folders: string | undefined;
 
 /**
