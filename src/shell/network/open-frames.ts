@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EngineSession } from '../engine/session';
 import { addressMap } from './address-map';
+import { processSiteOf } from './process-site';
 import type { SentForm } from './sent-form';
-import { siteOf } from './site';
 
 /** A navigation that the frame's own page hasn't started: a server has redirected it, or a nested page has led there. */
 interface Lead {
@@ -37,10 +37,12 @@ const asRequested = (address: string): string =>
 export const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
 
 /**
- * Whether the two pages may share a process. Those of one site do. One without a site has the process of any other: "data:" that
- * of its opener, the engine's page for a failed load that of the page that is then loaded again.
+ * Whether the page that has left a frame may share the process of the page `shown` there now. Pages of one site do. A page
+ * without a site runs in another page's process: a "data:" page in that of its opener, the engine's page for a failed load in
+ * that of the page that is then loaded again.
  */
-const shareProcess = (url: string, other: string) => ['', siteOf(other)].includes(siteOf(url));
+const sharesProcess = (left: string, shown: string) =>
+  ['', processSiteOf(shown)].includes(processSiteOf(left));
 
 /**
  * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have
@@ -166,7 +168,7 @@ export class OpenFrames {
     const process = processOf(requestId);
     const frame = this.frames.get(id);
     if (!process || !frame || process === this.processes.get(frame.session)) return [];
-    const left = this.lately(id).filter(page => page.process === process && !shareProcess(page.url, shown));
+    const left = this.lately(id).filter(page => page.process === process && !sharesProcess(page.url, shown));
     return [...left.map(({ url }) => url), ...this.leftIn(frame.parent, requestId, shown)];
   }
 

@@ -1,4 +1,4 @@
-import { siteOf } from '../network/site';
+import { processSiteOf } from '../network/process-site';
 import type { ShellPage } from '../pages/page';
 import { within } from '../tools/time-limit';
 
@@ -38,8 +38,8 @@ export class LeavingPages {
 
   /** Settles when no closed page that may hang is left in the process that will show this address. */
   async whenFree(url: string): Promise<void> {
-    const site = siteOf(url);
-    const neighbours = [...this.pages].filter(([page]) => siteOf(page.url) === site);
+    const site = processSiteOf(url);
+    const neighbours = [...this.pages].filter(([page]) => processSiteOf(page.url) === site);
     await Promise.all(neighbours.map(([, { removed }]) => removed));
   }
 }
