@@ -39,7 +39,7 @@ test('in a frame, toasts are passed on to the parent page, and dialogs do not op
   expect(overlays.dialog).not.toHaveBeenCalled();
 });
 
-test('a client that can not fold views by itself gets that from the page, and keeps what it can do', async () => {
+test("the page adds what a client's view manager lacks, and leaves its own methods as they are", async () => {
   vi.stubGlobal('addEventListener', () => {});
   const updateBrowserView = vi.fn();
   const hasBrowserView = async () => true;

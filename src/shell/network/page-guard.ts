@@ -52,7 +52,8 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
   if (typeof document === 'undefined') return;
-  // Only a request tells the page's process, by which its last requests are known. So it sends one before it can leave.
+  // The id of a request names the page's process. `OpenFrames.leftIn` needs that to recognise the page's last requests, so
+  // the page sends a first one before its own scripts can lead the frame away.
   if (isStranger) fetch('data:,').catch(() => {});
   // This page and those around it, up to the page of the window or view. The last ancestor is the host page.
   const pages = [own, ...[...location.ancestorOrigins].slice(0, -1)];

@@ -5,7 +5,7 @@ interface LockingNavigator extends Navigator {
   keyboard?: { lock(keys: string[]): Promise<void> };
 }
 
-/** Keeps the keyboard with the page that the student uses. `focusPage` gives it to the window's own page if no page has it. */
+/** Keeps the keyboard with the page that the student uses. `focusPage` gives it to the window's own page if no frame has it. */
 export function followKeyboard(focusPage: () => void): void {
   let hasKeys = false;
   /**

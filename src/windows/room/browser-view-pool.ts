@@ -73,7 +73,7 @@ export class BrowserViewPool {
 
   get({ name, id }: ViewIdentifier): BrowserViewNode | undefined {
     if (name) return this.getAll().find(node => node.name === name);
-    // Pages that have the id from the names of a record have it as a text.
+    // Pages that read the ids from the keys of a record send them as texts.
     return id ? this.nodes.get(Number(id)) : undefined;
   }
 
