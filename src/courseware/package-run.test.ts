@@ -1,5 +1,5 @@
 import { createCipheriv, createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { zipOf } from '../../scripts/zip';
@@ -346,6 +346,7 @@ test('clearing the cache spares the open lesson, and the themes of downloaded on
   await sourceManager.removeSourceCache([lesson]);
   const folders = [closed!.targetUnzipPath, open!.targetUnzipPath, ...shared];
   expect(folders.map(existsSync)).toEqual([false, true, true, false]);
+  expect(statSync(open!.fullPath).size, 'the zip counts as there, but needs no room').toBe(0);
 });
 
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {

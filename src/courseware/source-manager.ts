@@ -1,7 +1,8 @@
 /** Where the packages of a lesson go, and where they are: from the service's list to the folders that pages open. */
-import { readdir } from 'node:fs/promises';
+import { appendFile, mkdir, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
+import { existenceKind } from '../base/files/file-system';
 import { isPlainName } from '../base/files/plain-names';
 import { endRemovals } from '../base/files/whole-folders';
 import { inBackground } from '../base/log/background';
@@ -170,14 +171,23 @@ export class SourceManager {
     return folder(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
   }
 
-  /** Deletes the packages of all lessons but the open ones, which need theirs for their next questions. */
+  /**
+   * Deletes all zips, and the unpacked packages of all lessons but the open ones, which need theirs for their next questions.
+   * Empty files take the place of their zips: without one, a package counts as missing, and its question would wait for
+   * another download.
+   */
   async removeSourceCache(open: readonly unknown[]): Promise<void> {
     const lessons = await readdir(this.lecturePath).catch(() => []);
     // Downloaded lessons have their themes in folders named after the type of theme, and never load them again.
     const kept = [...open.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
     const closed = lessons.filter(name => !kept.includes(name));
     for (const name of closed) await removeFolder(join(this.lecturePath, name));
+    const zips = [...placesInUse].filter(path => existenceKind(path) === 'file');
     await removeFolder(this.zipPath);
+    for (const zip of zips) {
+      await mkdir(dirname(zip), { recursive: true });
+      await appendFile(zip, '');
+    }
   }
 
   /** Free megabytes where the packages go. */
