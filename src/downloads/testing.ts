@@ -8,6 +8,9 @@ import { afterAll } from 'vitest';
 import { TaskWorker } from '../base/tools/task-worker';
 import type { HeavyTasks } from './child';
 
+// Loads nothing. By this, `vitest related` finds the tests that only start this program.
+import.meta.glob('./child.ts');
+
 /** Bundles a program as for the client, because threads can't run its TypeScript source. */
 export function bundle(source: string, outfile: string): string {
   const banner =

@@ -31,6 +31,9 @@ import { bundle } from '../../downloads/testing';
 import { CONFIG, resourceFiles, updateFiles } from './resources';
 import { HotUpdateWorker } from './worker';
 
+// Loads nothing. By this, `vitest related` finds this file, which only starts these programs.
+import.meta.glob(['./child.ts', '../../../app/installed.ts']);
+
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 4);
 const isWindows = process.platform === 'win32';
 
