@@ -393,3 +393,15 @@ test('a deletion that an earlier client has not finished is finished at the next
   sourceManager.init();
   await vi.waitFor(() => expect(existsSync(rest)).toBe(false));
 });
+
+test('a run that is stopped asks for no further package', async () => {
+  const items = [await item(112), await item(113)];
+  setFaults({ '112.zip': { speed: 500 } });
+  const job = new PackageRun();
+  const list = sourceManager.formatSourceData(items, lesson);
+  const ended = job.start(list, { curResourceId: lesson, parallel: 1 }, () => {});
+  await vi.waitFor(() => expect(asked()).toEqual(['112.zip']));
+  job.stop();
+  await ended;
+  expect(asked()).toEqual(['112.zip']);
+});
