@@ -36,12 +36,7 @@ export async function build({ driven = false } = {}): Promise<void> {
   // Built in a folder beside and then moved into place, so that a client that is started meanwhile is complete.
   const target = `${APP_ROOT}-${process.pid}`;
   await mkdir(target, { recursive: true });
-  const bundled = Promise.all([
-    mainProcess(target, driven),
-    bridgeScripts(target),
-    mp4Worker(target),
-    pages(target),
-  ]);
+  const bundled = Promise.all([mainProcess(target, driven), bridgeScripts(target), pages(target)]);
   await Promise.all([bundled, staticFiles(target)]);
   await writeFile(join(target, LICENCES), await licencesOf((await bundled).flat()));
   await moveIntoPlace(target);
@@ -121,16 +116,6 @@ async function bridgeScripts(target: string): Promise<string[]> {
     platform: 'browser',
     target: 'chrome100',
     format: 'iife',
-  });
-}
-
-function mp4Worker(target: string): Promise<string[]> {
-  return bundle({
-    entryPoints: ['src/bridge/page/media/mp4-worker.ts'],
-    outdir: join(target, 'dist-render/player'),
-    minify: true,
-    target: 'chrome100',
-    format: 'esm',
   });
 }
 

@@ -1,9 +1,6 @@
 const own = (page: string) => `vedozeroz://dist-render/render/pages/${page}/index.html`;
 const fixed = (path: string) => `vedozeroz://static/${path}`;
 
-/** Worker that converts recordings for players in browsers that can't play them as they are. */
-export const PIECE_CONVERTER = 'vedozeroz://dist-render/player/mp4-worker.js';
-
 /** Addresses of the pages that ship with the client; the path is one below the application root. */
 export const renderProtocol = {
   launch_new: own('launch'),

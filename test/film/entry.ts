@@ -112,14 +112,4 @@ function playInOlderPage(playlist: string): Promise<string[]> {
   });
 }
 
-/** Makes the browser accept MP4 alone. The worker comes from the page's folder: only the client serves its address. */
-function refusePackets(): void {
-  MediaSource.isTypeSupported = kind => kind.startsWith('video/mp4');
-  globalThis.Worker = class extends Worker {
-    constructor() {
-      super('worker.js', { type: 'module' });
-    }
-  };
-}
-
-Object.assign(globalThis, { playInOlderPage, playToEnd, drawInTwoPlaces, refusePackets });
+Object.assign(globalThis, { playInOlderPage, playToEnd, drawInTwoPlaces });

@@ -41,12 +41,8 @@ beforeAll(async () => {
     ['autoplay-policy', 'no-user-gesture-required'],
   ]);
   mkdirSync(folder, { recursive: true });
-  const worker = '../../src/bridge/page/media/mp4-worker.ts';
   await build({
-    entryPoints: {
-      entry: fileURLToPath(new URL('./entry.ts', import.meta.url)),
-      worker: fileURLToPath(new URL(worker, import.meta.url)),
-    },
+    entryPoints: [fileURLToPath(new URL('./entry.ts', import.meta.url))],
     bundle: true,
     outdir: folder,
   });
@@ -229,14 +225,4 @@ test('an older page plays the stored playlist, and is told its start, its length
   const picture = await (await page.capture()).toPNG();
   expect(isNear(colorAt(picture, 140, 30), SKIN)).toBe(true);
   expect(colorAt(picture, 110, 10), 'nothing of the teacher is seen beside the courseware').toEqual(WHITE);
-});
-
-test('a browser that supports only MP4 plays a film without interruption', async () => {
-  await call('refusePackets');
-  const said = await call(
-    'playToEnd',
-    filmIn('converted', () => {}),
-    46,
-  );
-  expect(said).toEqual([...BEGUN, 'onCompleted 80']);
 });

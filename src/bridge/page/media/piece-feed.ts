@@ -3,12 +3,10 @@
  * well, but gives the whole recording up for one bad piece, and waits for ever where one ends too soon.
  */
 import { clockOf, hasSound, readPackets } from './packets';
-import { PieceConverter } from './piece-converter';
 import type { Piece } from './playlist';
 
-const CODECS = 'codecs="avc1.4d401f,mp4a.40.2"';
-const SILENT_CODECS = 'codecs="avc1.4d401f"';
-const PACKETS = 'video/mp2t';
+const KIND = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
+const SILENT_KIND = 'video/mp2t; codecs="avc1.4d401f"';
 
 /** Seconds of the film that are kept after and before the current position: some 10 MB in high definition. */
 const AHEAD = 30;
@@ -39,11 +37,6 @@ export class PieceFeed {
   private clockAtStart = 0;
   /** The piece that the browser has refused. The video's 'error' event follows. */
   private refused: number | undefined;
-  /** Converts pieces to MP4 for older browsers, which can't play MPEG packets. */
-  private readonly converter = MediaSource.isTypeSupported(`${PACKETS}; ${CODECS}`)
-    ? undefined
-    : new PieceConverter();
-  private readonly container = this.converter ? 'video/mp4' : PACKETS;
   private wake = () => {};
   private readonly onPlayback = () => this.wake();
 
@@ -61,7 +54,6 @@ export class PieceFeed {
 
   /** Starts at `position` with a new source. Also called after the browser has failed: it then ignores the old source. */
   open(position: number): void {
-    this.converter?.end();
     const source = new MediaSource();
     this.source = source;
     this.ready.clear();
@@ -73,7 +65,7 @@ export class PieceFeed {
       () => {
         URL.revokeObjectURL(address);
         source.duration = this.length;
-        const buffer = source.addSourceBuffer(`${this.container}; ${CODECS}`);
+        const buffer = source.addSourceBuffer(KIND);
         buffer.mode = 'sequence';
         // If the browser can't read a piece, the source ends, and the video's 'error' event tells why.
         this.run(source, buffer).catch(error => console.warn('player', error));
@@ -86,7 +78,6 @@ export class PieceFeed {
 
   close(): void {
     this.source = new MediaSource();
-    this.converter?.end();
     for (const name of PLAYBACK_EVENTS) this.video.removeEventListener(name, this.onPlayback);
     this.wake();
   }
@@ -152,16 +143,13 @@ export class PieceFeed {
     const { address, start, end } = this.pieces[place]!;
     const packets = await readPackets(address);
     if (!this.isCurrent(source)) return;
-    const data = packets && this.converter ? await this.converter.convert(packets) : packets;
-    if (!this.isCurrent(source)) return;
-    if (!packets || !data) {
+    if (!packets) {
       console.warn('player', 'a part of the recording cannot be read', address);
       (this.canGoOn() ? this.postponed : this.unreadable).add(place);
       return;
     }
     // The browser refuses a film without sound if its type announces sound.
-    if (this.ready.size === 0)
-      buffer.changeType(`${this.container}; ${hasSound(packets) ? CODECS : SILENT_CODECS}`);
+    if (this.ready.size === 0) buffer.changeType(hasSound(packets) ? KIND : SILENT_KIND);
     const clockAtStart = clockOf(packets) - start;
     // Where the class was interrupted, the recording's clock starts anew.
     const isInterrupted = Math.abs(clockAtStart - this.clockAtStart) > 4 * TOLERANCE;
@@ -170,7 +158,7 @@ export class PieceFeed {
       if (source.readyState === 'open') buffer.abort();
       buffer.timestampOffset = start;
     }
-    buffer.appendBuffer(data);
+    buffer.appendBuffer(packets);
     await settled(buffer).catch(error => {
       this.refused = place;
       throw error;
