@@ -128,7 +128,8 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     76,
     lesson => {
       const first = join(lesson, 'seg-0.ts');
-      writeFileSync(first, readFileSync(first).fill(0, 568, 584));
+      // One byte of its sound. Played as a piece without sound, it would silence the whole film.
+      writeFileSync(first, readFileSync(first).fill(0xff, 19_010, 19_011));
     },
     ['onPrepared', 'onSkipped 0-12', 'onFirstVideo', 'onSeekCompleted', 'onCompleted 80'],
   ],
