@@ -3,7 +3,7 @@ import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { setFaults } from '../../service/peers/package-files';
-import { practiceRoom } from '../../service/peers/practice';
+import { practiceAnswers } from '../../service/peers/practice';
 import { practices } from '../../service/practice';
 import { type Context, HOME_PAGE, type Step } from './context';
 
@@ -11,7 +11,7 @@ export const practiceSteps: Step[] = [
   ['the student practises until every question is answered', practise],
   ['a practice package fails, and loads at a later try', failPackages],
   ['the practice game crashes; the student goes on at the same question', loseGame],
-  ['the student practises offline; the answers arrive later', answerWithoutNetwork],
+  ['the practice goes on while the network is away', practiseWithoutNetwork],
 ];
 
 const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];
@@ -40,7 +40,7 @@ const jumpTo = ({ client }: Context, page: number, option: number) =>
   client.click(page, `.leaf:nth-of-type(${option + 1})`);
 
 function answersTo({ id }: { id: string }): Map<number, number> | undefined {
-  return [...practiceRoom.answers].find(([key]) => key.endsWith(id))?.[1];
+  return [...practiceAnswers].find(([key]) => key.endsWith(id))?.[1];
 }
 
 async function practise(context: Context) {
@@ -72,14 +72,12 @@ async function failPackages(context: Context) {
   const name = `practice-${words.questions[1]!.tid}.zip`;
   setFaults({ [name]: { status: 503 } });
   const home = await open(context, words);
-  await client.until(home, `document.body.innerText.includes('正在重试')`);
-  await photograph('practice-slow');
   await client.until(home, `document.body.innerText.includes('练习没有下载完')`, 30_000);
   await photograph('practice-failed');
   await client.click(home, '[role=dialog] .back');
   await client.until(home, `document.querySelector('[role=dialog]') === null`);
-  // Two attempts fail: in each of them the client requests the package three times.
-  setFaults({ [name]: { failFirst: 6 } });
+  // The client itself requests the package several times.
+  setFaults({ [name]: { failFirst: 2 } });
   await open(context, words);
   const { id } = await game(context);
   await findQuestion(context, id, words.questions[0]!.text);
@@ -101,9 +99,8 @@ async function loseGame(context: Context) {
   await photograph('practice-again');
 }
 
-async function answerWithoutNetwork(context: Context) {
-  const { client, photograph } = context;
-  practiceRoom.isDown = true;
+async function practiseWithoutNetwork(context: Context) {
+  const { client } = context;
   const tellHome = async (event: string) =>
     client.run((await client.page(HOME_PAGE)).id, `dispatchEvent(new Event('${event}'))`);
   await tellHome('offline');
@@ -116,13 +113,7 @@ async function answerWithoutNetwork(context: Context) {
   // The last question is answered. The student leaves without waiting until the game says so.
   await client.run(id, `document.querySelector('.back').click()`);
   const home = await client.page(HOME_PAGE);
-  await client.until(
-    home.id,
-    `document.querySelector('${card(words)}').innerText.includes('连上网络就交给老师')`,
-  );
-  await photograph('practice-waiting');
-  practiceRoom.isDown = false;
-  await client.until(home.id, `document.querySelector('${card(words)} .state').innerText === '已完成'`);
+  await client.until(home.id, `document.querySelector('${card(words)} .state')?.innerText === '已完成'`);
   assert.equal(answersTo(words)!.size, words.questions.length);
   await client.click(home.id, 'nav .section:nth-of-type(1)');
 }

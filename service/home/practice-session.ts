@@ -1,10 +1,10 @@
 /** One practice from its card to the last question: fetches the packages, opens one question after the other. */
 import { reactive, ref } from 'vue';
 import type { ListedPackage } from '../../src/vocabulary';
-import type { Practice } from '../practice';
-import { handIn, waiting } from './practice-answers';
+import type { Practice, PracticeAnswer } from '../practice';
 import { book } from './practice-client';
 import { ask } from './service';
+import { useAnswer } from './service-answers';
 
 export interface PracticeQuestionPackages {
   tid: number;
@@ -20,7 +20,6 @@ export interface PracticePackages {
 }
 
 interface Session {
-  uid: string;
   practice: Practice;
   stage: 'fetching' | 'playing' | 'failed';
   /** What the child reads while waiting. */
@@ -31,23 +30,15 @@ interface Session {
   isBusy: boolean;
 }
 
-/** How often each package is tried before the child is asked to try again. */
-const ATTEMPTS = 3;
-const PAUSE_MS = 1500;
-/** After this time the child is told that the network is slow. The client itself retries a silent host for minutes. */
-const SLOW_MS = 8000;
-const PREPARING = '正在准备练习…';
-
 /** The open practice. */
 export const session = ref<Session>();
 const isOpen = (mine: Session) => session.value === mine;
 
-export async function start(uid: string, practice: Practice): Promise<void> {
+export async function start(practice: Practice): Promise<void> {
   const mine: Session = reactive({
-    uid,
     practice,
     stage: 'fetching',
-    word: PREPARING,
+    word: '',
     progress: 0,
     isBusy: false,
   });
@@ -64,7 +55,7 @@ export async function leave(): Promise<void> {
 /** Fetches whatever is missing, then goes on where the child was. */
 export function prepare(mine: Session): Promise<void> {
   return alone(mine, async () => {
-    Object.assign(mine, { stage: 'fetching', word: PREPARING, progress: 0 });
+    Object.assign(mine, { stage: 'fetching', word: '正在准备练习…', progress: 0 });
     mine.packages ??= await ask<PracticePackages>(`practice/${mine.practice.id}`);
     const { questions } = mine.packages;
     const parts = [
@@ -72,7 +63,9 @@ export function prepare(mine: Session): Promise<void> {
       ...questions.map(one => () => book.fetchQuestion(one)),
     ];
     for (const [at, fetch] of parts.entries()) {
-      await fetchPart(mine, fetch);
+      if (!isOpen(mine)) return;
+      // The client has tried several times by itself.
+      if (!(await fetch())) throw new Error('练习没有下载完，请检查网络和存储空间后再试');
       mine.progress = Math.round((100 * (at + 1)) / parts.length);
     }
     if (isOpen(mine) && !(await openNext(mine))) {
@@ -94,26 +87,8 @@ async function alone(mine: Session, work: () => Promise<void>): Promise<void> {
   mine.isBusy = false;
 }
 
-async function fetchPart(mine: Session, fetch: () => Promise<boolean>): Promise<void> {
-  const slow = setTimeout(() => {
-    if (mine.word === PREPARING) mine.word = '网络有点慢，再等一等…';
-  }, SLOW_MS);
-  try {
-    for (let attempt = 1; isOpen(mine) && !(await fetch()); attempt++) {
-      if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络和存储空间后再试');
-      mine.word = '网络有点慢，正在重试…';
-      await new Promise(resolve => setTimeout(resolve, PAUSE_MS * attempt));
-    }
-  } finally {
-    clearTimeout(slow);
-  }
-  mine.word = PREPARING;
-}
-
-function unanswered({ uid, packages }: Session): PracticeQuestionPackages[] {
-  const kept = waiting.value.filter(answer => answer.uid === uid).map(({ tid }) => tid);
-  return packages!.questions.filter(({ tid }) => !packages!.answered.includes(tid) && !kept.includes(tid));
-}
+const unanswered = ({ packages }: Session): PracticeQuestionPackages[] =>
+  packages!.questions.filter(({ tid }) => !packages!.answered.includes(tid));
 
 function openNext(mine: Session): Promise<boolean> {
   const { questions } = mine.packages!;
@@ -124,7 +99,9 @@ function openNext(mine: Session): Promise<boolean> {
 
 /** Returns whether that was the last question; otherwise the next one opens. */
 function takeAnswer(mine: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
-  handIn({ uid: mine.uid, practice: mine.practice.id, tid, value });
+  const answer: PracticeAnswer = { practice: mine.practice.id, tid, value };
+  // `useAnswer` loads the list of practices again, which tells how many questions are answered.
+  ask('practice/answer', answer).then(() => useAnswer('practice'), console.error);
   mine.packages!.answered.push(tid);
   const isLast = unanswered(mine).length === 0;
   if (!isLast) void goOn(mine);

@@ -2,7 +2,7 @@
 import { PRACTICE_GAME } from '../courseware/catalogue';
 import { builtFiles, packageOf } from '../courseware/lesson-packages';
 import { type PracticeAnswer, practices } from '../practice';
-import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
+import type { Peer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
 import { forStudent } from './home';
 
@@ -17,20 +17,16 @@ const SOUNDS = {
   'home.wav': [523, 659, 784, 1047, 784, 1047],
 };
 
-export const practiceRoom = {
-  /** By student and practice: the first choice for each question. */
-  answers: new Map<string, Map<number, number>>(),
-  /** If true, the service doesn't accept the children's answers. */
-  isDown: false,
-};
+/** By student and practice: the first choice for each question. */
+export const practiceAnswers = new Map<string, Map<number, number>>();
 
 function answersOf(uid: string, practice: string): Map<number, number> {
   const key = `${uid} ${practice}`;
   // The practice "p3" is done already, for every student.
   const before =
     practice === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
-  const answers = practiceRoom.answers.get(key) ?? new Map(before);
-  practiceRoom.answers.set(key, answers);
+  const answers = practiceAnswers.get(key) ?? new Map(before);
+  practiceAnswers.set(key, answers);
   return answers;
 }
 
@@ -66,21 +62,14 @@ async function bookFor(uid: string, { origin }: ServiceRequest, id: string) {
   };
 }
 
-function takeAnswer(request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> {
-  if (practiceRoom.isDown) return { status: 503 };
-  return forStudent(uid => {
-    const { practice, tid, value } = request.json<PracticeAnswer>();
-    const answers = answersOf(uid, practice);
-    if (!answers.has(tid)) answers.set(tid, value);
-    return answers.size;
-  })(request);
+function takeAnswer(uid: string, request: ServiceRequest): void {
+  const { practice, tid, value } = request.json<PracticeAnswer>();
+  const answers = answersOf(uid, practice);
+  if (!answers.has(tid)) answers.set(tid, value);
 }
 
 export const peer: Peer = {
   name: 'practice',
-  control(change) {
-    practiceRoom.isDown = Boolean(change.isDown);
-  },
   routes: [
     { method: 'GET', path: '/student/api/practice', answer: forStudent(listFor) },
     {
@@ -88,6 +77,6 @@ export const peer: Peer = {
       path: /^\/student\/api\/practice\/(p\d)$/,
       answer: (request, match) => forStudent(uid => bookFor(uid, request, match![1]!))(request),
     },
-    { method: 'POST', path: '/student/api/practice/answer', answer: takeAnswer },
+    { method: 'POST', path: '/student/api/practice/answer', answer: forStudent(takeAnswer) },
   ],
 };
