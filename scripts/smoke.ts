@@ -7,8 +7,7 @@
  * does on Windows and macOS. The pictures are in out/smoke-desktop/. `-- --until "<step>"` ends after that step.
  * `-- --from "<step>"` begins with that step, which works only if the step doesn't need the ones before it. Most steps
  * need the student to be signed in. `-- --part home|class|clients` runs one part of the test, with pictures in
- * out/smoke-<part>/. With `-- --built` the client isn't built again. `-- --reports` also prints what the client has reported
- * to the service.
+ * out/smoke-<part>/. With `-- --built` the client isn't built again.
  */
 import { rmSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
@@ -25,7 +24,6 @@ import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
 import { ensureBrowser } from './browser';
 import { openDisplay } from './display';
 import { runOnPrivateInternet } from './private-internet';
-import { printReports } from './reports';
 import { testedNode } from './shipped-node';
 import type { Context } from './smoke/context';
 import { steps as allSteps, parts } from './smoke/student';
@@ -114,7 +112,6 @@ setTimeout(() => {
 if (process.exitCode) {
   await Promise.allSettled(DrivenClient.all.map((one, at) => one.photograph(out, `failure-${at + 1}`)));
 }
-if (process.argv.includes('--reports')) printReports(service.requests);
 await Promise.all(DrivenClient.all.map(one => one.quit()));
 await service.close();
 process.exit();
