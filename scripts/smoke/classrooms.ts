@@ -214,10 +214,8 @@ async function findRoomClosed(context: Context) {
 
 async function openClassAgain(context: Context) {
   const { client, photograph } = context;
+  roomPages.fault = 'shut';
   await enter(context, 'live');
-  const entrance = await client.page('/student/mix-room-live/enter');
-  await client.until(entrance.id, `document.body.innerText !== ''`);
-  roomPages.fault = 'down';
   const { id } = await client.page('ui_dialog_default');
   await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
   await photograph('class-closed');

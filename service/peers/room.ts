@@ -17,12 +17,13 @@ import { liveTeacherOf } from './live';
 
 const MAX_LETTERS = 60;
 
-/** What is wrong with the host of the room's pages. */
-export const roomPages = { fault: undefined as 'silent' | 'down' | 'cut' | 'late' | undefined };
+/** What is wrong with the host of the room's pages. "shut": only the entrance can be loaded. */
+export const roomPages = { fault: undefined as 'silent' | 'down' | 'shut' | 'cut' | 'late' | undefined };
 
 const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
   silent: { hang: true },
   down: { status: 502, body: 'Bad Gateway' },
+  shut: { status: 502, body: 'Bad Gateway' },
   late: {
     headers: { 'content-type': 'text/html; charset=utf-8' },
     body: `<!doctype html><body><script>setTimeout(() => { document.body.innerText = '教室' }, 8000)</script>`,
@@ -33,7 +34,11 @@ const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
 const page = (name: string, file = 'index.html'): Route => ({
   method: 'GET',
   path: `/student/mix-room-live/${name}`,
-  answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', file)),
+  answer() {
+    const { fault } = roomPages;
+    const isWhole = !fault || (fault === 'shut' && name === 'enter');
+    return isWhole ? builtFile('room', file) : FAULTS[fault];
+  },
 });
 
 /** The overlays that ship with the client may be older than the room's page: it finds the newest of them here. */
