@@ -4,7 +4,6 @@ import type { ListedPackage } from '../../src/vocabulary';
 import type { Practice, PracticeAnswer } from '../practice';
 import { book } from './practice-client';
 import { ask } from './service';
-import { useAnswer } from './service-answers';
 
 export interface PracticeQuestionPackages {
   tid: number;
@@ -21,6 +20,8 @@ export interface PracticePackages {
 
 interface Session {
   practice: Practice;
+  /** Loads the list of practices again, which tells how many questions are answered. */
+  loadList(): Promise<void>;
   stage: 'fetching' | 'playing' | 'failed';
   /** What the child reads while waiting. */
   word: string;
@@ -34,9 +35,10 @@ interface Session {
 export const session = ref<Session>();
 const isOpen = (mine: Session) => session.value === mine;
 
-export async function start(practice: Practice): Promise<void> {
+export async function start(practice: Practice, loadList: Session['loadList']): Promise<void> {
   const mine: Session = reactive({
     practice,
+    loadList,
     stage: 'fetching',
     word: '',
     progress: 0,
@@ -100,8 +102,7 @@ function openNext(mine: Session): Promise<boolean> {
 /** Returns whether that was the last question; otherwise the next one opens. */
 function takeAnswer(mine: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
   const answer: PracticeAnswer = { practice: mine.practice.id, tid, value };
-  // `useAnswer` loads the list of practices again, which tells how many questions are answered.
-  ask('practice/answer', answer).then(() => useAnswer('practice'), console.error);
+  void ask('practice/answer', answer).catch(console.error).then(mine.loadList);
   mine.packages!.answered.push(tid);
   const isLast = unanswered(mine).length === 0;
   if (!isLast) void goOn(mine);
