@@ -27,11 +27,13 @@ const SOUND = 0x0f;
 
 /** True also for a piece that doesn't say what it holds: all but a few have sound. */
 export function hasSound(packets: Uint8Array): boolean {
-  const view = new DataView(packets.buffer, packets.byteOffset, packets.byteLength);
+  /** Unlike a `DataView`, doesn't throw if a damaged length leads beyond the end. */
+  const twoBytesAt = (at: number) => (packets[at]! << 8) | packets[at + 1]!;
   /** An id is in the last 13 bits of two bytes, a length in the last 12. */
-  const idAt = (at: number) => view.getUint16(at) & 0x1fff;
-  const lengthAt = (at: number) => view.getUint16(at) & 0x0fff;
+  const idAt = (at: number) => twoBytesAt(at) & 0x1fff;
+  const lengthAt = (at: number) => twoBytesAt(at) & 0x0fff;
   let programTable: number | undefined;
+  let isSilent = false;
   for (let packet = 0; packet < packets.length; packet += PACKET) {
     const id = idAt(packet + 1);
     if (id !== 0 && id !== programTable) continue;
@@ -39,9 +41,10 @@ export function hasSound(packets: Uint8Array): boolean {
     const pointer = packet + 4 + (hasExtra ? 1 + packets[packet + 4]! : 0);
     const table = pointer + 1 + packets[pointer]!;
     if (id === 0) programTable = idAt(table + 10);
-    else return streamsOf(table).includes(SOUND);
+    else if (streamsOf(table).includes(SOUND)) return true;
+    else isSilent = true;
   }
-  return true;
+  return !isSilent;
 
   function streamsOf(table: number): number[] {
     const kinds: number[] = [];
