@@ -349,6 +349,16 @@ test('clearing the cache spares the open lesson, and the themes of downloaded on
   expect(statSync(open!.fullPath).size, 'the zip counts as there, but needs no room').toBe(0);
 });
 
+test('a lesson whose zips were cleared opens only if there is room to download them again', async () => {
+  const items = [await item(112, { resourceSize: 50_000 })];
+  await run(items);
+  await sourceManager.removeSourceCache([lesson]);
+  const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
+  const { of } = await run(items, { whenErrorStop: true });
+  space.mockRestore();
+  expect(of('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
+});
+
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const [theme] = (await run([await item(11)])).list;
@@ -394,8 +404,8 @@ test('a deletion that an earlier client has not finished is finished at the next
   await vi.waitFor(() => expect(existsSync(rest)).toBe(false));
 });
 
-test('a run that is stopped asks for no further package', async () => {
-  const items = [await item(112), await item(113)];
+test('a run that is stopped ends its download, and asks for no further package', async () => {
+  const items = [await item(112), await item(114)];
   setFaults({ '112.zip': { speed: 500 } });
   const job = new PackageRun();
   const list = sourceManager.formatSourceData(items, lesson);
@@ -404,4 +414,8 @@ test('a run that is stopped asks for no further package', async () => {
   job.stop();
   await ended;
   expect(asked()).toEqual(['112.zip']);
+  setFaults({});
+  await run(items, { parallel: 1 });
+  // A download that had gone on would have brought the first package by now, and the second run would have used it.
+  expect(asked()).toEqual(['112.zip', '112.zip', '114.zip']);
 });

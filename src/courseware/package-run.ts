@@ -11,6 +11,7 @@ import {
   DownloadErrorEnum,
   DownloadErrorMsgEnum,
   IAPMToolPointName,
+  ICheckerStatus,
   IFEDownloadEventType,
   ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
@@ -24,6 +25,7 @@ import {
 import { type BatchTaskConfig, BatchTaskRunner, type FailedPackage } from './batch-task-runner';
 import type { DownloadTaskError } from './download-task';
 import { theme } from './lesson-themes';
+import { FILE_SIZE_CHECKER } from './package-checks';
 import { decryptoAISource } from './package-contents';
 import { kilobytesOf } from './package-places';
 import { sourceManager } from './source-manager';
@@ -114,7 +116,11 @@ export class PackageRun {
       return false;
     }
     // A student who comes back to a lesson, for example after a crash, has most of its packages already.
-    const missing = list.filter(item => ![item.fullPath, item.targetUnzipPath].every(existenceKind));
+    const zips = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
+    const missing = list.filter(
+      ({ targetUnzipPath }, at) =>
+        zips[at]!.status !== ICheckerStatus.SUCCESS || !existenceKind(targetUnzipPath),
+    );
     const needed = (kilobytesOf(missing) * ROOM_FACTOR) / 1024 + RESERVE;
     const fits =
       needed < (await sourceManager.getCacheDiskSpace()) ||

@@ -173,7 +173,7 @@ export class SourceManager {
 
   /**
    * Deletes all zips, and the unpacked packages of all lessons but the open ones, which need theirs for their next questions.
-   * Empty files take the place of their zips: without one, a package counts as missing, and its question would wait for
+   * Empty files take the place of the zips in use: without one, a package counts as missing, and its question would wait for
    * another download.
    */
   async removeSourceCache(open: readonly unknown[]): Promise<void> {
