@@ -13,6 +13,9 @@ import { Service } from '../../service/server';
 import { saying } from '../../test/support/saying';
 import { bundle } from './testing';
 
+// Loads nothing. By this, `vitest related` finds this file, which only starts that program.
+import.meta.glob('../../test/support/busy-packages.ts');
+
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
 const FILES = 60;
 const SIZE = 20_000;

@@ -10,6 +10,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
 import { decompress } from './archives';
 
+// Loads nothing. By this, `vitest related` finds this file, which only starts that program.
+import.meta.glob('../../../test/support/busy-writer.ts');
+
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
 const folder = mkdtempSync(join(tmpdir(), 'velmora-kill-'));
 const program = join(folder, 'busy-writer.mjs');

@@ -14,6 +14,9 @@ import { bundle } from '../../downloads/testing';
 import { ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import { decodeM3u8, getTsList } from './playlists';
 
+// Loads nothing. By this, `vitest related` finds this file, which only starts that program.
+import.meta.glob('../../../test/support/busy-lesson.ts');
+
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
 const service = new Service([lessons, files]);
 const root = mkdtempSync(join(tmpdir(), 'velmora-kill-lessons-'));
