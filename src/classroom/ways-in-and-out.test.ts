@@ -102,6 +102,7 @@ const leaveByPage = () =>
     from: ExitRoomType.fromActionV2,
     options: { config: {}, v2MainWindow: EV2AppInit.mainManager },
   });
+const crash = (name: string) => roomControllerEvent.emit('render-process-gone', { name, reason: 'crashed' });
 
 /** `told`: how often the home page hears that the room's page has asked to leave. */
 test.each<[string, (room: FakeWindow) => unknown, told: number]>([
@@ -327,7 +328,7 @@ test('a class whose page crashes while the home page comes up after it is not op
   await vi.advanceTimersByTimeAsync(6000);
   vi.spyOn(home, 'whenShown').mockReturnValueOnce(new Promise(resolve => setTimeout(resolve, 500)));
   await leaveByPage();
-  roomControllerEvent.emit('render-process-gone', { name: 'room' });
+  crash('room');
   await vi.advanceTimersByTimeAsync(10_000);
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
@@ -337,7 +338,7 @@ test('a class that hangs, and crashes while the student closes it, is not opened
   await vi.advanceTimersByTimeAsync(6000);
   room.page.answer = () => new Promise<never>(() => {});
   room.closeForUser();
-  roomControllerEvent.emit('render-process-gone', { name: 'room' });
+  crash('room');
   await vi.advanceTimersByTimeAsync(20_000);
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
@@ -345,7 +346,7 @@ test('a class that hangs, and crashes while the student closes it, is not opened
 test('a class of which several pages crash at once is opened again only once', async () => {
   const lost = await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  for (const name of ['room', 'courseContainer']) roomControllerEvent.emit('render-process-gone', { name });
+  for (const name of ['room', 'courseContainer']) crash(name);
   lost.page.emit('process-gone', { reason: 'crashed' });
   await vi.advanceTimersByTimeAsync(1000);
   expect(lost.isDestroyed).toBe(true);
@@ -535,7 +536,7 @@ test('no window opens again when the client quits during a switch of classes', a
 });
 
 test.each<[string, () => unknown]>([
-  ['crashes', () => roomControllerEvent.emit('render-process-gone', { name: 'room' })],
+  ['crashes', () => crash('room')],
   ['asks to leave', leaveByPage],
 ])('a page that %s while its class is being replaced changes nothing', async (_what, happen) => {
   await enter();
@@ -557,7 +558,7 @@ test('an older classroom opened after a class gets its own host object, also aft
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [older]);
   await vi.advanceTimersByTimeAsync(6000);
   const [first] = openRooms();
-  roomControllerEvent.emit('render-process-gone', { name: 'mainWindow' });
+  crash('mainWindow');
   await vi.advanceTimersByTimeAsync(1000);
   const [second] = openRooms();
   expect([first, second].map(room => room!.options.bridge?.name)).toEqual(['bwSanlive', 'bwSanlive']);

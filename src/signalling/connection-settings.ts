@@ -1,9 +1,9 @@
 /** What the parts of one class connection share. */
 import type { NetRequestOptions, NetResponse } from '../base/http/net-request';
-import type { ClassSignal } from '../vocabulary';
+import type { ClassSignal, DeliveryOptions } from '../vocabulary';
 import { getWsUrl, type ServerAddresses } from './addresses';
 import type { Clock } from './clock';
-import type { DeliveryOptions, IdcConfig, Intervals, LongConnSign, ScsConfig } from './protocol';
+import type { IdcConfig, Intervals, LongConnSign, ScsConfig } from './protocol';
 import type { SocketTrack } from './socket-track';
 
 /** The signature record as the connection uses it. */

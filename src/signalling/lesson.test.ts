@@ -67,7 +67,7 @@ test('in an hour with a fault every minute all signals arrive once and in order,
   await settle(50);
   const left = { timers: clock.waiting, pages: student.window.listeners.size };
   expect({ ...left, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
-  expect(student.lcs.emit('LCS_ON_MESSAGE', [], {})).toBe(false);
+  expect(student.lcs.emit('LCS_ON_MESSAGE', [], { channel: 'NORMAL' })).toBe(false);
   // The signature is a credential, so it must not be in the log.
   expect(logged()).toContain('secsign=***');
   expect(logged()).not.toContain('leave-');

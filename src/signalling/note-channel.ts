@@ -1,11 +1,11 @@
 import { inBackground } from '../base/log/background';
 import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
-import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
+import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
 import { AS_JSON, type Line } from './connection-settings';
 import { noteEntries, noteSignals } from './frames';
-import { AjaxCountType, type DeliveryOptions, FRAME, type NoteEntry, type ServerFrame } from './protocol';
+import { AjaxCountType, FRAME, type NoteEntry, type ServerFrame } from './protocol';
 import { RecentKeys } from './recent-keys';
 import type { SocketTrack } from './socket-track';
 

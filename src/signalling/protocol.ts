@@ -2,7 +2,7 @@
  * What the class connection and its servers say to each other. The web socket's address is `/elive?secsign=<connSign>`. It
  * asks for the subprotocol "push", and the server has to confirm it: libraries do that only if they are told its name.
  */
-import type { SOCKET_CHANNEL, ValueOf } from '../vocabulary';
+import type { ValueOf } from '../vocabulary';
 
 export const ConnectStatus = { CONNECTING: 0, OPEN: 1, CLOSING: 2, CLOSED: 3 } as const;
 export type ConnectStatus = ValueOf<typeof ConnectStatus>;
@@ -149,12 +149,4 @@ export interface ServerFrame {
   streamid?: unknown;
   signal_id?: unknown;
   msg_data?: unknown;
-}
-
-/** Travels with every list of signals. */
-export interface DeliveryOptions {
-  channel: SOCKET_CHANNEL;
-  /** The signals show a student who comes late what is open now. */
-  from?: 'recovery';
-  fromAjax?: boolean;
 }

@@ -1,7 +1,7 @@
 import { SocketLiteManager as Log } from '../base/log/logger';
-import type { ClassSignal } from '../vocabulary';
+import type { ClassSignal, DeliveryOptions } from '../vocabulary';
 import type { ConnectionServices } from './connection-settings';
-import type { DeliveryOptions, LongConnSign } from './protocol';
+import type { LongConnSign } from './protocol';
 import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
 import type { SignalFilter } from './signal-filter';
 import type { SignalWindow } from './signal-window';
@@ -32,9 +32,9 @@ export class RealTimeClient {
   constructor(private readonly needs: RealTimeNeeds) {}
 
   /** Does nothing while one is running. Throws when the page's request names no servers. */
-  start(request: Record<string, unknown>, window: SignalWindow | null): void {
+  start(request: unknown, window: SignalWindow | null): void {
     if (this.lcsClient || !window) return;
-    const { connectID, uid, streamId = '', lessonID, scsConfig } = request as unknown as RealTimeRequest;
+    const { connectID, uid, streamId = '', lessonID, scsConfig } = request as RealTimeRequest;
     const { services, filter, trace, liveRoomId } = this.needs;
     const reduced = { enableChannel6: false, enableAts: false, needSave2Reg: false };
     this.lcsClient = new SocketService(

@@ -1,8 +1,7 @@
 import { dropped } from '../base/log/dropped';
 import { isObject } from '../base/tools/type-guards';
-import { type ClassSignal, SignalVersion } from '../vocabulary';
+import { type ClassSignal, type DeliveryOptions, SignalVersion } from '../vocabulary';
 import type { SignalConfig } from './class-connection';
-import type { DeliveryOptions } from './protocol';
 import { RecentKeys } from './recent-keys';
 
 /** What the class's page has stored about the signals of its lesson. */

@@ -1,14 +1,20 @@
 import { join } from 'node:path';
-import type { EventNamespace } from '../base/events/event-bus';
+import type { lcsEvent, signalEvent } from '../base/events/event-bus';
 import { dropped } from '../base/log/dropped';
 import { SignalManagerLog } from '../base/log/logger';
-import { type ClassSignal, LCS_EVENT, SOCKET_CHANNEL, SP_EVENT, sourceNameNoMap } from '../vocabulary';
+import {
+  type ClassSignal,
+  type DeliveryOptions,
+  LCS_EVENT,
+  SOCKET_CHANNEL,
+  SP_EVENT,
+  sourceNameNoMap,
+} from '../vocabulary';
 import type { SignalConfig } from './class-connection';
 import type { Clock } from './clock';
 import { _getREPLAYRulesV2 } from './ignore-rules';
 import { LocalSignalPlayer, NOTHING_RECORDED, readThumbnails } from './local-signal-player';
 import { NOTESignalPlayer } from './note-signal-player';
-import type { DeliveryOptions } from './protocol';
 import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
 import { SignalStore } from './recorded-signals';
 import type { SignalFilter } from './signal-filter';
@@ -26,9 +32,9 @@ export interface RoutingNeeds {
   forwarder: UlmoTest;
   trace: TraceSignal;
   /** Brings what the connection receives. */
-  lcs: Pick<EventNamespace, 'on' | 'off'>;
+  lcs: Pick<typeof lcsEvent, 'on' | 'off'>;
   /** Tells everybody in the main process of the signals that are due. */
-  signals: Pick<EventNamespace, 'on' | 'off' | 'emit'>;
+  signals: Pick<typeof signalEvent, 'on' | 'off' | 'emit'>;
 }
 
 /**

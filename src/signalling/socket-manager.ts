@@ -1,4 +1,4 @@
-import type { EventNamespace } from '../base/events/event-bus';
+import type { lcsEvent } from '../base/events/event-bus';
 import { SocketManagerLog } from '../base/log/logger';
 import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
@@ -18,7 +18,7 @@ export interface SocketManagerNeeds {
   marks: SocketMarkPoint;
   forwarder: UlmoTest;
   /** Where the signals go. */
-  bus: Pick<EventNamespace, 'emit'>;
+  bus: Pick<typeof lcsEvent, 'emit'>;
   /** Ends the connection that a page has opened for itself: the class has its own now. */
   releaseRealTimeClient(): void;
   /** Tells the student why the lesson stands still. */

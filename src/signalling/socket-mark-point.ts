@@ -1,10 +1,9 @@
 import { inBackground } from '../base/log/background';
 import { SocketMarkPointLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
-import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
+import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
 import type { MarkLog, MarkRecord } from './mark-log';
-import type { DeliveryOptions } from './protocol';
 
 export const ISocketActionEnum = {
   SOCKET_SUCCESS: 100,

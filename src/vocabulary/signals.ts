@@ -58,6 +58,14 @@ export type SignalManagerIpcEvent = ValueOf<typeof SignalManagerIpcEvent>;
 export const SOCKET_CHANNEL = named('NORMAL', 'NOTE', 'LOCAL');
 export type SOCKET_CHANNEL = ValueOf<typeof SOCKET_CHANNEL>;
 
+/** Travels with every list of signals. */
+export interface DeliveryOptions {
+  channel: SOCKET_CHANNEL;
+  /** The signals show a student who comes late what is open now. */
+  from?: 'recovery';
+  fromAjax?: boolean;
+}
+
 /** Events of the long connection. */
 export const LCS_EVENT = named(
   'LCS_INIT',

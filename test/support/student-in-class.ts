@@ -1,5 +1,5 @@
 /** A student's side of a class without a window: everything of `src/signalling`, joined as the client joins it. */
-import { GlobalEventManager } from '../../src/base/events/event-bus';
+import { GlobalEventManager, type lcsEvent, type signalEvent } from '../../src/base/events/event-bus';
 import { StoreDocument } from '../../src/base/store/store-document';
 import type { RoomFacts, SignalConfig } from '../../src/signalling/class-connection';
 import type { Clock } from '../../src/signalling/clock';
@@ -51,8 +51,8 @@ export interface StudentOptions {
 
 export function studentInClass({ clock, facts, logFolder, ...options }: StudentOptions) {
   const bus = new GlobalEventManager();
-  const lcs = bus.namespace('lcs');
-  const signals = bus.namespace('signal');
+  const lcs: typeof lcsEvent = bus.namespace('lcs');
+  const signals: typeof signalEvent = bus.namespace('signal');
   const store = new StoreDocument();
   const points: Record<string, unknown>[] = [];
   const traces: { signal: ClassSignal; code: number; channel: string }[] = [];

@@ -11,8 +11,8 @@ beforeEach(() => {
 test('listeners receive only events of their own namespace, in the order of registration', () => {
   const bus = new GlobalEventManager();
   const heard: string[] = [];
-  bus.namespace('lcs').on('X', (value: number) => heard.push(`first ${value}`));
-  bus.namespace('lcs').on('X', (value: number) => heard.push(`second ${value}`));
+  bus.namespace('lcs').on('X', value => heard.push(`first ${value}`));
+  bus.namespace('lcs').on('X', value => heard.push(`second ${value}`));
   bus.namespace('signal').on('X', () => heard.push('signal'));
   bus.namespace().on('X', () => heard.push('plain'));
   expect(bus.namespace('signal').namespace('lcs').emit('X', 5)).toBe(true);

@@ -1,7 +1,16 @@
+import type { ProcessGoneDetails } from '../../shell/types';
+import type { ClassSignal, DeliveryOptions, SOCKET_CHANNEL } from '../../vocabulary';
+import type { ArgumentsOf } from '../../vocabulary/contracts/channel';
+import type { systemRequests } from '../../vocabulary/contracts/second-generation';
 import { EventLog } from '../log/logger';
+import type { LifecycleEvents } from './lifecycle-hub';
 
-/** Any function: the arguments depend on the event. */
-export type Listener = (...args: never[]) => unknown;
+/** Any function, unless `Args` says what it takes. */
+export type Listener<Args extends unknown[] = never[]> = (...args: Args) => unknown;
+
+/** The arguments of each event. */
+type EventTable = Record<string, unknown[]>;
+type NoEvents = Record<never, []>;
 
 interface Registration {
   listener: Listener;
@@ -9,23 +18,26 @@ interface Registration {
   isSpent?: boolean;
 }
 
-/** One namespace of the bus, or the events without a namespace. */
-export interface EventNamespace {
+/**
+ * One namespace of the bus, or the events without a namespace. Without a table of its events, it takes any event with
+ * any arguments.
+ */
+export interface EventNamespace<Events extends EventTable = EventTable> {
   /** A listener that is already registered for the event is not added again. */
-  on(event: string, listener: Listener): void;
-  once(event: string, listener: Listener): void;
+  on<E extends keyof Events & string>(event: E, listener: Listener<Events[E]>): void;
+  once<E extends keyof Events & string>(event: E, listener: Listener<Events[E]>): void;
   /**
    * Returns whether the event had listeners, or undefined if one threw. The listeners after that one are not called.
    */
-  emit(event: string, ...args: unknown[]): boolean | undefined;
+  emit<E extends keyof Events & string>(event: E, ...args: Events[E]): boolean | undefined;
   /** Settles when every listener has; a failing one is logged and does not stop the others. */
-  emitAsync(event: string, ...args: unknown[]): Promise<void>;
-  off(event: string, listener: Listener): void;
-  removeAllListeners(event?: string): void;
+  emitAsync<E extends keyof Events & string>(event: E, ...args: Events[E]): Promise<void>;
+  off<E extends keyof Events & string>(event: E, listener: Listener<Events[E]>): void;
+  removeAllListeners(event?: keyof Events & string): void;
   namespace(name?: string): EventNamespace;
 }
 
-const call = (listener: Listener, args: unknown[]) => (listener as (...args: unknown[]) => unknown)(...args);
+const call = (listener: Listener, args: unknown[]) => (listener as Listener<unknown[]>)(...args);
 
 /** The main process's publish and subscribe bus. Events of a namespace travel as "namespace::event". */
 export class GlobalEventManager {
@@ -38,17 +50,17 @@ export class GlobalEventManager {
     return GlobalEventManager.instance;
   }
 
-  namespace(name?: string): EventNamespace {
+  namespace<Events extends EventTable>(name?: string): EventNamespace<Events> {
     if (!name) return this.makeNamespace('');
     let found = this.namespaces.get(name);
     if (!found) {
       found = this.makeNamespace(`${name}::`);
       this.namespaces.set(name, found);
     }
-    return found;
+    return found as EventNamespace<Events>;
   }
 
-  private makeNamespace(prefix: string): EventNamespace {
+  private makeNamespace<Events extends EventTable>(prefix: string): EventNamespace<Events> {
     return {
       on: (event, listener) => {
         if (prefix) EventLog.debug('创建命名空间，监听事件名称', prefix + event);
@@ -142,14 +154,30 @@ export const EVENT_NAMESPACES = {
 /** Events of the logger namespace. */
 export const EventName = { MainWindowReady: 'MainWindowReady' } as const;
 
-export const logEvent = eventManager.namespace(EVENT_NAMESPACES.LOGGER);
+export const logEvent = eventManager.namespace<{ MainWindowReady: [] }>(EVENT_NAMESPACES.LOGGER);
 /** The lifecycle hub emits its events here. Subscribe to the hub instead. */
-export const appGlobalEvent = eventManager.namespace(EVENT_NAMESPACES.LIFECYCLE);
-export const bvDialogEvent = eventManager.namespace(EVENT_NAMESPACES.BV_DIALOG);
-export const roomControllerEvent = eventManager.namespace(EVENT_NAMESPACES.ROOM_CONTROLLER);
-export const IPCEvent = eventManager.namespace(EVENT_NAMESPACES.IPC);
-export const lcsEvent = eventManager.namespace(EVENT_NAMESPACES.LCS);
-export const downloadEvent = eventManager.namespace(EVENT_NAMESPACES.DOWNLOAD);
-export const batchDownloadEvent = eventManager.namespace(EVENT_NAMESPACES.BATCH_DOWNLOAD);
-export const signalEvent = eventManager.namespace(EVENT_NAMESPACES.SIGNAL);
-export const socketEvent = eventManager.namespace(EVENT_NAMESPACES.SOCKET);
+export const appGlobalEvent = eventManager.namespace<LifecycleEvents>(EVENT_NAMESPACES.LIFECYCLE);
+export const bvDialogEvent = eventManager.namespace<{ TopLevelChange: []; Destroy: [] }>(
+  EVENT_NAMESPACES.BV_DIALOG,
+);
+export const roomControllerEvent = eventManager.namespace<{
+  setup: [];
+  GoClassRoom: [];
+  reset: [];
+  closeDone: [];
+  'render-process-gone': [page: { name: string } & ProcessGoneDetails];
+}>(EVENT_NAMESPACES.ROOM_CONTROLLER);
+export const IPCEvent = eventManager.namespace<{
+  realTimeClient: ArgumentsOf<typeof systemRequests.EV2RealTimeClient>;
+}>(EVENT_NAMESPACES.IPC);
+export const lcsEvent = eventManager.namespace<{
+  LCS_ON_MESSAGE: [signals: ClassSignal[], options: DeliveryOptions];
+}>(EVENT_NAMESPACES.LCS);
+export const downloadEvent = eventManager.namespace<{ OFF_NEED_STOP: [isNeeded: boolean] }>(
+  EVENT_NAMESPACES.DOWNLOAD,
+);
+export const batchDownloadEvent = eventManager.namespace<NoEvents>(EVENT_NAMESPACES.BATCH_DOWNLOAD);
+export const signalEvent = eventManager.namespace<{
+  SP_ON_MESSAGE: [signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate?: boolean];
+}>(EVENT_NAMESPACES.SIGNAL);
+export const socketEvent = eventManager.namespace<NoEvents>(EVENT_NAMESPACES.SOCKET);

@@ -24,10 +24,10 @@ interface Payloads {
   STAGE_CHANGED: [stage: IAPPStageEnum];
   APP_REENTER_ROOM: [request: { doClose?: boolean }];
 }
-export type LifecyclePayload<E> = E extends keyof Payloads ? Payloads[E] : [];
-export type LifecycleListener<E> = (...payload: LifecyclePayload<E>) => void;
-
-type AnyListener = (...payload: unknown[]) => void;
+export type LifecycleEvents = {
+  [E in IAppGlobalEventEnumV2]: E extends keyof Payloads ? Payloads[E] : [];
+};
+export type LifecycleListener<E extends IAppGlobalEventEnumV2> = (...payload: LifecycleEvents[E]) => void;
 
 /**
  * The process-wide hub for events in the client's life: start, sign-in, classes, crashes, quit. Listeners are called
@@ -41,7 +41,7 @@ export class APPGlobalEventHub {
     return APPGlobalEventHub.instance;
   }
 
-  emit<E extends IAppGlobalEventEnumV2>(event: E, ...payload: LifecyclePayload<E>): void {
+  emit<E extends IAppGlobalEventEnumV2>(event: E, ...payload: LifecycleEvents[E]): void {
     PcStageLog.info('全局事件广播: ', event);
     appGlobalEvent.emit(event, ...payload);
   }
@@ -49,18 +49,19 @@ export class APPGlobalEventHub {
   /** ":once" after the event's name subscribes for one call. */
   on<E extends IAppGlobalEventEnumV2>(event: E | `${E}:once`, listener: LifecycleListener<E>): void {
     PcStageLog.debug('全局事件监听: ', event);
-    if (event.includes(':once')) appGlobalEvent.once(event.replace(':once', ''), listener as AnyListener);
-    else appGlobalEvent.on(event, listener as AnyListener);
+    const name = event.replace(':once', '') as E;
+    if (name === event) appGlobalEvent.on(name, listener);
+    else appGlobalEvent.once(name, listener);
   }
 
   once<E extends IAppGlobalEventEnumV2>(event: E, listener: LifecycleListener<E>): void {
     PcStageLog.debug('全局事件一次性监听: ', event);
-    appGlobalEvent.once(event, listener as AnyListener);
+    appGlobalEvent.once(event, listener);
   }
 
   off<E extends IAppGlobalEventEnumV2>(event: E, listener: LifecycleListener<E>): void {
     PcStageLog.debug('全局事件移除监听: ', event);
-    appGlobalEvent.off(event, listener as AnyListener);
+    appGlobalEvent.off(event, listener);
   }
 }
 

@@ -138,7 +138,7 @@ class ClassroomController {
 
   /** Lets pages start and stop a small connection of their own, before the class's connection or without one. */
   private realTimeClientSetup(): void {
-    IPCEvent.on('realTimeClient', ({ type, data }: { type: string; data: Record<string, unknown> }) => {
+    IPCEvent.on('realTimeClient', ({ type, data }) => {
       EV2AppInitLog.info(`realTimeClient ${type}`);
       if (type === 'start') realTimeClient.start(data, this.mainManager);
       else if (type === 'stop') realTimeClient.stop();

@@ -1,7 +1,7 @@
 import { bvDialogEvent } from '../../base/events/event-bus';
 import { BvmLog } from '../../base/log/logger';
 import type { Rectangle } from '../../shell/types';
-import { RegisterOtherBrowserViewType } from '../../vocabulary';
+import { RegisterOtherBrowserViewType, type ValueOf } from '../../vocabulary';
 import type { BrowserViewPool } from './browser-view-pool';
 
 /** The operations after which the views that stay on top may have to be raised again. */
@@ -67,7 +67,7 @@ export class BrowserViewExtensionService {
     this.notifyThirdParty(BVM_EVENTS.TOP_LEVEL_CHANGE);
   }
 
-  notifyThirdParty(notice: string): void {
+  notifyThirdParty(notice: ValueOf<typeof BVM_EVENTS>): void {
     BvmLog.debug(`通知第三方_Action_${notice}`);
     bvDialogEvent.emit(notice);
   }
