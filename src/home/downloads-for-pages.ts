@@ -38,7 +38,7 @@ function createManager(): DownloadedLessons {
   // When the system ends the client, APP_WILL_QUIT comes before APP_QUIT, and ends the download process. The lessons
   // are stopped at the same time, so that they don't count as failed.
   globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => created.setAllStop());
-  // For pages that need the whole bandwidth. None of the client's own pages sends this event.
+  // For work that needs the whole bandwidth. Nothing sends this event yet.
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
     if (isNeeded) created.setAllStop();
   });
