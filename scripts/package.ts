@@ -15,6 +15,12 @@ import { licenceOfNode } from './shipped-node';
 import { signingKey } from './sign';
 
 const out = fileURLToPath(new URL('../out/package', import.meta.url));
+const asked = process.argv.slice(2) as System[];
+const unknown = asked.find(system => !systems.includes(system));
+if (unknown !== undefined) {
+  console.error(`There is no package for "${unknown}", only for ${systems.join(' and ')}.`);
+  process.exit(1);
+}
 
 await build();
 const config = JSON.parse(await readFile(join(APP_ROOT, CONFIG), 'utf8'));
@@ -23,7 +29,6 @@ const licences = await Promise.all([
   ...[join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
   licencesOf(['node_modules/koffi']),
 ]);
-const asked = process.argv.slice(2) as System[];
 for (const system of asked.length > 0 ? asked : systems) {
   await packageClient(system, join(out, system), APP_ROOT);
   await writeFile(join(out, system, LICENCES), licences.join('\n\n\n'));
