@@ -115,7 +115,7 @@ export const groupNames = Object.keys(GROUPS);
 
 /** Prints a group's rows; false when one is over its limit. */
 export async function runGroup(group: string): Promise<boolean> {
-  const rows = (await GROUPS[group]?.()) ?? [];
+  const rows = await GROUPS[group]!();
   for (const { name, value, unit, limit } of rows) {
     const number = value.toFixed(value < 10 ? 2 : 0).padStart(7);
     const verdict = value <= limit ? '' : '  TOO SLOW';
