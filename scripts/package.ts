@@ -2,6 +2,8 @@
  * `npm run package`: lays the client as an installed program into `out/package/linux` and `out/package/windows`, each
  * with a Node of its own. Such a folder starts from anywhere, without npm and this checkout. `-- windows` makes only
  * one. `out/package/update-<appVersionCode>.zip` brings the clients that are installed already to this version.
+ *
+ * `-- --without-key` allows clients that run updates without a signature, for a trial.
  */
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -15,16 +17,23 @@ import { licenceOfNode } from './shipped-node';
 import { signingKey } from './sign';
 
 const out = fileURLToPath(new URL('../out/package', import.meta.url));
-const asked = process.argv.slice(2) as System[];
+const args = process.argv.slice(2);
+const mayLackKey = args.includes('--without-key');
+const asked = args.filter(arg => arg !== '--without-key') as System[];
 const unknown = asked.find(system => !systems.includes(system));
 if (unknown !== undefined) {
   console.error(`There is no package for "${unknown}", only for ${systems.join(' and ')}.`);
   process.exit(1);
 }
+const config = JSON.parse(await readFile(CONFIG, 'utf8'));
+const key = await signingKey(config);
+if (!key && !mayLackKey) {
+  console.error(`runtime.json has no key for updates, so these clients would run updates that nobody has signed.
+"Make a key" in OPERATING.md tells how to get one. For a trial, run "npm run package -- --without-key".`);
+  process.exit(1);
+}
 
 await build();
-const config = JSON.parse(await readFile(join(APP_ROOT, CONFIG), 'utf8'));
-const key = await signingKey(config);
 const licences = await Promise.all([
   ...[join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
   licencesOf(['node_modules/koffi']),
@@ -36,4 +45,3 @@ for (const system of asked.length > 0 ? asked : systems) {
 }
 // Clients count how often a file has failed by its name.
 await writeFile(join(out, `update-${config.appVersionCode}.zip`), await updateBundle(APP_ROOT, key));
-if (!key) console.warn('These clients run updates without a signature: see "Make a key" in OPERATING.md.');
