@@ -60,7 +60,8 @@ await rm(out, { recursive: true, force: true });
 const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
 process.once('exit', removeHome);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
-const service = await startStandIn(join(out, 'runtime.json'));
+// Headless, pages obey their content policies. On a display, the client has the setting with which it ships.
+const service = await startStandIn(join(out, 'runtime.json'), { pagePolicies: onDisplay ? 0 : 1 });
 const env = {
   ...ownHome(home, join(out, 'runtime.json')),
   ...(onDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),

@@ -11,12 +11,17 @@ const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
   '.svg': 'image/svg+xml',
 };
+/** What OPERATING.md recommends. In the smoke test, the pages have to obey it. */
+const POLICY = "script-src 'self' blob: https://*.preloadcached";
 
 export async function builtFile(folder: string, path: string): Promise<ServiceAnswer> {
   if (path.includes('..')) return { status: 404 };
   try {
     return {
-      headers: { 'content-type': TYPES[extname(path)] ?? 'application/octet-stream' },
+      headers: {
+        'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
+        'content-security-policy': POLICY,
+      },
       body: await readFile(join(BUILT, folder, path)),
     };
   } catch {
