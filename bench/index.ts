@@ -27,6 +27,24 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       },
     ];
   },
+  async requests() {
+    const { LIMITS, measureRequests } = await import('./requests');
+    const { ours, bare } = await measureRequests();
+    return [
+      {
+        name: `300 small files of a page (bare browser ${bare.files.toFixed(0)})`,
+        value: ours.files,
+        unit: 'ms',
+        limit: LIMITS.files * bare.files,
+      },
+      {
+        name: `a page's call to its service (bare browser ${bare.call.toFixed(1)})`,
+        value: ours.call,
+        unit: 'ms',
+        limit: bare.call + LIMITS.call,
+      },
+    ];
+  },
   async classroom() {
     const { LIMITS, measureEntries } = await import('./classroom');
     const { first, later } = await measureEntries();

@@ -1,0 +1,69 @@
+/** Compares the requests of a page of the service with those of the same page in a bare browser. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startStandIn } from '../scripts/stand-in';
+import { startPlainBrowser } from '../test/support/plain-browser';
+import { openClient } from './client';
+import { inTurns } from './measuring';
+
+/**
+ * The client decides about each request before it leaves, and about the answers of calls. A bare browser whose requests are
+ * paused and let go at once needs 1.5 times as long for the files, and 1.4 ms more for a call.
+ */
+export const LIMITS = { files: 2.5, call: 5 };
+
+const ROUNDS = 9;
+const FILES = 300;
+const CALLS = 60;
+
+/** The file is empty, so that nothing but the request takes time. */
+const PAGE = `{
+  const address = () => '/packages/empty?' + Math.random();
+  const timeOf = async work => {
+    const begin = performance.now();
+    await work();
+    return performance.now() - begin;
+  };
+  const load = () => new Promise(resolve => {
+    const picture = new Image();
+    picture.onload = picture.onerror = resolve;
+    picture.src = address();
+  });
+  globalThis.files = () => timeOf(() => Promise.all(Array.from({ length: ${FILES} }, load)));
+  globalThis.calls = () => timeOf(async () => {
+    for (let count = 0; count < ${CALLS}; count++) await (await fetch(address())).text();
+  });
+}`;
+
+/** Milliseconds for all files at once, and for one call. */
+export async function measureRequests() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-requests-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = openClient(folder);
+  try {
+    const { id } = await client.page('/student/home');
+    await client.until(id, `document.readyState === 'complete'`);
+    await client.run(id, PAGE);
+    await using browser = await startPlainBrowser();
+    const page = await browser.open(`${service.origin}/packages/empty`);
+    await page.run(PAGE);
+    const ours = async (what: string) => (await client.run(id, `${what}()`)) as number;
+    const bare = (what: string) => page.run<number>(`${what}()`);
+    const [files, bareFiles, calls, bareCalls] = await inTurns(
+      ROUNDS,
+      () => ours('files'),
+      () => bare('files'),
+      () => ours('calls'),
+      () => bare('calls'),
+    );
+    return {
+      ours: { files: files!, call: calls! / CALLS },
+      bare: { files: bareFiles!, call: bareCalls! / CALLS },
+    };
+  } finally {
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
