@@ -31,6 +31,11 @@ export class LiveRoomThemes {
     this._themeConfig.clear();
   }
 
+  _destroy(): void {
+    this._stop();
+    ThemeDownloadLog.debug('themeManager destroy');
+  }
+
   /** Stores the folder of a theme package. Packages of other kinds are ignored. */
   _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: ReadyPackage): void {
     if (!THEMESourceType.includes(sourceType)) return;

@@ -4,6 +4,7 @@ import { isCocos, isCode, isInRange, numberOf, type SourceType } from '../base/c
 import { renderProtocol, STATIC_COMMON_RESOURCE_PATH } from '../config';
 import {
   ContainerName,
+  PCIgnoreSourceType,
   permanentContainerSourceType,
   type SourceTypeName,
   sourceNameNoMap,
@@ -23,9 +24,13 @@ export const checkSourceTypeErrorCanIgnore = (type: SourceType) =>
 
 type Types = readonly SourceType[];
 
+export const findNowContainers = (types: Types) => types.filter(type => isCode(type) || isCocos(type));
 export const findNowCocosContainers = (types: Types) => types.filter(isCocos);
 export const findNowContainersWithoutCocos = (types: Types) =>
   types.filter(type => isCode(type) && !isCocos(type));
+/** Leaves out the types that this client never downloads. */
+export const sourceType = (types: Types) =>
+  types.filter(type => !PCIgnoreSourceType.includes(numberOf(type)));
 
 /** The type's own name, or that of its range. */
 export function querySourceRangeNameByType(type: SourceType): string {

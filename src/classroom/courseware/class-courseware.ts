@@ -199,6 +199,11 @@ export class ClassCourseware {
     this.startPredownloadRoom = false;
   }
 
+  /** Sends the further events of a live class's main run to another receiver. */
+  reBindLectureDownloadCallBack(cb: PackageRunReceiver): void {
+    this._cb = cb;
+  }
+
   zozodAdOptimizeConfig(): OptimizeConfig {
     return grayControl.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE) as OptimizeConfig;
   }
