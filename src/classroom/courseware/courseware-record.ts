@@ -1,5 +1,6 @@
 /** The courseware part of a class's data, as the service sends it, made into the record that downloads and pages take. */
-import { type ListedPackage, sourceNameNoMap } from '../../vocabulary';
+import type { ListedPackage } from '../../vocabulary';
+import * as IPreloading from './preloading-codes';
 
 /** Members that pages get exactly as the service has sent them. */
 interface PassedOn {
@@ -64,9 +65,6 @@ export interface CoursewareResourceSet {
 }
 
 const ON = 1;
-/** The `appType` of a program that runs on the game engine. */
-const APP_FOR_ENGINE = 2;
-const { CODE: PROGRAM, H5SOURCE: LECTURE, UI_CONFIG, LBP_SIGNAL } = sourceNameNoMap;
 
 /** The record's size, to be spread into a new record. Adds no member if the old record has none. */
 const sizeOf = <Key extends string>(record: Partial<Record<Key, number>>, key: Key) =>
@@ -108,7 +106,7 @@ export class courseWareData {
   private resourceOf(course: PreloadingCourse): CoursewareResource {
     const { sourceList, groupV2PKGray, liveRoomIdList } = course;
     const packages =
-      groupV2PKGray === ON
+      groupV2PKGray === IPreloading.CocosListEffective.Open
         ? { cocosResource: formatCoCosResource(course) }
         : { lbkCourseware: sourceList, uiConfig: formatUiConfig(sourceList) };
     return {
@@ -123,16 +121,16 @@ export class courseWareData {
 }
 
 const formatCourseWare = (course: PreloadingCourse) => ({
-  online: course.coursewareDisasterFlag === ON,
+  online: course.coursewareDisasterFlag === IPreloading.coursewareDisasterFlag.on,
   onlineUrl: course.coursewareUrl,
   app: formatCourseWareApp(course),
   data: formatCourseWareData(course),
 });
 
 function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResourcePath }: PreloadingCourse) {
-  const program = firstOf(sourceList, PROGRAM);
+  const program = firstOf(sourceList, IPreloading.sourceType.program);
   if (!program) return {};
-  const isForEngine = program.appType === APP_FOR_ENGINE;
+  const isForEngine = program.appType === IPreloading.appType.neirong;
   return {
     onlineUrl: isForEngine ? onlineHdResourcePath : coursewareOnlineUrl,
     ...addressOf(program),
@@ -143,7 +141,7 @@ function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResource
 }
 
 function formatCourseWareData({ sourceList, coursewareUrl, ...course }: PreloadingCourse) {
-  const lecture = firstOf(sourceList, LECTURE);
+  const lecture = firstOf(sourceList, IPreloading.sourceType.lecture);
   if (!lecture) return undefined;
   const record = { onlineUrl: coursewareUrl, percentage: 50, ...addressOf(lecture) };
   if (!course.lectureSwitch) return record;
@@ -170,13 +168,13 @@ const formatCoCosResource = ({ cocosSourceList }: PreloadingCourse) => ({
 });
 
 function formatUiConfig(sourceList: readonly ListedPackage[]): CoursewareResource['uiConfig'] {
-  const item = firstOf(sourceList, UI_CONFIG);
+  const item = firstOf(sourceList, IPreloading.sourceType.UiConfig);
   if (!item?.url) return { data: { percentage: 0, url: '', md5: '', cdnUrlList: [] } };
   return { data: { percentage: 20, ...addressOf(item) } };
 }
 
 function getSignalUrl(sourceList: readonly ListedPackage[]): { url: string; md5: string } {
-  const { url = '', digest = '' } = firstOf(sourceList, LBP_SIGNAL) ?? {};
+  const { url = '', digest = '' } = firstOf(sourceList, IPreloading.sourceType.lbpSignal) ?? {};
   return { url, md5: digest };
 }
 
