@@ -187,7 +187,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   }
 
   private async request(url: string): Promise<TransferEnd | undefined> {
-    const { targetPath, fileName, url: urls } = this.item;
+    const { targetPath, fileName, fullPath, url: urls } = this.item;
     const { timeout, ignoreMD5Check } = this.settings;
     const isLast = this.requests === urls.length * REQUESTS_PER_URL;
     this.download = new Downloader(url, targetPath, {
@@ -199,6 +199,9 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       digest: ignoreMD5Check ? undefined : this.digest,
     });
     this.download.on('progress', stats => this.isStopped || this.onProgress(stats));
+    this.download.on('silent', ms =>
+      CoursewareLog.error(`[BatchTask] 超时检测： ${fullPath} 超过${ms}ms未能有进展， isRequesting:true`),
+    );
     try {
       const end = await this.download.start();
       if (end) CoursewareLog.debug('[DownloadTask] end: ', end.filePath);

@@ -119,7 +119,10 @@ test.skipIf(process.platform === 'win32')(
 test('a download that stalls again and again is resumed as long as more data arrives', async () => {
   fails({ silentAfter: 300_000 });
   const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
+  const silent = vi.fn();
+  job.on('silent', silent);
   expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
+  expect(silent).toHaveBeenCalled();
 });
 
 test.each<[string, FileFaults, object]>([

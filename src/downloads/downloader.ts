@@ -63,6 +63,8 @@ export interface DownloadFailure {
 interface DownloadEvents {
   start: [TransferStats];
   progress: [TransferStats];
+  /** No byte has come for so many milliseconds, and a new request asks for the rest. */
+  silent: [number];
   end: [TransferEnd];
   /** Comes before the error that it causes. */
   timeout: [];
@@ -192,7 +194,9 @@ export class Downloader extends Events<DownloadEvents> {
     if (kind !== 'timeout' || reconnectAfter === undefined) return false;
     // For the rest of the time the computer was asleep.
     this.silence += Math.min(quiet, reconnectAfter + this.silence);
-    return this.silence < timeout;
+    if (this.silence >= timeout) return false;
+    this.emit('silent', Math.round(quiet));
+    return true;
   }
 
   private request(url: string): TransferRequest {
