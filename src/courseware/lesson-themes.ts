@@ -9,6 +9,10 @@ import { pathBelow } from '../network/local-files';
 import { LocalDataKey, type ReadyPackage, THEME_CACHE_CLEAR_MAX, THEMESourceType } from '../vocabulary';
 
 type LessonId = number | string;
+/** What is needed of a `ReadyPackage`. */
+interface UnpackedTheme extends Pick<ReadyPackage, 'targetUnzipPath'> {
+  extData: Pick<ReadyPackage['extData'], 'sourceType'>;
+}
 /** Folders by lesson and source type, as the store keeps them from one run to the next. */
 type StoredThemes = Record<string, Record<string, string> | undefined>;
 
@@ -37,7 +41,7 @@ export class LiveRoomThemes {
   }
 
   /** Stores the folder of a theme package. Packages of other kinds are ignored. */
-  _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: ReadyPackage): void {
+  _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: UnpackedTheme): void {
     if (!THEMESourceType.includes(sourceType)) return;
     const stored = storedThemes();
     const lesson = { ...stored[id], [sourceType]: targetUnzipPath };

@@ -20,6 +20,12 @@ export const placesInUse = new Set<string>();
 
 export const digestOf = ({ digest, md5 }: ListedPackage): string => digest || md5 || '';
 
+/** Where the zip can be downloaded. */
+export const addressesOf = ({ url, cdnUrlList }: ListedPackage): string[] =>
+  cdnUrlList?.length
+    ? cdnUrlList.map(entry => (typeof entry === 'string' ? entry : entry.url))
+    : [url as string];
+
 /** Kilobytes of all zips. One without a size adds nothing; some services write sizes as text. */
 export const kilobytesOf = (items: readonly Pick<PlacedPackage, 'resourceSize'>[]): number =>
   items.reduce((sum, { resourceSize }) => sum + (Number(resourceSize) || 0), 0);
@@ -33,9 +39,7 @@ export function placed(item: ListedPackage, { lessonId, isShared, ...place }: Pa
   placesInUse.add(fullPath).add(join(APP_USER_LOCAL_LECTURE_PATH, lessonId));
   return {
     ...place,
-    url: item.cdnUrlList?.length
-      ? item.cdnUrlList.map(entry => (typeof entry === 'string' ? entry : entry.url))
-      : [item.url as string],
+    url: addressesOf(item),
     targetPath,
     fileName,
     extData: {

@@ -96,10 +96,11 @@ export class SourceManager {
     return megabytes < (await this.getCacheDiskSpace());
   }
 
+  /** Without a layout, the lesson keeps the one that it has. */
   formatSourceData(
     items: readonly ListedPackage[] | undefined,
     lessonId: LessonId,
-    layout: LessonLayout = {},
+    layout = this.layoutOf(lessonId),
   ): PlacedPackage[] {
     if (!items?.length) return [];
     this.layouts.set(String(lessonId), layout);
