@@ -1,4 +1,4 @@
-/** A page's reactive state, which other code changes by actions only. */
+/** A page's reactive state, which other code changes by actions and mutations only. */
 import { reactive } from 'vue';
 
 type Payload = unknown;
@@ -6,18 +6,25 @@ export interface StoreModule<State extends object = object> {
   state: State;
   /** What each action does to the state. It may also notify other pages. */
   actions: Readonly<Record<string, (state: State, payload: never) => void>>;
+  /** What `commit` does, for names where it differs from the action. */
+  mutations?: Readonly<Record<string, (state: State, payload: never) => void>>;
 }
 
-/** A module of any state. The store calls each action with the state of its own module, so `never` is safe here. */
+type Changes = Readonly<Record<string, (state: never, payload: never) => void>>;
+/** A module of any state. The store calls each change with the state of its own module, so `never` is safe here. */
 interface AnyModule {
   state: object;
-  actions: Readonly<Record<string, (state: never, payload: never) => void>>;
+  actions: Changes;
+  mutations?: Changes;
 }
 
 export class PageStore<State extends object> {
   readonly state: State;
+  /** The state of all modules. Names of a module's state begin with the module's own: "ui/IS_FULL_SCREEN". */
+  readonly getters: Readonly<Record<string, unknown>> = {};
   private readonly modules = new Map<string, object>();
   private readonly actions = new Map<string, (payload: Payload) => void>();
+  private readonly mutations = new Map<string, (payload: Payload) => void>();
   private readonly registered = new Set<string>();
 
   constructor(root: StoreModule<State>, modules: Readonly<Record<string, AnyModule>> = {}) {
@@ -32,6 +39,13 @@ export class PageStore<State extends object> {
     else console.error('[store]: unknown action', action);
   }
 
+  /** Changes the state and nothing else: no other page is notified. */
+  commit(mutation: string, payload?: Payload): void {
+    const run = this.mutations.get(mutation);
+    if (run) run(payload);
+    else console.error('[store]: unknown mutation', mutation);
+  }
+
   module<ModuleState extends object>(name: string): ModuleState {
     return this.modules.get(`${name}/`) as ModuleState;
   }
@@ -44,12 +58,19 @@ export class PageStore<State extends object> {
     this.install(`${typeof path === 'string' ? path : path.join('/')}/`, module);
   }
 
-  private install(prefix: string, { state, actions }: AnyModule): object {
+  private install(prefix: string, { state, actions, mutations }: AnyModule): object {
     const kept = reactive(state);
     this.modules.set(prefix, kept);
-    for (const [name, change] of Object.entries(actions)) {
-      this.actions.set(prefix + name, payload => change(kept as never, payload as never));
+    for (const key of Object.keys(state)) {
+      const get = () => Reflect.get(kept, key);
+      Object.defineProperty(this.getters, prefix + key, { get, enumerable: true, configurable: true });
     }
+    const install = (changes: Changes, into: typeof this.actions) => {
+      for (const [name, change] of Object.entries(changes))
+        into.set(prefix + name, payload => change(kept as never, payload as never));
+    };
+    install(actions, this.actions);
+    install({ ...actions, ...mutations }, this.mutations);
     return kept;
   }
 }

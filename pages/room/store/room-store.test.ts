@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { nextTick, watch } from 'vue';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { createRoomStore } = await import('./room-store');
+const { createRoomStore, uiModule } = await import('./room-store');
 const { readCommonData } = await import('../data/common-data');
 const { subscribeStoreSync } = await import('./store-sync');
 const { BeforeDestroyQueue } = await import('../kernel/before-destroy');
@@ -35,6 +35,24 @@ test('storing the same value again notifies watchers, and numbers given as text 
   expect(told).toHaveBeenCalledTimes(2);
   expect(RoomStore.state.microLevel).toBe(7);
   expect(RoomStore.module('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
+});
+
+test('a mutation changes the state as its payload says, and tells no other page', async () => {
+  const tellOthers = vi.fn();
+  const store = createRoomStore(readCommonData({}), asHost(bus()));
+  store.registerModule('ui', uiModule(tellOthers));
+  store.commit('setMicroLevel', '7');
+  store.commit('hotChat/SET_DISPLAY_CHAT_TIME', 3000);
+  store.commit('ui/SET_IS_FULL_SCREEN', true);
+  expect(store.getters).toMatchObject({
+    microLevel: 7,
+    'hotChat/DISPLAY_CHAT_TIME': 3000,
+    'ui/IS_FULL_SCREEN': true,
+  });
+  expect(tellOthers).not.toHaveBeenCalled();
+  await store.dispatch('ui/SET_IS_FULL_SCREEN', false);
+  expect(tellOthers).toHaveBeenCalledWith(false);
+  expect(store.getters['ui/IS_FULL_SCREEN']).toBe(false);
 });
 
 test.each(['listenToVuexChange', 'listenToStoreChange'])(

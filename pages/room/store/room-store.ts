@@ -75,6 +75,7 @@ export function hotChatModule(
         state.DISPLAY_CHAT_TIME = seconds * 1000;
       },
     },
+    mutations: { SET_DISPLAY_CHAT_TIME: replace('DISPLAY_CHAT_TIME') },
   };
 }
 
@@ -89,6 +90,11 @@ export function uiModule(tellOthers?: (isFullScreen: boolean) => void): StoreMod
       SET_IS_FULL_SCREEN(state, is: boolean) {
         state.IS_FULL_SCREEN = is;
         tellOthers?.(is);
+      },
+    },
+    mutations: {
+      SET_IS_FULL_SCREEN(state, is: boolean) {
+        state.IS_FULL_SCREEN = is;
       },
     },
   };

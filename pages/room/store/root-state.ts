@@ -118,7 +118,7 @@ const put =
     state[key] = value;
   };
 
-const ownActions: Readonly<Record<string, Change>> = {
+const ownActions = {
   setCredit: put('credit'),
   setRtt: put('rtt'),
   setPowerMode: put('isPowerMode'),
@@ -149,7 +149,7 @@ const ownActions: Readonly<Record<string, Change>> = {
     state.energyData = energy;
     state.energyDataToggle = !state.energyDataToggle;
   },
-};
+} satisfies Readonly<Record<string, Change>>;
 
 export function rootModule(facts: StartingFacts): StoreModule<RoomState> {
   const rows = Object.entries(REPLACED) as [keyof Replaced, readonly [string, unknown]][];
@@ -158,5 +158,6 @@ export function rootModule(facts: StartingFacts): StoreModule<RoomState> {
   return {
     state: { ...(replaced as Replaced), ...ownState(facts) },
     actions: { ...Object.fromEntries(replacing), ...ownActions },
+    mutations: { setMicroLevel: ownActions.setMciroLevel },
   };
 }
