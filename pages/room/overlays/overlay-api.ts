@@ -1,5 +1,6 @@
 /** Opens overlays for the classroom page. Each method adds the class data that its overlay needs. */
 import type { PageDialogOptions } from '../../../src/bridge/page/room/native-ui';
+import { tableOf } from '../../../src/vocabulary/table';
 import type { RoomCommonData } from '../data/common-data';
 import { EventBus } from '../kernel/event-bus';
 import type { RoomHost } from '../kernel/host';
@@ -14,7 +15,7 @@ import {
   AiTipsKind,
   COMMON_UI_KEY_CODE_RESET,
   CommonUIEvent,
-  type CommonUIType,
+  CommonUIType,
   transientSingleTypes,
 } from '../vocabulary/overlays';
 import { RoomViewEvent, StyleConfKey } from '../vocabulary/view-events';
@@ -37,6 +38,12 @@ export interface OverlayDialogOptions extends PageDialogOptions {
 }
 /** Rules for an overlay's events. `view` returns null until the overlay's view has been created. */
 type Rules = (view: () => CommonUIBV | null) => EventRules;
+interface Opening {
+  name?: string;
+  rules?: Rules;
+  /** The default is the kind's own area. */
+  bounding?: Bounding;
+}
 
 const HUB = '[common-ui-hub] ';
 const DIGITAL_HUMAN_BAR = 2;
@@ -138,7 +145,7 @@ export class CommonUIApi {
       }
     }
     const name = options.name || newName('dialog', DIALOG_NUMBERS);
-    return this.open('Dialog', { ...options }, await this.defaultSize(), {
+    return this.open('Dialog', options, {
       name,
       rules: view => {
         const answered = (button: keyof PageDialogOptions, event: string) => async () => {
@@ -163,7 +170,7 @@ export class CommonUIApi {
 
   async screenShotAnimation(base64: string): Promise<void> {
     const params = { base64, screenBounding: this.areas.courseware() };
-    await this.open('ScreenshotAnimation', params, await this.defaultSize());
+    await this.open('ScreenshotAnimation', params);
   }
 
   async resultFeedback(params: Params): Promise<void> {
@@ -184,7 +191,7 @@ export class CommonUIApi {
       'resultFeedback-resultFeedbackFinish',
       'resultFeedback-onCloseClick',
     );
-    await this.open('ResultFeedback', params, await this.defaultSize(), { rules });
+    await this.open('ResultFeedback', params, { rules });
   }
 
   async enhancedFeedback(params?: Params): Promise<void> {
@@ -203,7 +210,7 @@ export class CommonUIApi {
       isAIAccompany: this.getAIAccompanyStatus(),
     });
     const rules = this.finishing(params, 'enhancedFeedback finish', 'enhancedFeedback-onCloseClick');
-    await this.open('EnhancedFeedback', params, await this.defaultSize(), { rules });
+    await this.open('EnhancedFeedback', params, { rules });
   }
 
   /** Opens the help centre only if it isn't open, however often the student presses. */
@@ -221,13 +228,13 @@ export class CommonUIApi {
       this.room.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
     console.log('[styleConf] 是数字人进度条么? ', hideForceClose ? '是' : '否');
     const params = { skin: this.themes.getSkinDialog(), hideForceClose };
-    return this.open('HelpCenter', params, await this.defaultSize());
+    return this.open('HelpCenter', params);
   }
 
   async energyShow(params: Params): Promise<void> {
     log(`${HUB}[energyShow]: `, params);
     params.groupId = this.getGroupId();
-    await this.open('EnergyShow', params, energyBounding(await this.defaultSize()));
+    await this.open('EnergyShow', params);
   }
 
   async aiTipsShow(params: Params): Promise<void> {
@@ -240,11 +247,8 @@ export class CommonUIApi {
       isLowDevice: this.getLowDevice(),
     });
     log(`${HUB}[aiTipsShow]: `, params.fun);
-    await this.open(
-      'AiTips',
-      params,
-      besideOf(await this.energyBoard(), aiTipsBounding(this.areas.courseware())),
-    );
+    const bounding = besideOf(await this.energyBoard(), this.aiTipsBounding());
+    await this.open('AiTips', params, { bounding });
   }
 
   /** The area of the energy board. It covers tips: older overlays lie above newer ones. */
@@ -256,7 +260,7 @@ export class CommonUIApi {
   async cameraUpload(params: Params, callback?: (photo: unknown) => void): Promise<void> {
     log(`${HUB}[cameraUpload]: `, JSON.stringify(params));
     const copy = { ...params, skin: this.themes.getSkinCameraUpload() };
-    await this.open('CameraUpload', copy, await this.defaultSize(), {
+    await this.open('CameraUpload', copy, {
       rules: view => ({
         onConfirmClick: guarded(async (photo: unknown) => {
           log(`${HUB}拍照以后回调 ReturnData cameraUpload`, photo, 'cameraUploadBox-onConfirmClick');
@@ -274,7 +278,7 @@ export class CommonUIApi {
   async singlePraise(params: Params): Promise<void> {
     if (this.getEnhancedFeedbackStatus()) return this.enhancedPraise(params);
     log(`${HUB}[SinglePraise]: `, params);
-    await this.open('SinglePraise', params, await this.defaultSize());
+    await this.open('SinglePraise', params);
   }
 
   async enhancedPraise(params: Params): Promise<void> {
@@ -285,21 +289,35 @@ export class CommonUIApi {
       hasThemePath: this.themes.getThemePath(sourceType.skinInClass),
       skin: this.themes.getSkinEnhancedPraise(),
     };
-    await this.open('EnhancedPraise', copy, await this.defaultSize());
+    await this.open('EnhancedPraise', copy);
   }
 
   async knockblackboard(params: Params): Promise<void> {
     log(`${HUB}[Knockblackboard]: `, params);
-    await this.open('Knockblackboard', params, await this.defaultSize());
+    await this.open('Knockblackboard', params);
   }
 
   async bigSkill(params: Params): Promise<void> {
     log(`${HUB}[BigSkill]: `, params);
-    await this.open('BigSkill', params, await this.defaultSize());
+    await this.open('BigSkill', params);
   }
 
   defaultSize(): Promise<Bounding> {
     return this.areas.wholeWindow();
+  }
+
+  aiTipsBounding(): Bounding {
+    return aiTipsBounding(this.areas.courseware());
+  }
+
+  /** Where the overlays of each kind lie. */
+  async UIDefaultBounding(): Promise<Record<CommonUIType, Bounding>> {
+    const whole = await this.defaultSize();
+    return {
+      ...tableOf(Object.values(CommonUIType), () => whole),
+      EnergyShow: energyBounding(whole),
+      AiTips: this.aiTipsBounding(),
+    };
   }
 
   /** The facts of the class that requests of classroom pages carry. */
@@ -332,11 +350,11 @@ export class CommonUIApi {
   private async open(
     type: CommonUIType,
     params: Params,
-    bounding: Bounding,
-    { name = newName(prefixOf(type), NAME_NUMBERS), rules }: { name?: string; rules?: Rules } = {},
+    { name = newName(prefixOf(type), NAME_NUMBERS), rules, bounding }: Opening = {},
   ): Promise<CommonUIBV | null> {
     let view: CommonUIBV | null = null;
     const eventRules = rules?.(() => view);
+    bounding ??= (await this.UIDefaultBounding())[type];
     view = await this.commonUIHub.instance({ name, params, bounding, eventRules }, type);
     return view;
   }

@@ -140,6 +140,16 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   expect(calls).toEqual([`create ${name}`, `show ${name}`, `inject ${name} anew`]);
 });
 
+test('where the view of an energy board ends with it, the next board takes its place', async () => {
+  const { host, views } = fakeHost();
+  const hub = new CommonUIHub(host, room, { EnergyShow: { prop: 'TransientSingle' } });
+  for (const name of ['energyShow_1', 'energyShow_2']) {
+    await hub.energyShow(request(name));
+    await settled();
+  }
+  expect([...views.keys()]).toEqual(['energyShow_2']);
+});
+
 test('the page that has opened the first energy board hears of the end of all later ones, too', async () => {
   const { host, tell } = fakeHost();
   const hub = new CommonUIHub(host, room);

@@ -52,6 +52,21 @@ export class CommonUIHub {
   private cacheCommonUIConfig: Promise<OverlayVersions> | null = null;
   private cacheCommonUIPath: Promise<ShippedPage> | null = null;
 
+  // One for each kind, for room pages that open overlays without `CommonUIApi`.
+  dialog = this.opener('Dialog');
+  toast = this.opener('Toast');
+  energyShow = this.opener('EnergyShow');
+  aiTipsShow = this.opener('AiTips');
+  helpCenter = this.opener('HelpCenter');
+  resultFeedback = this.opener('ResultFeedback');
+  enhancedFeedback = this.opener('EnhancedFeedback');
+  screenshotAnimation = this.opener('ScreenshotAnimation');
+  cameraUpload = this.opener('CameraUpload');
+  singlePraise = this.opener('SinglePraise');
+  enhancedPraise = this.opener('EnhancedPraise');
+  bigSkill = this.opener('BigSkill');
+  knockblackboard = this.opener('Knockblackboard');
+
   constructor(
     private readonly host: RoomHost,
     private readonly room: Pick<RoomCommonData, 'getEnterRoomConfig' | ClassIds>,
@@ -76,6 +91,10 @@ export class CommonUIHub {
     return this.inNewView(options, type);
   }
 
+  private opener(type: CommonUIType) {
+    return (options: CommonUIOptions) => this.instance(options, type);
+  }
+
   /** Makes the shared view before it is needed, where there is one. */
   async preload(options: CommonUIOptions): Promise<CommonUIBV | null | undefined> {
     return this.multipleTypes.includes('Preload') ? this.instance(options, 'Preload') : undefined;
@@ -84,6 +103,14 @@ export class CommonUIHub {
   /** Destroys the views that end with their overlay; the ones that stay are left alone. */
   destroyAllUI(): void {
     for (const view of this.singleTransientInstance) void view.destroy();
+  }
+
+  /** Closes an energy board that has a view of its own, so that only one is open at a time. */
+  handlerEnergyShow(): void {
+    const board = this.singleTransientInstance.find(({ type }) => type === 'EnergyShow');
+    if (!board) return;
+    log(`[common-ui-hub] handlerEnergyShow id = ${board.id}、name = ${board.name}`);
+    void board.destroy();
   }
 
   keyCodeReset(_kind?: string): void {
@@ -189,6 +216,7 @@ export class CommonUIHub {
 
   private async inNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
     this.singleTransientInstance = this.singleTransientInstance.filter(({ isDestoryed }) => !isDestoryed);
+    if (type === 'EnergyShow') this.handlerEnergyShow();
     const view = new CommonUIBV(type, this.host, this.room);
     this.singleTransientInstance.push(view);
     const created = view.create(options);
