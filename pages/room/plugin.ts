@@ -2,7 +2,6 @@
 import type { App } from 'vue';
 import { createViewSizes } from '../../src/bridge/page/room/view-sizes';
 import { BeforeDestroyQueue } from './kernel/before-destroy';
-import { Dacet } from './kernel/dacet';
 import { handleHistory } from './kernel/history';
 import { findHost } from './kernel/host';
 import { RoomLogger } from './kernel/logger';
@@ -13,7 +12,6 @@ import { SkinThemeStore } from './themes/skins';
 import { ZozodAdvokeMethod } from './vocabulary/host-methods';
 
 export interface RoomLayer extends Room {
-  dacet: Dacet;
   themes: SkinThemeStore;
   overlays: CommonUIApi;
   beforeDestroy: BeforeDestroyQueue;
@@ -26,16 +24,13 @@ export function startRoomLayer(host = findHost()): RoomLayer {
   for (const [name, method] of Object.entries(createViewSizes(bvManager)))
     if (!(name in bvManager)) Reflect.set(bvManager, name, method);
   const room = createRoom(host);
-  const dacet = new Dacet(host);
-  Object.assign(globalThis, { _dacet: dacet });
   const themes = new SkinThemeStore(host, room.data);
   return {
     ...room,
-    dacet,
     themes,
     overlays: new CommonUIApi(room, themes),
     beforeDestroy: new BeforeDestroyQueue(host.invokeEmitOn, () =>
-      dacet.invokeMethod(ZozodAdvokeMethod.ExitClassRoom),
+      room.dacet.invokeMethod(ZozodAdvokeMethod.ExitClassRoom),
     ),
   };
 }

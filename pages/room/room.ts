@@ -3,6 +3,7 @@
  * while these files are imported: a page calls `createRoom`, and the classroom's own page `startRoomLayer`.
  */
 import { readCommonData } from './data/common-data';
+import { Dacet } from './kernel/dacet';
 import type { RoomHost } from './kernel/host';
 import { installPageLogging, StuLoggerModule } from './kernel/logger';
 import { createRoomStore } from './store/room-store';
@@ -10,6 +11,7 @@ import { createRoomStore } from './store/room-store';
 export interface Room {
   host: RoomHost;
   data: ReturnType<typeof readCommonData>;
+  dacet: Dacet;
   store: ReturnType<typeof createRoomStore>;
 }
 
@@ -21,6 +23,8 @@ export function createRoom(host: RoomHost): Room {
     level: import.meta.env?.DEV ? 0 : 2,
     timeShow: false,
   });
+  const dacet = new Dacet(host);
+  Object.assign(globalThis, { _dacet: dacet });
   const data = readCommonData(host);
-  return { host, data, store: createRoomStore(data, host.invokeEmitOn) };
+  return { host, dacet, data, store: createRoomStore(data, host.invokeEmitOn) };
 }
