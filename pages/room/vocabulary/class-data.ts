@@ -149,6 +149,15 @@ export const sourceType = {
 } as const;
 export type SourceType = ValueOf<typeof sourceType>;
 
+/** Values in what the service says about a class's courseware. */
+export const upgrade = { unupdata: 0, updata: 1 } as const;
+export const appType = { ravik: 0, neirong: 2 } as const;
+export const coursewareDisasterFlag = { close: 0, on: 1 } as const;
+export const coursewareDisasterUserSwitch = { dotshow: 0, show: 1 } as const;
+export const DestStatus = { class: 0, group: 1, signin: 2 } as const;
+export const PackageType = { main: 1, follow: 2 } as const;
+export const CocosListEffective = { Close: 0, Open: 1 } as const;
+
 export const AnswerConst = {
   MAX_ANSWER_CACHE: 3,
   ANSWER_STATUS: {
