@@ -53,11 +53,15 @@ test('a page without class data has default data, and no getter throws', () => {
   expect(own.getStyleConfAll()).toEqual({});
 });
 
-test('no token stands in the log', () => {
+test('new class data stands in the log, but no token', () => {
   const own = ownClassData(DEFAULT_CLASS_DATA);
   own.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
   dataOver(own).data.getToken();
-  expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret-token');
+  const lines = vi.mocked(console.log).mock.calls.map(line => line.join(''));
+  expect(lines).toContain(
+    '[CommonData]: base数据streamConf被设置为{"appId":"a","token":"***","streamRoomId":"r"}',
+  );
+  expect(lines.join()).not.toContain('secret-token');
   expect(own.getToken()).toBe('secret-token');
 });
 

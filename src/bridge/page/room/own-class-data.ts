@@ -1,9 +1,18 @@
+import { COMMONDATA_CACHE_PREFIX } from '../../../base/class-data/common-store';
 import { LocalCommonData } from '../../../base/class-data/local-common-data';
 import { StoreDocument } from '../../../base/store/store-document';
 
 /** Class data for a page that gets none from the client. It has the same members, but is neither shared nor stored. */
 export function ownClassData(start: Readonly<Record<string, unknown>>): LocalCommonData {
-  const data = new LocalCommonData(new StoreDocument());
+  const store = new StoreDocument();
+  const data = new LocalCommonData(store);
   for (const [name, value] of Object.entries(start)) data.setGeneralData(name, value);
+  store.onChange(({ key }) => {
+    const name = key.replace(COMMONDATA_CACHE_PREFIX, '');
+    const value = JSON.stringify(masked(name, data.getGeneralData(name)), masked);
+    console.log(`[CommonData]: base数据${name}被设置为`, value);
+  });
   return data;
 }
+
+const masked = (name: string, value: unknown) => (name === 'token' ? '***' : value);
