@@ -59,7 +59,9 @@ export function learnStudent(): void {
   });
 }
 
-export function trackAppView({ name, params }: Tracked): void {
+export function trackEvent({ name, params }: Tracked): void {
   console.log('[track] 埋点 name', name);
   if (VITE_ANALYTICS_URL) stats.track(name, params);
 }
+/** For events that say that an overlay was seen. The service tells them by their names. */
+export const trackAppView = trackEvent;
