@@ -30,6 +30,13 @@ test('the tip ends with the title that the student has just got, or else with th
   });
 });
 
+test('a broken record of the streak costs the badge, not the feedback, and leaves a line', () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const bizExtData = { aiRemind: { multiCorrect: null } } as never;
+  expect(streakOf({ type: 0, isAIAccompany: true, bizExtData })).toBe(0);
+  expect(error).toHaveBeenCalledOnce();
+});
+
 test('only right answers with the AI companion get a streak badge, which contains the number twice', async () => {
   const right = { type: 0, isAIAccompany: true, bizExtData: { aiRemind: { multiCorrect: { num: 7 } } } };
   expect([

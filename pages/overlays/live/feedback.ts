@@ -96,8 +96,14 @@ export const creditOf = ({ creditClerk }: AnswerData): number =>
 
 /** How many answers in a row were right, where the learning companion counts them. */
 export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): number | string {
-  const isCounted = isAIAccompany && type === AnswerType.AnswerRight;
-  return (isCounted && bizExtData?.aiRemind?.multiCorrect?.num) || 0;
+  if (!isAIAccompany || type !== AnswerType.AnswerRight) return 0;
+  try {
+    const { multiCorrect: { num } = {} } = bizExtData?.aiRemind || {};
+    return num || 0;
+  } catch (error) {
+    console.error('[common-ui] [EnhancedFeedback] 设置连对失败', error);
+    return 0;
+  }
 }
 
 /** The record's own fields override those in its `bizExtData`. */
