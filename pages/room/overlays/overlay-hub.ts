@@ -86,6 +86,11 @@ export class CommonUIHub {
     options.prop = this.getCommonUIProp(type) || 'TransientSingle';
     RoomLogger.debug('pages', '[common-ui-hub] options:', type, options.name, options.url);
     options.params.componentName = options.name;
+    return this.handlerInstance(options, type);
+  }
+
+  /** Needs options that `instance` has completed. */
+  async handlerInstance(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
     if (options.prop === 'ResidentMultiple') return this.inSharedView(options, type);
     if (options.prop === 'ResidentSingle') return this.inLastingView(options, type);
     return this.inNewView(options, type);
@@ -103,6 +108,17 @@ export class CommonUIHub {
   /** Destroys the views that end with their overlay; the ones that stay are left alone. */
   destroyAllUI(): void {
     for (const view of this.singleTransientInstance) void view.destroy();
+  }
+
+  /** Forgets views that have been destroyed. */
+  checkUISingleTransientInstance(): void {
+    this.singleTransientInstance = this.singleTransientInstance.filter(({ isDestoryed }) => !isDestoryed);
+  }
+
+  /** Forgets overlays that have closed in the shared view. */
+  checkUIMultipleResidentComponent(): void {
+    const components = this.multipleResidentInstance?.component;
+    for (const [name, { isDestoryed }] of components ?? []) if (isDestoryed) components!.delete(name);
   }
 
   /** Closes an energy board that has a view of its own, so that only one is open at a time. */
@@ -192,7 +208,7 @@ export class CommonUIHub {
     }
     const shared = view ?? this.createInstance(options, type);
     this.multipleResidentInstance = shared;
-    for (const [name, { isDestoryed }] of shared.component) if (isDestoryed) shared.component.delete(name);
+    this.checkUIMultipleResidentComponent();
     shared.component.set(options.name, { eventRules: options.eventRules ?? {}, isDestoryed: false });
     if (view) showAgain(view, options, type);
     return shared;
@@ -215,7 +231,7 @@ export class CommonUIHub {
   }
 
   private async inNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
-    this.singleTransientInstance = this.singleTransientInstance.filter(({ isDestoryed }) => !isDestoryed);
+    this.checkUISingleTransientInstance();
     if (type === 'EnergyShow') this.handlerEnergyShow();
     const view = new CommonUIBV(type, this.host, this.room);
     this.singleTransientInstance.push(view);
@@ -225,7 +241,7 @@ export class CommonUIHub {
     return view;
   }
 
-  private createInstance(options: CommonUIOptions, type: CommonUIType): CommonUIBV {
+  createInstance(options: CommonUIOptions, type: CommonUIType): CommonUIBV {
     const view = new CommonUIBV(type, this.host, this.room);
     void view.create(options);
     return view;
