@@ -5,6 +5,16 @@
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 import { ViewId as HostViewId } from '../../../src/vocabulary/views';
 
+export {
+  appType,
+  CocosListEffective,
+  coursewareDisasterFlag,
+  coursewareDisasterUserSwitch,
+  DestStatus,
+  PackageType,
+  upgrade,
+} from '../../../src/vocabulary/preloading-codes';
+
 export const MixRoomType = { LIVE: 1, LBP: 2, REPLAY: 3, AI: 4 } as const;
 export const LessonRoomType = {
   NORMAL_ENGLISH: 4,
@@ -148,15 +158,6 @@ export const sourceType = {
   aiBanXue: 17,
 } as const;
 export type SourceType = ValueOf<typeof sourceType>;
-
-/** Values in what the service says about a class's courseware. */
-export const upgrade = { unupdata: 0, updata: 1 } as const;
-export const appType = { ravik: 0, neirong: 2 } as const;
-export const coursewareDisasterFlag = { close: 0, on: 1 } as const;
-export const coursewareDisasterUserSwitch = { dotshow: 0, show: 1 } as const;
-export const DestStatus = { class: 0, group: 1, signin: 2 } as const;
-export const PackageType = { main: 1, follow: 2 } as const;
-export const CocosListEffective = { Close: 0, Open: 1 } as const;
 
 export const AnswerConst = {
   MAX_ANSWER_CACHE: 3,

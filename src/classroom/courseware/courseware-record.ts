@@ -1,6 +1,6 @@
 /** The courseware part of a class's data, as the service sends it, made into the record that downloads and pages take. */
 import type { ListedPackage } from '../../vocabulary';
-import * as IPreloading from './preloading-codes';
+import * as IPreloading from '../../vocabulary/preloading-codes';
 
 /** Members that pages get exactly as the service has sent them. */
 interface PassedOn {
