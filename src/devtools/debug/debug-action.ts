@@ -19,13 +19,13 @@ import {
 } from '../../vocabulary/contracts/devtools';
 import { BrowserViewManager } from '../../windows/room/browser-view-manager';
 import { recordTrace } from '../performance/content-tracing';
-import { perfAnalysisManager } from '../performance/perf-log';
+import { PerfAnalysisManager } from '../performance/perf-log';
 import { servePage } from '../serve-page';
 
 const COLLECTION: Readonly<Record<CollectionCommand, () => unknown>> = {
-  start: () => perfAnalysisManager.start(),
-  stop: () => perfAnalysisManager.stop(),
-  export: () => perfAnalysisManager.openLog(),
+  start: () => PerfAnalysisManager.getInstance().start(),
+  stop: () => PerfAnalysisManager.getInstance().stop(),
+  export: () => PerfAnalysisManager.getInstance().openLog(),
   startContentTracing: () => inBackground('content tracing', recordTrace()),
 };
 

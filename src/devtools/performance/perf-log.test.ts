@@ -6,13 +6,14 @@ import { fakeShell } from '../../../test/support/fake-shell';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { appState, STATE } from '../../base/store/state-hub';
 import type { ProcessMetric } from '../../shell/types';
-import { PerfAnalysisManager } from './perf-log';
+import { Events } from '../../vocabulary/emitter';
+import { PerfAnalysisManager, startPerfAnalysis } from './perf-log';
 
 const METRIC = { pid: 7, type: 'Tab', cpu: 12.5, workingSet: 900, peakWorkingSet: 1000, privateBytes: 1 };
 const LIMIT = 20_971_520;
 
 let file: string;
-let quit: () => void;
+let shell: Events<{ ready: []; 'before-quit': [] }>;
 let measure: () => Promise<ProcessMetric[]>;
 const openPath = vi.fn(async () => '');
 const lines = () =>
@@ -25,8 +26,9 @@ beforeEach(() => {
   vi.useFakeTimers();
   file = join(mkdtempSync(join(tmpdir(), 'velmora-performance-')), 'performance.log');
   measure = async () => [METRIC];
-  const on = (_event: string, listener: () => void) => (quit = listener);
-  Object.assign(fakeShell.application, { on, metrics: () => measure() });
+  shell = new Events();
+  const [on, once] = [shell.on.bind(shell), shell.once.bind(shell)];
+  Object.assign(fakeShell.application, { isReady: false, on, once, metrics: () => measure() });
   Object.assign(fakeShell.desktop, { openPath });
 });
 afterEach(() => {
@@ -35,7 +37,7 @@ afterEach(() => {
 });
 
 test('a measurement writes a line every two seconds, and at its end the courseware of each process', async () => {
-  const manager = new PerfAnalysisManager(file);
+  const manager = new PerfAnalysisManager({}, file);
   expect([manager.start(), manager.start()]).toEqual([true, false]);
   await vi.advanceTimersByTimeAsync(4100);
   appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map([[7, '106']]));
@@ -58,10 +60,10 @@ test('a measurement that is still under way when the client quits adds nothing a
   appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map());
   let answer = (_metrics: ProcessMetric[]) => {};
   measure = () => new Promise(resolve => (answer = resolve));
-  const manager = new PerfAnalysisManager(file);
+  const manager = new PerfAnalysisManager({}, file);
   manager.start();
   await vi.advanceTimersByTimeAsync(2100);
-  quit();
+  shell.emit('before-quit');
   answer([METRIC]);
   await vi.advanceTimersByTimeAsync(5000);
   expect(lines()).toMatchObject([{ type: 'CONFIG', configStatus: 'empty', config: null }]);
@@ -73,13 +75,35 @@ test.each([
 ])('a log of %i bytes is kept: %s', (size, isKept) => {
   writeFileSync(file, '');
   truncateSync(file, size);
-  const manager = new PerfAnalysisManager(file);
+  const manager = new PerfAnalysisManager({}, file);
   manager.start();
   expect(readFileSync(file).length === size).toBe(isKept);
   manager.stop();
 });
 
 test('openLog returns false if there is no log', async () => {
-  expect(await new PerfAnalysisManager(file).openLog()).toBe(false);
+  expect(await new PerfAnalysisManager({}, file).openLog()).toBe(false);
   expect(existsSync(file)).toBe(false);
+});
+
+test('a reset ends the run, and the next manager takes its own settings', async () => {
+  const before = PerfAnalysisManager.getInstance();
+  before.start();
+  PerfAnalysisManager.resetInstance();
+  expect([before.isActive(), shell.has('before-quit')]).toEqual([false, false]);
+  const manager = PerfAnalysisManager.getInstance({ interval: 100 });
+  expect(PerfAnalysisManager.getInstance({ interval: 5 })).toBe(manager);
+  expect(manager.getConfig()).toEqual({ interval: 100, maxFileSize: LIMIT });
+});
+
+test('a run that is asked for early starts when the shell is ready, unless it was ended before', () => {
+  const manager = PerfAnalysisManager.getInstance();
+  startPerfAnalysis()();
+  shell.emit('ready');
+  expect(manager.isActive()).toBe(false);
+  const stop = startPerfAnalysis();
+  shell.emit('ready');
+  expect(manager.isActive()).toBe(true);
+  stop();
+  expect(manager.isActive()).toBe(false);
 });

@@ -5,26 +5,54 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { dateFormat } from '../../base/tools/dates';
 import { APP_USER_LOCAL_DATA_PATH } from '../../config';
 import { application, desktop } from '../../shell';
-import type { ProcessMetric } from '../../shell/types';
+import type { ProcessMetric, Unsubscribe } from '../../shell/types';
 
-const INTERVAL_MS = 2000;
-/** A file larger than this is begun anew when the next run starts. Bytes. */
-const MAX_FILE_SIZE = 20 * 1024 * 1024;
+const DEFAULT_CONFIG = {
+  /** Time between two lines. Milliseconds. */
+  interval: 2000,
+  /** A file larger than this is begun anew when the next run starts. Bytes. */
+  maxFileSize: 20 * 1024 * 1024,
+};
+type PerfConfig = typeof DEFAULT_CONFIG;
 /** Longer lists of processes are counted, not printed. */
 const PRINTED_PROCESSES = 10;
 
 type SourceTypes = ReadonlyMap<number, string>;
 
 /**
- * Writes what every process of the client uses into a file, a line every two seconds. The last line of a run tells which
- * courseware ran in which process.
+ * Writes what every process of the client uses into a file, by default a line every two seconds. The last line of a run
+ * tells which courseware ran in which process.
  */
 export class PerfAnalysisManager {
+  private static instance: PerfAnalysisManager | undefined;
+
+  /** Returns the one manager. To give it other settings, call `resetInstance` first. */
+  static getInstance(config?: Partial<PerfConfig>): PerfAnalysisManager {
+    PerfAnalysisManager.instance ??= new PerfAnalysisManager(config);
+    return PerfAnalysisManager.instance;
+  }
+
+  /** Ends the run, if there is one. The next call of `getInstance` makes a new manager. */
+  static resetInstance(): void {
+    PerfAnalysisManager.instance?.destroy();
+    PerfAnalysisManager.instance = undefined;
+  }
+
+  private readonly config: PerfConfig;
   private file: FileOperation | undefined;
   private timer: NodeJS.Timeout | undefined;
-  private hasQuitHandler = false;
+  private removeQuitHandler: Unsubscribe | undefined;
 
-  constructor(private readonly logFile = join(APP_USER_LOCAL_DATA_PATH, 'performance_analysis.log')) {}
+  constructor(
+    config: Partial<PerfConfig> = {},
+    private readonly logFile = join(APP_USER_LOCAL_DATA_PATH, 'performance_analysis.log'),
+  ) {
+    this.config = { ...DEFAULT_CONFIG, ...config };
+  }
+
+  getConfig(): PerfConfig {
+    return { ...this.config };
+  }
 
   isActive(): boolean {
     return this.file !== undefined;
@@ -40,9 +68,8 @@ export class PerfAnalysisManager {
       console.log('[PerfAnalysisManager] Starting performance analysis');
       printSourceTypes('start');
       this.file = this.openFile();
-      this.timer = setInterval(() => void this.collect(), INTERVAL_MS);
-      if (!this.hasQuitHandler) application.on('before-quit', () => this.isActive() && this.stop());
-      this.hasQuitHandler = true;
+      this.timer = setInterval(() => void this.collect(), this.config.interval);
+      this.removeQuitHandler ??= application.on('before-quit', () => this.isActive() && this.stop());
       console.log('Performance analysis started successfully');
       return true;
     } catch (error) {
@@ -74,6 +101,13 @@ export class PerfAnalysisManager {
     void this.openLog();
   }
 
+  destroy(): void {
+    if (this.isActive()) this.stop();
+    this.removeQuitHandler?.();
+    this.removeQuitHandler = undefined;
+    console.log('PerfAnalysisManager destroyed');
+  }
+
   /** Opens the file on the desktop. Returns false when there is none, or when it can't be opened. */
   async openLog(): Promise<boolean> {
     const { logFile } = this;
@@ -89,8 +123,9 @@ export class PerfAnalysisManager {
 
   private openFile(): FileOperation {
     const size = statSync(this.logFile, { throwIfNoEntry: false })?.size ?? 0;
-    if (size > MAX_FILE_SIZE) console.log('Old log file removed due to size limit');
-    return new FileOperation(this.logFile, size > MAX_FILE_SIZE);
+    const isTooLarge = size > this.config.maxFileSize;
+    if (isTooLarge) console.log('Old log file removed due to size limit');
+    return new FileOperation(this.logFile, isTooLarge);
   }
 
   private async collect(): Promise<void> {
@@ -105,7 +140,18 @@ export class PerfAnalysisManager {
   }
 }
 
-export const perfAnalysisManager = new PerfAnalysisManager();
+export const perfAnalysisManager = PerfAnalysisManager.getInstance();
+
+/** Starts a run as soon as the shell is ready. The returned function ends it. */
+export function startPerfAnalysis(): () => void {
+  const manager = PerfAnalysisManager.getInstance();
+  if (application.isReady) manager.start();
+  const cancel = application.once('ready', () => manager.start());
+  return () => {
+    cancel();
+    manager.stop();
+  };
+}
 
 const dataLine = (metrics: readonly ProcessMetric[]) => ({
   timestamp: dateFormat(),
