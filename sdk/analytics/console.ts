@@ -20,6 +20,8 @@ class StatsConsole {
   }
 
   log = (...words: unknown[]): void => this.write('_QM_LOG_', words);
+  info = (...words: unknown[]): void => this.write('_QM_INF_', words);
+  sys = (...words: unknown[]): void => this.write('_QM_SYS_', words);
   error = (...words: unknown[]): void => this.write('_QM_ERR_', words);
 
   pushRecord(record: Fields): void {

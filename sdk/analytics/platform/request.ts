@@ -9,8 +9,52 @@ export interface RequestOptions {
   headers?: Record<string, string>;
 }
 
-/** Resolves to the parsed JSON, or to the text if it is no JSON. Rejects if the status is no success (2xx). */
-export async function sendRequest(options: RequestOptions): Promise<unknown> {
+/** Gets the answer's parsed JSON, or its text if it is no JSON; the error if there was no answer. */
+type Handler = (answer: unknown, response?: Response) => void;
+
+interface Outcome {
+  isSuccess: boolean;
+  answer: unknown;
+  response?: Response;
+}
+
+/** A request under way. Its functions return it, so that calls can be chained. It can also be awaited. */
+export class PendingRequest {
+  /** Undefined in old web views, which can't cancel a request. */
+  private readonly aborting = typeof AbortController === 'undefined' ? undefined : new AbortController();
+  private readonly completed: Promise<Outcome>;
+  /** Resolves after `completed`, so that the handlers of `always` run first. */
+  private readonly settled: Promise<Outcome>;
+
+  constructor(options: RequestOptions) {
+    this.completed = send(options, this.aborting?.signal).catch(answer => ({ isSuccess: false, answer }));
+    this.settled = this.completed.then(outcome => outcome);
+  }
+
+  /** `fail` is called if there was no answer, or one whose status is no success (2xx). */
+  // biome-ignore lint/suspicious/noThenProperty: this is what makes it awaitable
+  then(succeed?: Handler, fail?: Handler): this {
+    void this.settled.then(({ isSuccess, answer, response }) =>
+      (isSuccess ? succeed : fail)?.(answer, response),
+    );
+    return this;
+  }
+
+  catch(fail: Handler): this {
+    return this.then(undefined, fail);
+  }
+
+  always(handler: Handler): this {
+    void this.completed.then(({ answer, response }) => handler(answer, response));
+    return this;
+  }
+
+  abort(): void {
+    this.aborting?.abort();
+  }
+}
+
+async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outcome> {
   const { url, baseUrl = '', method = 'get', data, headers = {} } = options;
   const isGet = method === 'get';
   const response = await fetch(baseUrl + (isGet ? withQuery(url, data) : url), {
@@ -18,10 +62,10 @@ export async function sendRequest(options: RequestOptions): Promise<unknown> {
     headers: { ...typeOf(data, headers), ...headers },
     body: isGet ? undefined : isRecord(data) ? JSON.stringify(data) : (data as BodyInit),
     credentials: 'omit',
+    signal,
   });
   const text = await response.text();
-  if (!response.ok) throw new Error(`${response.status} ${url}`);
-  return parsed<unknown>(text, text) ?? text;
+  return { isSuccess: response.ok, answer: parsed<unknown>(text, text) ?? text, response };
 }
 
 /** Fields without a value are left out; a list is written as its items with commas. */

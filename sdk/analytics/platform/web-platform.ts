@@ -8,7 +8,7 @@ import { newClientId } from './client-id';
 import { localStore } from './local-store';
 import { recEncode } from './masking';
 import { type NativeChannel, NativeLog } from './native-log';
-import { queryOf, sendRequest } from './request';
+import { PendingRequest, queryOf, type RequestOptions } from './request';
 import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
 
 /** How long records wait for the configuration host to say whether they are masked. Milliseconds. */
@@ -23,7 +23,6 @@ interface Sending {
 }
 
 export class WebPlatform {
-  readonly request = sendRequest;
   readonly native: NativeLog;
   private readonly store = localStore();
   private isMasking: Promise<boolean> | undefined;
@@ -32,6 +31,10 @@ export class WebPlatform {
   constructor(readonly channel: NativeChannel) {
     this.native = new NativeLog(channel);
     void this.native.canLogWithApp();
+  }
+
+  request(options: RequestOptions): PendingRequest {
+    return new PendingRequest(options);
   }
 
   getSystemInfo() {
@@ -82,7 +85,8 @@ export class WebPlatform {
    */
   private async askForMasking(env?: StatsEnv): Promise<boolean> {
     const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
-    const answer = this.request({ url }).catch(error => console.error('get switch error', error));
+    const asked = Promise.resolve(this.request({ url }));
+    const answer = asked.catch(error => console.error('get switch error', error));
     const said = await within<unknown>(answer, SWITCH_LIMIT, undefined);
     const state = isRecord(said) ? Number(said.state ?? 0) : 0;
     statsConsole.log('state: ', state);

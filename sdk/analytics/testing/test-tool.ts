@@ -64,13 +64,12 @@ export class QaTestTool {
   }
 
   async startTest(): Promise<void> {
-    const asked = this.core.platform
-      .request({
-        url: `${hostOf('tracking')}/qel-track/config-center/sdkGetTagPointsByCuid`,
-        method: 'post',
-        data: { cuid: this.curCuid, zpid: this.core.config.zpID },
-      })
-      .catch(error => statsConsole.error('network error', error));
+    const request = this.core.platform.request({
+      url: `${hostOf('tracking')}/qel-track/config-center/sdkGetTagPointsByCuid`,
+      method: 'post',
+      data: { cuid: this.curCuid, zpid: this.core.config.zpID },
+    });
+    const asked = Promise.resolve(request).catch(error => statsConsole.error('network error', error));
     const answer = await within<unknown>(asked, PLATFORM_LIMIT, undefined);
     if (!isRecord(answer) || answer.errNo !== 0) {
       const { errStr = 'network error' } = isRecord(answer) ? answer : {};

@@ -1,0 +1,33 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PendingRequest } from './request';
+
+const server = createServer(({ url }, answer) => {
+  if (url === '/lessons') answer.end('{"count":2}');
+  if (url === '/gone') answer.writeHead(404).end('gone');
+});
+beforeAll(() => new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve)));
+afterAll(() => server.closeAllConnections());
+
+test.each([
+  ['/lessons', 'succeeded', { count: 2 }],
+  ['/gone', 'failed', 'gone'],
+  ['/silent', 'failed', expect.objectContaining({ name: 'AbortError' })],
+])(
+  'the handlers of a request for %s hear that it is complete, then that it has %s',
+  async (url, end, answer) => {
+    const heard: unknown[] = [];
+    const hear = (name: string) => (answer: unknown) => heard.push([name, answer]);
+    const { port } = server.address() as AddressInfo;
+    const request = new PendingRequest({ baseUrl: `http://127.0.0.1:${port}`, url })
+      .then(hear('succeeded'), hear('failed'))
+      .always(hear('complete'));
+    if (url === '/silent') request.abort();
+    await Promise.resolve(request).catch(() => {});
+    expect(heard).toEqual([
+      ['complete', answer],
+      [end, answer],
+    ]);
+  },
+);
