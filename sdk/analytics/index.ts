@@ -19,5 +19,6 @@ if (zpID) {
 
 export { statsConsole } from './console';
 export type { Fields } from './records';
+export { DataType } from './rules/rule';
 export type { StatsConfig, StatsEnv, StatsHosts } from './settings';
 export type { qelStats };

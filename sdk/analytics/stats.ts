@@ -27,10 +27,11 @@ function asRecord(value: object): Fields {
 
 /** The functions for pages. None of them throws, so that counting never disturbs a page. */
 export class qelStats {
-  private readonly sm: StatsCore;
+  /** Its `dataPoolManager` has the common fields and what has happened on the page. */
+  readonly sm: StatsCore;
   /** Starts and ends testers' runs, in which every event of the page can be followed. */
   readonly qa: QaTestTool;
-  private readonly $page: PageTracker;
+  readonly $page: PageTracker;
   /** The settings of `sm`. */
   private readonly cfg: StatsConfig;
   /** Calls of `track` from before `config`, which sends them. */

@@ -41,7 +41,10 @@ export class Composer {
 
   async update(): Promise<void> {
     const { config, platform, statsGate } = this.to;
-    if (config.useLocalRules) return;
+    if (config.useLocalRules) {
+      this.use({ rules: [] });
+      return;
+    }
     let index: Fields;
     try {
       index = contentOf(
@@ -68,6 +71,15 @@ export class Composer {
   /** The elements to watch. */
   getSuspecteds(route: string, type: EventType): string[] {
     return this.index?.idsOf(route, type) ?? [];
+  }
+
+  isSuspected(route: string, type: EventType, id: string): boolean {
+    return this.getSuspecteds(route, type).includes(id);
+  }
+
+  /** Calls `handler` once the project's rules are known. */
+  ready(handler: () => void): void {
+    this.gate.ready(handler);
   }
 
   /** `trails` has one for each rule that the event may trigger. */
@@ -107,14 +119,15 @@ export class Composer {
 
   private handleRule({ cds = [], fs = [], ...rule }: Rule, event: PageEvent, trail?: Trail): void {
     const { pool } = this.to;
+    const page = pool.getCurrentDataPage();
     const holds = ({ tar, s, c }: Condition) => {
-      const result = compare(pool.getData(tar), s, c);
+      const result = compare(pool.getData(tar, page), s, c);
       statsConsole.log('条件：', JSON.stringify({ tar, s, c }), ', 匹配结果：', result);
       return result;
     };
     if (!cds.every(holds)) return;
     trail?.next();
-    const mapped = recordOf(fs.map(({ fr, to }) => [to, pool.getData(fr)]));
+    const mapped = recordOf(fs.map(({ fr, to }) => [to, pool.getData(fr, page)]));
     trail?.next();
     const { ln: name, lnc, act } = rule;
     this.sendLog({ name, t: event.t, lnc, act, pageUUID: event.pid, gid: trail?.gid, ...mapped });

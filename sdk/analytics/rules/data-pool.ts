@@ -1,34 +1,126 @@
 /** What rules can read: the common fields, and what has happened on the page. */
+import { statsConsole } from '../console';
 import { commonFields, type Fields } from '../records';
 import { DataType, type EventType, type PageEvent, type Target } from './rule';
 
-const keyOf = (type?: EventType, element?: string) => `${type} ${element}`;
+/** How many events of an element, or entries of a request, are kept: all of them would pile up in a lesson of hours. */
+const KEPT = 1000;
+
+interface DataPage {
+  /** The page's route, which names it in rules and records. */
+  pid: string;
+  /** When it was made, in milliseconds. */
+  st: number;
+  et: number;
+  /** By type and element, the oldest first. */
+  events: Partial<Record<EventType, Record<string, PageEvent[]>>>;
+  /** By address, the oldest first. */
+  networks: Record<string, Fields[]>;
+  contexts: Fields;
+}
 
 export class DataPoolManager {
-  readonly global = commonFields();
-  /** The page's name in rules and records. */
-  route = '';
-  /** The newest event of each type and element. Rules read no older ones, which would pile up in a lesson of hours. */
-  private readonly events = new Map<string, PageEvent>();
+  private readonly dataPool = { gl: commonFields(), dp: [] as DataPage[] };
 
-  setGlobal(fields: Fields): void {
+  get global(): Fields {
+    return this.dataPool.gl;
+  }
+
+  /** The current page's route. Empty if there is no page yet. */
+  get route(): string {
+    return this.getCurrentDataPage()?.pid ?? '';
+  }
+
+  getPool() {
+    return this.dataPool;
+  }
+
+  createDataPage(route: string): DataPage {
+    return { pid: route, st: Date.now(), et: 0, events: {}, networks: {}, contexts: {} };
+  }
+
+  appendDataPage(route: string): DataPage {
+    const page = this.createDataPage(route);
+    this.dataPool.dp.push(page);
+    return page;
+  }
+
+  /** `back` counts the pages from the newest one, which is 0. */
+  getDataPage(back = 0): DataPage | undefined {
+    const { dp } = this.dataPool;
+    return dp[dp.length - 1 - back];
+  }
+
+  getCurrentDataPage(): DataPage | undefined {
+    return this.getDataPage();
+  }
+
+  setGlobal(fields: object): void {
     Object.assign(this.global, fields);
   }
 
-  addEvent(event: PageEvent): void {
-    this.events.set(keyOf(event.ty, event.id), event);
+  /** `kind` is one of `DataType`. An event has its type as `ty` and its element as `id`, a request its address as `uri`. */
+  setData<Data extends object>(kind: number, data: Data, page = this.getCurrentDataPage()): Data {
+    if (kind === DataType.Global) this.setGlobal(data);
+    else if (!page) throw new Error('$cp do not exist.');
+    else if (kind === DataType.Context) Object.assign(page.contexts, data);
+    else if (kind === DataType.Event) {
+      const event = data as unknown as PageEvent;
+      page.events[event.ty] = withEntry(page.events[event.ty], event.id, event);
+    } else if (kind === DataType.Network) {
+      const request = data as Fields;
+      page.networks = withEntry(page.networks, String(request.uri), request);
+    } else statsConsole.error('Invalid DataType.');
+    return data;
   }
 
   /** The value that `target` points at, or an empty text if there is none. */
-  getData(target: Target): unknown {
-    let value = this.source(target);
-    for (const { v } of target.ks ?? []) value = (value as Fields | undefined | null)?.[v];
-    return value ?? '';
+  getData(target: Target, page = this.getDataPage(target.lb)): unknown {
+    return this.access(this.source(target, page), target.ks) ?? '';
   }
 
-  /** Undefined for other kinds of data: in apps rules also read requests and contexts, which web pages don't record. */
-  private source({ ty, et, eid }: Target): unknown {
-    if (ty === DataType.Global) return this.global;
-    return ty === DataType.Event ? this.events.get(keyOf(et, eid)) : undefined;
+  searchEvents(type?: EventType, element = '', page = this.getCurrentDataPage()): PageEvent[] {
+    return (type && page?.events[type]?.[element]) ?? [];
+  }
+
+  /** The newest of `searchEvents`. */
+  searchEvent(type?: EventType, element?: string, page?: DataPage): PageEvent | undefined {
+    return newest(this.searchEvents(type, element, page));
+  }
+
+  searchNetworks(uri = '', page = this.getCurrentDataPage()): Fields[] {
+    return page?.networks[uri] ?? [];
+  }
+
+  /** The newest of `searchNetworks`. */
+  searchNetwork(uri?: string, page?: DataPage): Fields | undefined {
+    return newest(this.searchNetworks(uri, page));
+  }
+
+  /** Follows the steps into `value`. Undefined if one of them leads nowhere. */
+  access(value: unknown, steps: Target['ks'] = []): unknown {
+    return steps.reduce((inner, { v }) => (inner as Fields | undefined | null)?.[v], value);
+  }
+
+  private source({ ty, et, eid, u }: Target, page?: DataPage): unknown {
+    switch (ty) {
+      case DataType.Global:
+        return this.global;
+      case DataType.Event:
+        return this.searchEvent(et, eid, page);
+      case DataType.Network:
+        return this.searchNetwork(u, page);
+      case DataType.Context:
+        return page?.contexts;
+      default:
+        return undefined;
+    }
   }
 }
+
+const withEntry = <Entry>(lists: Record<string, Entry[]> = {}, name: string, entry: Entry) => ({
+  ...lists,
+  [name]: [...(lists[name] ?? []), entry].slice(-KEPT),
+});
+
+const newest = <Entry>(list: readonly Entry[]): Entry | undefined => list[list.length - 1];

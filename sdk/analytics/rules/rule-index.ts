@@ -1,13 +1,24 @@
 /** A project's rules, found by the page's route and by what happens there. */
 import { statsConsole } from '../console';
 import { isRecord } from '../records';
-import { DataType, type EventType, type Rule } from './rule';
+import { DataType, type EventType, type Rule, type Target } from './rule';
+
+type EventSource = Pick<Target, 'et' | 'eid'>;
+
+const REQUEST_EVENTS = ['reqStart', 'reqSucc', 'reqFail'] as const;
 
 interface Watched {
   /** Elements whose events rules read, be it only in a condition. */
   ids: Set<string>;
   /** Rules by the element that triggers them, in the file's order. */
   rules: Map<string, Rule[]>;
+}
+
+/** The events that a condition or a field reads. */
+function eventsOf({ ty, et, eid, u }: Target): EventSource[] {
+  if (ty === DataType.Event) return [{ et, eid }];
+  if (ty !== DataType.Network) return [];
+  return REQUEST_EVENTS.map(et => ({ et, eid: u }));
 }
 
 export class RuleIndex {
@@ -37,7 +48,7 @@ export class RuleIndex {
   private add(rule: Rule): void {
     const { cds = [], fs = [], ps, et, eid } = rule;
     const sources = [...cds.map(({ tar }) => tar), ...fs.map(({ fr }) => fr)];
-    const events = [{ et, eid }, ...sources.filter(({ ty }) => ty === DataType.Event)];
+    const events = [{ et, eid } as EventSource].concat(...sources.map(eventsOf));
     for (const route of ps) {
       const { rules } = this.on(route, et);
       rules.set(eid, [...(rules.get(eid) ?? []), rule]);

@@ -1,17 +1,23 @@
 /** The types of a project's rules file, which says which events become records. */
 import type { ActType, Fields } from '../records';
 
-/** The events of a web page. Rules may name other types; those never occur here. */
-export type EventType = 'viewShow' | 'viewHide' | 'click';
+/** This package reports the first three. The others are for pages that report them by `setData` and `compose`. */
+export type EventType =
+  'viewShow' | 'viewHide' | 'click' | 'pageIn' | 'pageOut' | 'reqStart' | 'reqSucc' | 'reqFail' | 'share';
 
-export const DataType = { Global: 1, Event: 2 } as const;
+/** The kinds of data that rules can read. */
+export const DataType = { Global: 1, Event: 2, Network: 3, Context: 4 } as const;
 
 /** Where a value is found: the kind of data, and the steps into it. */
 export interface Target {
   ty: number;
+  /** How many pages back from the newest. Rules read the newest. */
+  lb?: number;
   /** The event's type and element. */
   et?: EventType;
   eid?: string;
+  /** The address of a request. */
+  u?: string;
   ks?: { t: 'd' | 'a'; v: string | number }[];
 }
 

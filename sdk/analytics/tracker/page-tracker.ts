@@ -5,7 +5,7 @@ import type { StatsCore } from '../core';
 import { page } from '../page-globals';
 import { type FoundElement, getHitTargets, getVisibleTargets } from '../platform/elements';
 import type { Fields } from '../records';
-import type { EventType, PageEvent, Rule } from '../rules/rule';
+import { DataType, type EventType, type PageEvent, type Rule } from '../rules/rule';
 import type { QaTestTool } from '../testing/test-tool';
 import type { Trail } from '../testing/trail';
 import { routeOf } from './route';
@@ -20,6 +20,7 @@ export class PageTracker {
   private isShown = false;
   private isHidden = false;
   private startTime = 0;
+  private visionCheckTimer: ReturnType<typeof setInterval> | undefined;
   /** Elements whose "view" rules have fired. */
   private readonly viewCache = new Set<string>();
   /** Elements in sight for which "vision" rules have fired. */
@@ -32,7 +33,9 @@ export class PageTracker {
 
   init(): void {
     this.parseUrl();
-    setInterval(() => attempt('visionCheck error', () => this.visionCheck()), LOOK_EVERY);
+    this.core.dataPoolManager.appendDataPage(this.route);
+    const look = () => attempt('visionCheck error', () => this.visionCheck());
+    this.visionCheckTimer = setInterval(look, LOOK_EVERY);
     const onClick = ({ target }: Event) => attempt('click error', () => this.click(target as Element));
     document.addEventListener('click', onClick, true);
     this.pageCheck();
@@ -41,7 +44,8 @@ export class PageTracker {
   parseUrl(route?: string): void {
     this.route = routeOf(location, this.core.platform.getSystemInfo().family, route);
     statsConsole.log('ROUTE:', this.route);
-    this.core.dataPoolManager.route = this.route;
+    const page = this.core.dataPoolManager.getCurrentDataPage();
+    if (page) page.pid = this.route;
   }
 
   /** Records that the page is shown, unless it is shown already. `onHide` does the same when it is hidden. */
@@ -71,6 +75,11 @@ export class PageTracker {
   /** Lets "view" rules fire again for the same elements, after a change of route. */
   clearViewCache(): void {
     this.viewCache.clear();
+  }
+
+  /** From now on, no element counts as seen. Clicks are still recorded. */
+  clearVisionCheckTimer(): void {
+    clearInterval(this.visionCheckTimer);
   }
 
   private pageCheck(): void {
@@ -140,7 +149,7 @@ export class PageTracker {
   private tell(ty: EventType, id: string, ext: Fields, trails: readonly Trail[]): void {
     const { composer, dataPoolManager } = this.core;
     const event: PageEvent = { ty, id, pid: this.route, t: Date.now(), ext };
-    dataPoolManager.addEvent(event);
+    dataPoolManager.setData(DataType.Event, event);
     composer.compose(event, trails);
   }
 }
