@@ -20,11 +20,13 @@ export const SDKS: Readonly<Record<string, Sdk>> = {
   'page-bridge': { name: 'qel-page-bridge', version: '1.0.0', global: 'QelPageBridge' },
   hybrid: { name: 'qel-hybrid-sdk', version: '1.0.0', global: 'QelHybridSdk' },
   page: { name: 'qel-page-sdk', version: '1.0.0', global: 'QelPageSdk' },
+  'front-utils': { name: 'qel-front-utils', version: '1.0.0', global: 'FrontUtils' },
   'older-page': { name: 'qel-page-sdk', version: '0.0.21-beta.1', global: 'HybridSdkCommon' },
 };
 
-/** The host of the service's pages, which the SDKs' routers open. */
-const { VITE_ONLINE_HOST } = process.env;
+/** The hosts of the service's pages, which the SDKs' routers open, and of its pictures. */
+const { VITE_ONLINE_HOST, VITE_IMAGE_HOST, VITE_TEST_IMAGE_HOST, VITE_QUESTION_IMAGE_HOST } = process.env;
+const HOSTS = { VITE_ONLINE_HOST, VITE_IMAGE_HOST, VITE_TEST_IMAGE_HOST, VITE_QUESTION_IMAGE_HOST };
 if (VITE_ONLINE_HOST && !/^https?:\/\//.test(VITE_ONLINE_HOST))
   throw new Error(`VITE_ONLINE_HOST must begin with "https://": ${VITE_ONLINE_HOST}`);
 
@@ -61,7 +63,7 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
       // Old phones have old web views, which don't know newer syntax.
       target: 'es2017',
       inject: [join(root, 'sdk/own-global.ts')],
-      define: { 'import.meta.env': JSON.stringify({ VITE_ONLINE_HOST }) },
+      define: { 'import.meta.env': JSON.stringify(HOSTS) },
       minify: format === 'iife',
       metafile: true,
       charset: 'utf8',

@@ -1,7 +1,6 @@
 /** Pictures of the service, of which messages and questions only name the id. */
-import { hostOf } from '../kit/picture-host';
+import { hostOf, IMAGE_HOST } from '../../sdk/front-utils/picture-host';
 import avatar from '../kit/pictures/avatar.svg';
-import { IMAGE_HOSTS } from './deployment';
 
 export const AVATAR_DEFAULT = avatar;
 
@@ -11,5 +10,5 @@ const isAddress = (value: string) =>
 export function qel_image_src(value?: string): string {
   if (!value) return '';
   if (isAddress(value)) return value;
-  return `${hostOf(value, IMAGE_HOSTS) ?? IMAGE_HOSTS.main}${value}.jpg`;
+  return `${hostOf(value) ?? IMAGE_HOST}${value}.jpg`;
 }

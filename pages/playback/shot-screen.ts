@@ -1,5 +1,5 @@
 /** Screenshots that the student takes of a lesson: their folder, and how one is taken of an element of the page. */
-import { formatDate } from '../kit/format-date';
+import { formatDate } from '../../sdk/front-utils/format-date';
 import { FilePlugIn } from './file-plug-in';
 import { DacetClient } from './host';
 import { createNaClModule } from './plug-ins/plug-in';

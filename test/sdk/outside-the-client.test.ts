@@ -127,6 +127,7 @@ test.for<[string, Host, Omit<Seen, 'failures'>]>([
   // None of the analytics hosts can be reached in this test. The page must not notice that.
   ['analytics', 'a plain browser', { title: 'Courses', asked: [] }],
   ['page-bridge', 'a plain browser', { title: 'No classroom around this page', asked: [] }],
+  ['front-utils', 'a plain browser', { title: '请求错误,未找到该资源', asked: [] }],
   ['hybrid', 'a plain browser', NOBODY],
   [
     'hybrid',

@@ -1,5 +1,5 @@
 /** Saves screenshots of the courseware in the student's folder for them, below one with the lesson's name. */
-import { formatDate } from '../../kit/format-date';
+import { formatDate } from '../../../sdk/front-utils/format-date';
 import type { OfflineRoomHost } from '../host';
 
 export const SaveFrameResult = { success: '0', failure: '-9982' } as const;

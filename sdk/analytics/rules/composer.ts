@@ -83,7 +83,7 @@ export class Composer {
   }
 
   /** `trails` has one for each rule that the event may trigger. */
-  compose(event: PageEvent, trails: readonly Trail[]): void {
+  compose(event: PageEvent, trails: readonly Trail[] = []): void {
     this.gate.ready(() => {
       const rules = this.getRulesByEt(event.pid, event.ty).get(event.id) ?? [];
       if (rules.length === 0) return;

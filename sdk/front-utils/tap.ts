@@ -12,7 +12,8 @@ type Bound = Action | [Action, ...unknown[]] | undefined;
 const MOST_MOVED = 20;
 const LONGEST = 300;
 
-const endings = new WeakMap<HTMLElement, AbortController>();
+/** The elements with the directive that are in the page. */
+const inPage = new WeakSet<HTMLElement>();
 
 /** `v-tap`: a touch that is neither a swipe nor a long press; on computers without touch a click. */
 export function createTap({
@@ -21,15 +22,14 @@ export function createTap({
 }: ReturnType<typeof deviceOf>): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
   return {
     mounted(element, { value, modifiers }) {
-      const ending = new AbortController();
-      endings.set(element, ending);
+      inPage.add(element);
       const listen = (name: string, hear: (event: Event) => void) => {
-        const heard = (event: Event) => {
+        element.addEventListener(name, event => {
+          if (!inPage.has(element)) return;
           if (modifiers.stop) event.stopPropagation();
           if (modifiers.prevent) event.preventDefault();
           hear(event);
-        };
-        element.addEventListener(name, heard, { signal: ending.signal });
+        });
       };
       const act = (event: Event) => run(element, value, event, Boolean(modifiers.prevent));
       if (isPC && !isTouch) return listen('click', act);
@@ -45,7 +45,7 @@ export function createTap({
         act(event);
       });
     },
-    unmounted: element => endings.get(element)?.abort(),
+    unmounted: element => void inPage.delete(element),
   };
 }
 

@@ -1,4 +1,6 @@
 /** Tells the kind of device by what the browser says of itself. */
+import { userAgent } from '../native/page';
+
 export interface Browser {
   userAgent: string;
   platform: string;
@@ -29,6 +31,6 @@ export function deviceOf({ userAgent, platform, hasTouch, hasChrome }: Browser) 
   };
 }
 
-/** The app that shows this page: the first token that is in the user agent. */
-export const getAppId = (tokens: readonly string[], userAgent = navigator.userAgent): string =>
-  tokens.find(token => userAgent.includes(token)) ?? 'unknown';
+/** The name of the app that shows this page. */
+export const getAppId = (agent = userAgent): string =>
+  ['qelapp', 'velmora'].find(token => agent.includes(token)) ?? 'unknown';

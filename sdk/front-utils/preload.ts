@@ -1,4 +1,5 @@
 import { EventList } from './event-list';
+import { timeLimit } from './time-limit';
 
 export type PreloadItem = string | { src: string; id?: string; timeout?: number };
 
@@ -51,7 +52,7 @@ export class Preload extends EventList {
 
   private async load({ src, id = src, timeout = LIMIT_MS }: Exclude<PreloadItem, string>): Promise<void> {
     try {
-      const answer = await fetch(src, { signal: AbortSignal.timeout(timeout) });
+      const answer = await fetch(src, { signal: timeLimit(timeout) });
       if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
       const loaded = await elementFor(id, src, await answer.blob());
       this.results.set(id, loaded);
@@ -66,7 +67,7 @@ export class Preload extends EventList {
   }
 }
 
-const pathOf = (src: string) => src.replace(/[?#].*$/s, '');
+const pathOf = (src: string) => src.replace(/[?#].*/, '');
 
 async function elementFor(id: string, src: string, blob: Blob): Promise<Loaded> {
   const isPicture = KINDS.picture.test(pathOf(src));

@@ -1,3 +1,5 @@
+import { recordOf } from '../native/record-of';
+
 export type Query = Record<string, string | string[]>;
 
 /**
@@ -9,14 +11,15 @@ export function queryToJson(
   { shouldDecode = true } = {},
 ): Query {
   const read = (text: string) => {
-    const found: Query = {};
+    const found = new Map<string, string | string[]>();
     for (const [name, value] of text.split('&').map(pair => pair.split('='))) {
       if (value === undefined) continue;
       const key = name!.trim();
       const plain = shouldDecode ? decoded(value) : value;
-      found[key] = Object.hasOwn(found, key) ? [found[key]!, plain].flat() : plain;
+      const before = found.get(key);
+      found.set(key, before === undefined ? plain : ([] as string[]).concat(before, plain));
     }
-    return found;
+    return recordOf(found);
   };
   return Object.assign({}, ...url.split('?').map(read));
 }

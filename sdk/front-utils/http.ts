@@ -1,10 +1,14 @@
 /** Requests to the service. When it no longer knows the student, the client asks for a new sign-in. */
+import { parsed } from '../../src/vocabulary/parsed';
+import { recordOf } from '../native/record-of';
 import { queryToJson } from './query';
 import type { PromptOptions, StrongPrompt } from './strong-prompt';
+import { timeLimit } from './time-limit';
 
 type Data = Record<string, unknown> | URLSearchParams | FormData;
 
-export interface HttpOptions {
+/** Options that aren't named here go to `fetch`. */
+export interface HttpOptions extends Omit<RequestInit, 'headers'> {
   timeout?: number;
   withCredentials?: boolean;
   /** Called after a new sign-in. Without it the page is reloaded. */
@@ -79,10 +83,10 @@ export function createHttp({ reLoginDialog, prompt }: Needs) {
 async function send<Answer>(
   { method, url }: { method: string; url: string },
   data: Data,
-  { timeout = 10_000, withCredentials, headers }: HttpOptions,
+  { timeout = 10_000, withCredentials, headers, ...others }: HttpOptions,
 ): Promise<Answer> {
   const isGet = method.toLowerCase() === 'get';
-  const given = data instanceof URLSearchParams || data instanceof FormData ? Object.fromEntries(data) : data;
+  const given = data instanceof URLSearchParams || data instanceof FormData ? recordOf(data) : data;
   const parameters = formOf({ _: Date.now(), ...testParameters(), ...given });
   const type: Record<string, string> = isGet
     ? { Accept: 'application/json' }
@@ -92,10 +96,12 @@ async function send<Answer>(
     body: isGet ? undefined : parameters,
     headers: { 'X-Requested-With': 'XMLHttpRequest', ...type, ...headers },
     credentials: withCredentials ? 'include' : 'same-origin',
-    signal: AbortSignal.timeout(timeout),
+    signal: timeLimit(timeout),
+    ...others,
   }).catch(() => undefined);
-  if (answer?.ok) return answer.json();
-  throw failureOf(answer);
+  if (!answer?.ok) throw failureOf(answer);
+  const text = await answer.text().catch(() => Promise.reject(failureOf(undefined)));
+  return parsed<unknown>(text, text) as Answer;
 }
 
 function failureOf(answer: Response | undefined): HttpFailure {

@@ -14,9 +14,9 @@ export class StrongPrompt {
   private readonly handlers = new Map<string, () => void>();
   private count = 0;
 
-  /** `errorPage` is a setting of the deployment. */
   constructor(private readonly errorPage: string) {
-    addEventListener('message', ({ data, origin }) => {
+    // Undefined where a server renders the page.
+    globalThis.addEventListener?.('message', ({ data, origin }) => {
       if (origin === new URL(errorPage).origin && /^strong_prompt_\d+$/.test(data)) this.answer(data);
     });
   }
@@ -32,8 +32,7 @@ export class StrongPrompt {
     const frame = document.createElement('iframe');
     frame.id = FRAME_ID;
     frame.src = `${this.errorPage}?${query}`;
-    Object.assign(frame.style, { position: 'fixed', inset: 0, width: '100%', height: '100%', border: 0 });
-    frame.style.zIndex = '9999';
+    frame.style.cssText = 'position:fixed;top:0;left:0;width:100%;height:100%;border:0;z-index:9999';
     document.body.append(frame);
   }
 

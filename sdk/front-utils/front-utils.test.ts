@@ -1,17 +1,20 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { formatDate } from '../kit/format-date';
 import { Animation } from './animation';
 import { rootSize } from './auto-rem';
 import { Calendar } from './calendar';
 import { formatDuration, getTimeIntervalCount } from './dates';
-import { formOf } from './http';
+import { formatDate } from './format-date';
+import { createHttp, formOf, type HttpOptions } from './http';
 import { qelImgSrc } from './picture-address';
 import { queryToJson } from './query';
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const AFTERNOON = new Date(2024, 2, 5, 15, 8, 9);
-const PICTURES = { main: 'm/', test: 't/', numbered: (number: string) => `n${number}/`, questions: 'q/' };
+const IMAGES = 'https://img.velmora.example/';
 
 test.each<[unknown, unknown]>([
   [formatDate(AFTERNOON, 'yyyyMMddhhmmss'), '20240305150809'],
@@ -23,10 +26,10 @@ test.each<[unknown, unknown]>([
   [getTimeIntervalCount(0, '1999', 's'), 1],
   [queryToJson('https://x/?x=1&x=2&y& z =%E4%BD%A0&bad=%E4'), { x: ['1', '2'], z: '你', bad: '%E4' }],
   [String(formOf({ a: { b: [1, 2] }, c: null })), 'a%5Bb%5D%5B0%5D=1&a%5Bb%5D%5B1%5D=2&c='],
-  [qelImgSrc('qel12_a', PICTURES), 'n12/qel12_a.jpg'],
-  [qelImgSrc('qel_a.png', PICTURES, 'p/'), 'm/qel_a.png'],
-  [qelImgSrc('https://x/a.PNG', PICTURES), 'https://x/a.PNG'],
-  [qelImgSrc('a', PICTURES, '', true), 'q/qasite/pic/item/a.jpg'],
+  [qelImgSrc('qel12_a'), 'https://img12.velmora.example/qel12_a.jpg'],
+  [qelImgSrc('qel_a.png', 'p/'), `${IMAGES}qel_a.png`],
+  [qelImgSrc('https://x/a.PNG'), 'https://x/a.PNG'],
+  [qelImgSrc('a', '', true), `${IMAGES}qasite/pic/item/a.jpg`],
   [Math.round(rootSize(1280, 720)), 178],
 ])('a helper function returns %j', (answer, expected) => expect(answer).toEqual(expected));
 
@@ -57,4 +60,35 @@ test('a stopped animation resumes where it stopped, and calls its complete callb
   vi.advanceTimersByTime(200);
   expect([steps[0], steps.at(-1)]).toEqual([0, 1]);
   expect(complete).toHaveBeenCalledOnce();
+});
+
+test('refused requests ask the student once to sign in again, and a failed one can show the error page', async () => {
+  vi.stubGlobal('location', { href: 'https://x/?__tips__=1', hash: '' });
+  const asked: URL[] = [];
+  vi.stubGlobal('fetch', async (url: string) => {
+    asked.push(new URL(url));
+    return new Response(url.includes('/gone') ? 'gone' : '{"errNo":3}', {
+      status: url.includes('/gone') ? 404 : 200,
+    });
+  });
+  const reLoginDialog = vi.fn();
+  const showPrompt = vi.fn();
+  const $http = createHttp({ reLoginDialog, prompt: { showPrompt } });
+  const reLoginCallback = vi.fn();
+  const get = (path: string, options?: HttpOptions) =>
+    $http({ method: 'get', url: `https://x/${path}` }, { id: 7 }, options);
+
+  expect(await Promise.all([get('first', { reLoginCallback }), get('second')])).toEqual([
+    { errNo: 3 },
+    { errNo: 3 },
+  ]);
+  expect(Object.fromEntries(asked[0]!.searchParams)).toMatchObject({ id: '7', __tips__: '1' });
+  expect(reLoginDialog).toHaveBeenCalledOnce();
+  reLoginDialog.mock.calls[0]![1]({ res: 1 });
+  expect(reLoginCallback).toHaveBeenCalledOnce();
+  await expect(get('gone', { strongPrompt: true })).rejects.toMatchObject({
+    errNo: 1,
+    errstr: '请求错误,未找到该资源',
+  });
+  expect(showPrompt).toHaveBeenCalledOnce();
 });

@@ -1,0 +1,7 @@
+/** `AbortSignal.timeout`, which older browsers lack. Undefined in those that can't cancel requests at all. */
+export function timeLimit(milliseconds: number): AbortSignal | undefined {
+  if (typeof AbortController === 'undefined') return undefined;
+  const aborting = new AbortController();
+  setTimeout(() => aborting.abort(), milliseconds);
+  return aborting.signal;
+}
