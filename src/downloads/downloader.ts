@@ -10,6 +10,7 @@
  * | `downloadFile` | an archive that a page asks for, which it also unpacks |
  * | `fetchFile` | a small file, without the download process |
  */
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../base/tools/failures';
 import { sleep } from '../base/tools/tasks';
@@ -31,6 +32,8 @@ export interface FileDownloadOptions {
   fileName?: string;
   /** Replaces a file of that name; otherwise the new one gets a number. */
   override?: boolean;
+  /** Downloads nothing if the folder already has a file of that name. */
+  keepsExisting?: boolean;
   /** Fails after so long without a byte. Milliseconds. */
   timeout?: number;
   /**
@@ -42,6 +45,8 @@ export interface FileDownloadOptions {
   outlasts?: number;
   /** Also goes on after a broken connection, within `outlasts`: the file is too large to begin again. */
   isLarge?: boolean;
+  /** Also repeats a request that a server has refused, or whose connection has failed, within `outlasts`. */
+  retry?: boolean;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;
   headers?: Record<string, string>;
@@ -69,6 +74,10 @@ interface DownloadEvents {
   /** Comes before the error that it causes. */
   timeout: [];
   error: [DownloadFailure];
+  /** The download goes on after this failure. */
+  retry: [DownloadFailure];
+  /** The file is there already, and stays. */
+  skip: [TransferStats];
   stop: [];
   pause: [];
   resume: [];
@@ -108,9 +117,10 @@ export class Downloader extends Events<DownloadEvents> {
     this.partialName = digest ? `${digest}.part` : `${process.pid}-${++lastNumber}.part`;
   }
 
-  /** The saved file, or nothing when the download was stopped. Fails like the download. */
+  /** The saved file, or nothing when the download was stopped or skipped. Fails like the download. */
   async start(): Promise<TransferEnd | undefined> {
     try {
+      if (await this.isSkipped()) return undefined;
       const end = await this.download();
       if (end) this.emit('end', end);
       return end;
@@ -153,6 +163,15 @@ export class Downloader extends Events<DownloadEvents> {
     return Boolean(this.options.digest || this.validator);
   }
 
+  private async isSkipped(): Promise<boolean> {
+    const { fileName, keepsExisting } = this.options;
+    if (!keepsExisting || !fileName) return false;
+    const file = await stat(join(this.folder, fileName)).catch(() => undefined);
+    if (!file?.isFile()) return false;
+    this.emit('skip', { total: file.size, downloaded: file.size, progress: 100, speed: 0 });
+    return true;
+  }
+
   private async download(): Promise<TransferEnd | undefined> {
     while (this.state !== 'stopped') {
       if (this.state === 'paused') {
@@ -170,8 +189,10 @@ export class Downloader extends Events<DownloadEvents> {
           report: report => this.handleReport(report),
         });
       } catch (error) {
-        const { kind } = error as DownloadFailure;
-        if (kind !== 'stopped' && !(await this.canGoOn(kind))) throw error;
+        const failure = error as DownloadFailure;
+        if (failure.kind === 'stopped') continue;
+        if (!(await this.canGoOn(failure.kind))) throw error;
+        this.emit('retry', failure);
       }
     }
     return undefined;
@@ -182,10 +203,11 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private async canGoOn(kind: TransferFailure): Promise<boolean> {
-    const { reconnectAfter, timeout = 0, outlasts = 0, isLarge } = this.options;
+    const { reconnectAfter, timeout = 0, outlasts = 0, isLarge, retry } = this.options;
     const quiet = performance.now() - this.quietSince;
     const isBrokenOff = isLarge && this.isResumable();
-    if (kind === 'offline' || (kind === 'network' && (isBrokenOff || !isInNetwork()))) {
+    const isRepeated = retry && (kind === 'network' || kind === 'refused');
+    if (kind === 'offline' || isRepeated || (kind === 'network' && (isBrokenOff || !isInNetwork()))) {
       if (this.lostFor >= outlasts) return false;
       this.lostFor += LOOK_AGAIN + (kind === 'offline' ? Math.min(quiet, LONGEST_LOOKUP) : 0);
       await sleep(LOOK_AGAIN);

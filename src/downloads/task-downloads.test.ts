@@ -83,3 +83,22 @@ test('stopping a list answers for each address, and a start without an address o
   await expect(start({}, '')).rejects.toThrow('Download URL is required');
   await expect(single.startDownload({ url, dest: '' })).rejects.toThrow('Download destination is required');
 });
+
+test('a list of downloads reports its progress as a whole', async () => {
+  const small = service.origin + addPackageFile('readme.txt', Buffer.alloc(1000, 'x')).path;
+  const tasks = [url, small].map(address => ({ url: address, dest: mkdtempSync(join(folder, 'list-')) }));
+  const progress: object[] = [];
+  await batch.batchDownload(tasks, all => progress.push(all));
+  await Promise.all([url, small].map(address => single.checkTaskStatus(address).download!.ended));
+  expect(progress.at(-1)).toEqual({ totalSize: 1_001_000, downloadedSize: 1_001_000, progress: 100 });
+});
+
+test('a file that is there already can be kept', async () => {
+  const [onSkip, onEnd] = [vi.fn(), vi.fn()];
+  const options = { fileName: 'app/setup.exe', keepsExisting: true };
+  const task = { url, dest: folder, options, callbacks: { onSkip, onEnd } };
+  await (await single.startDownload(task)).download!.ended;
+  expect(stateOf()).toBe('skip');
+  expect(onSkip).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ total: 1_000_000 }));
+  expect(onEnd).not.toHaveBeenCalled();
+});

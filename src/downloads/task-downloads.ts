@@ -11,6 +11,10 @@ interface DownloadNotice {
 export interface DownloadCallbacks {
   onStart?(stats: TransferStats): void;
   onProgress?(stats: TransferStats): void;
+  /** The same as `onProgress`, whose calls are throttled as well. */
+  onProgressThrottled?(stats: TransferStats): void;
+  /** The file was there already; see `keepsExisting`. */
+  onSkip?(stats: TransferStats): void;
   onPause?(notice: DownloadNotice): void;
   onResume?(notice: DownloadNotice): void;
   onTimeOut?(notice: DownloadNotice): void;
@@ -27,7 +31,8 @@ export interface TaskDownloadRequest {
   callbacks?: DownloadCallbacks;
 }
 
-export type DownloadState = 'idle' | 'downloading' | 'paused' | 'timeout' | 'error' | 'completed' | 'stoped';
+export type DownloadState =
+  'idle' | 'downloading' | 'paused' | 'skip' | 'timeout' | 'error' | 'completed' | 'stoped';
 
 export interface TaskAnswer {
   result: boolean;
@@ -49,6 +54,11 @@ export class CoreDownloader {
     this.job = new Downloader(url, dest, options);
     this.job.on('start', stats => callbacks.onStart?.(stats));
     this.job.on('progress', stats => callbacks.onProgress?.(stats));
+    this.job.on('progress', stats => callbacks.onProgressThrottled?.(stats));
+    this.job.on('skip', stats => {
+      this.state = 'skip';
+      callbacks.onSkip?.(stats);
+    });
     this.job.on('pause', () => callbacks.onPause?.(notice('Download paused')));
     this.job.on('resume', () => callbacks.onResume?.(notice('Download resumed')));
     this.job.on('timeout', () => {
@@ -144,6 +154,13 @@ interface AddressList {
   url: readonly string[];
 }
 
+/** Of all downloads of a list that have begun: sizes in bytes, progress in percent. */
+export interface BatchProgress {
+  totalSize: number;
+  downloadedSize: number;
+  progress: number;
+}
+
 /**
  * Nothing calls it. Does for lists of addresses what `SingleTaskDownloader` does for one. A failure doesn't keep the other
  * downloads of the list from being stopped, paused or resumed.
@@ -155,22 +172,47 @@ export class BatchTaskDownloader {
     inBackground('download', this.single.startDownload(task));
   }
 
+  /** Starts all downloads. Each of them also calls its own callbacks. */
+  batchDownload(
+    tasks: readonly TaskDownloadRequest[],
+    progressCallback: (progress: BatchProgress) => void,
+  ): Promise<PromiseSettledResult<TaskAnswer>[]> {
+    const begun = new Map<TaskDownloadRequest, TransferStats>();
+    return settleAll(tasks, task => {
+      const tell = (event: 'onStart' | 'onProgress') => (stats: TransferStats) => {
+        begun.set(task, stats);
+        progressCallback(progressOf([...begun.values()]));
+        task.callbacks?.[event]?.(stats);
+      };
+      const callbacks = { ...task.callbacks, onStart: tell('onStart'), onProgress: tell('onProgress') };
+      return this.single.startDownload({ ...task, callbacks });
+    });
+  }
+
   stopDownload = ({ url }: AddressList) => settleAll(url, one => this.single.stopDownload(one));
   pauseDownload = ({ url }: AddressList) => settleAll(url, one => this.single.pauseDownload(one));
   resumeDownload = ({ url }: AddressList) => settleAll(url, one => this.single.resumeDownload(one));
 }
 
-function settleAll(
-  urls: readonly string[],
-  act: (url: string) => TaskAnswer,
+function settleAll<Item>(
+  items: readonly Item[],
+  act: (item: Item) => TaskAnswer | Promise<TaskAnswer>,
 ): Promise<PromiseSettledResult<TaskAnswer>[]> {
   return Promise.allSettled(
-    urls.map(async url => {
-      const answer = act(url);
+    items.map(async item => {
+      const answer = await act(item);
       if (!answer.result) throw answer;
       return answer;
     }),
   );
+}
+
+function progressOf(stats: readonly TransferStats[]): BatchProgress {
+  const totalSize = stats.reduce((sum, { total }) => sum + total, 0);
+  const downloadedSize = stats.reduce((sum, { downloaded }) => sum + downloaded, 0);
+  // Servers don't always say how long a file is.
+  const progress = totalSize > 0 ? Math.min(100, (downloadedSize / totalSize) * 100) : 0;
+  return { totalSize, downloadedSize, progress };
 }
 
 export class TaskDownloadManager {
