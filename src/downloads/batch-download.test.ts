@@ -127,3 +127,24 @@ test('downloadFile answers with the reason why an archive could not be downloade
     data: '',
   });
 });
+
+const addressOf = (name: string) => `${service.origin}/package-files/${name}`;
+
+test('download repeats a failed request if it may, and tells its callbacks how it has ended', async () => {
+  const onCompleted = vi.fn();
+  const onError = vi.fn(() => {
+    throw new Error('a fault of the caller');
+  });
+  const options = { directory: folder, onCompleted, onError };
+  setFaults({ a: { failFirst: 1 } });
+  const message = '文件下载失败！请检查您的网络状况 Response status was 503';
+  await expect(download(addressOf('a'), options)).rejects.toThrow(message);
+  expect(onError).toHaveBeenCalledOnce();
+  expect(onCompleted).not.toHaveBeenCalled();
+
+  setFaults({ a: { failFirst: 1 } });
+  const result = await download(addressOf('a'), { ...options, retry: true });
+  expect(result).toMatchObject({ filename: 'a', fileSize: 100_000 });
+  expect(onCompleted).toHaveBeenCalledExactlyOnceWith(result);
+  expect(onError).toHaveBeenCalledOnce();
+});

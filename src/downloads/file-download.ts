@@ -1,7 +1,8 @@
+import { DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
-import { messageOf } from '../base/tools/failures';
 import { APP_DATA_PATH, CORE_DOMAIN, runtimeConfig } from '../config';
-import { Downloader, type DownloadFailure } from './downloader';
+import { Downloader } from './downloader';
+import type { TransferEnd } from './transfer-records';
 import { upcalls } from './upcalls';
 
 export interface TransferProgress {
@@ -28,13 +29,19 @@ export interface SingleDownloadOptions {
   /** If it is missing, the file's name is taken from the response, or else from the address. */
   filename?: string;
   override?: boolean;
+  /** Repeats failed requests for ten seconds. */
+  retry?: boolean;
   /** Fails after so long without a byte. Milliseconds. */
   timeout?: number;
   onStarted?(url: string, job: Downloader): void;
   onProgress?(progress: TransferProgress, job: Downloader): void;
+  onCompleted?(result: TransferResult): void;
+  /** Called before `download` fails with the same error. */
+  onError?(error: Error, job: Downloader): void;
 }
 
 const DEFAULT_TIMEOUT_MS = 4000;
+const RETRY_MS = 10_000;
 
 /**
  * Downloads a file for a page. Only the service's own hosts get the session cookie. Returns undefined if the download
@@ -44,12 +51,15 @@ export async function download(
   url: string,
   options: SingleDownloadOptions = {},
 ): Promise<TransferResult | undefined> {
-  const { directory = APP_DATA_PATH, filename, override, timeout, onStarted, onProgress } = options;
+  const { directory = APP_DATA_PATH, filename, override, retry, timeout } = options;
+  const { onStarted, onProgress, onCompleted, onError } = options;
   const address = await upcalls.cdn.query(url);
   const cookie = mayHaveSession(address) && appState.getState(STATE.USER.COOKIE);
   const job = new Downloader(address, directory, {
     fileName: filename,
     override,
+    retry,
+    outlasts: retry ? RETRY_MS : 0,
     timeout: timeout || DEFAULT_TIMEOUT_MS,
     headers: cookie ? { cookie } : {},
     asGiven: true,
@@ -58,18 +68,33 @@ export async function download(
     onProgress?.({ percent: progress, speed, transferredBytes: downloaded, totalBytes: total }, job),
   );
   job.on('start', () => onStarted?.(url, job));
-  const file = await job.start().catch(error => {
-    throw new Error(textOf(error));
+  job.on('retry', ({ message }) => DownloadLog.info(`retry ${url} error:${message}`));
+  job.on('end', file => onCompleted?.(resultOf(file, url)));
+  let failure: Error | undefined;
+  job.on('error', ({ kind, message, detail }) => {
+    const isTimeout = kind === 'timeout';
+    DownloadLog.error(isTimeout ? 'timeout' : `error ${message}`, url, detail);
+    failure = new Error(
+      isTimeout ? '文件下载超时！请检查您的网络状况' : `文件下载失败！请检查您的网络状况 ${message}`,
+    );
+    onError?.(failure, job);
   });
-  if (!file) return undefined;
-  const { fileName, filePath, totalSize, onDiskSize } = file;
-  return { filename: fileName, path: filePath, fileSize: totalSize || onDiskSize, mimeType: '', url };
+  const file = await job.start().catch(() => {
+    throw failure;
+  });
+  return file && resultOf(file, url);
 }
 
-const textOf = (error: DownloadFailure): string =>
-  error.kind === 'timeout'
-    ? '文件下载超时！请检查您的网络状况'
-    : `文件下载失败！请检查您的网络状况 ${messageOf(error)}`;
+const resultOf = (
+  { fileName, filePath, totalSize, onDiskSize }: TransferEnd,
+  url: string,
+): TransferResult => ({
+  filename: fileName,
+  path: filePath,
+  fileSize: totalSize || onDiskSize,
+  mimeType: '',
+  url,
+});
 
 /** True for the service's core hosts, the home page's, and those below them. */
 function mayHaveSession(url: string): boolean {

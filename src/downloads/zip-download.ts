@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { decompress } from '../base/files/archives';
+import { DownloadLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import type { PackageRequest } from '../vocabulary/contracts/second-generation';
 import { download } from './file-download';
@@ -27,6 +28,7 @@ export async function downloadFile(request: PackageRequest): Promise<ZipResult> 
     await decompress(join(tempDirectory, `${filename}.zip`), directory, { ignoreBase: true });
     return { status: 0, data: directory };
   } catch (error) {
+    DownloadLog.error('downloadFile', filename, messageOf(error));
     return { status: 1, errmsg: messageOf(error), data: '' };
   }
 }
