@@ -6,10 +6,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
+import { shellCookies } from '../base/http/cookies';
 import { bandwidth } from './bandwidth';
 import { BatchDownload, type BatchDownloadConfig } from './batch-download';
 import { download } from './file-download';
 import { heavyWork } from './heavy-work';
+import { downloadList, type ListEvents } from './list-download';
+import { sessionDownload } from './session-download';
 import { connectDownloads } from './upcalls';
 import { downloadFile } from './zip-download';
 
@@ -147,4 +150,61 @@ test('download repeats a failed request if it may, and tells its callbacks how i
   expect(result).toMatchObject({ filename: 'a', fileSize: 100_000 });
   expect(onCompleted).toHaveBeenCalledExactlyOnceWith(result);
   expect(onError).toHaveBeenCalledOnce();
+});
+
+test('downloadList tries the addresses of each file in turn, and ends with what became of all files', async () => {
+  const events: [string, unknown][] = [];
+  const list = [
+    { url: [addressOf('none'), addressOf('a')], targetPath: folder, fileName: 'a' },
+    { url: addressOf('none'), targetPath: folder, fileName: 'none' },
+  ];
+  await downloadList({ list, callback: (...event) => events.push(event) });
+  expect(events[0]![0]).toBe('onInit');
+  const [name, { percent, downLoadItem }] = events.at(-1) as [
+    'onProgress',
+    { percent: 100; downLoadItem: object[] },
+  ];
+  expect([name, percent]).toEqual(['onProgress', 100]);
+  expect(downLoadItem).toHaveLength(2);
+  expect(downLoadItem).toContainEqual({
+    ...list[0],
+    downloadState: expect.objectContaining({ path: join(folder, 'a'), fileSize: 100_000 }),
+  });
+  expect(downLoadItem).toContainEqual({ ...list[1], downloadState: 'error : 文件下载错误，请稍后重试' });
+});
+
+test('a list that is stopped starts no other file, and reports nothing more', async () => {
+  setFaults({ '*': { speed: 50_000 } });
+  const list = ['a', 'b', 'c'].map(fileName => ({ url: addressOf(fileName), targetPath: folder, fileName }));
+  service.requests.length = 0;
+  const percents: number[] = [];
+  let stop = () => {};
+  const callback = (event: keyof ListEvents, data: ListEvents[typeof event]) => {
+    if ('stop' in data) stop = data.stop;
+    else {
+      percents.push(data.percent);
+      stop();
+    }
+  };
+  await downloadList({ list, callback });
+  expect(percents).toEqual([1]);
+  expect(service.requests).toHaveLength(2);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('sessionDownload sends the browser’s cookies, and goes on after an interruption', async () => {
+  vi.spyOn(shellCookies, 'get').mockResolvedValue([{ name: 'name', value: '小明' }]);
+  addPackageFile('big', randomBytes(3_000_000));
+  setFaults({ big: { cutAfter: 1_600_000 } });
+  service.requests.length = 0;
+  const [onProgress, onCompleted, onError] = [vi.fn(), vi.fn(), vi.fn()];
+  const options = { directory: folder, filename: 'setup.exe', onProgress, onCompleted, onError };
+  const result = await sessionDownload.download(addressOf('big'), options);
+  expect(result).toMatchObject({ filename: 'setup.exe', path: folder, fileSize: 3_000_000 });
+  expect(onCompleted).toHaveBeenCalledExactlyOnceWith(result);
+  expect(onError).toHaveBeenCalledExactlyOnceWith('interrupted');
+  expect(onProgress.mock.lastCall![0]).toMatchObject({ percent: 100, filename: 'setup.exe' });
+  const { cookie } = service.requests[0]!.headers;
+  expect(Buffer.from(cookie!, 'latin1').toString()).toBe('name=小明');
+  expect(await sessionDownload.download(addressOf('none'), options)).toBe('interrupted');
 });

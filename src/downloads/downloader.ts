@@ -7,6 +7,8 @@
  * | `BatchDownload` | a list of files, a few at a time |
  * | `taskDownloadManager` | a file that is stopped or looked up by its address: the client's installer |
  * | `download` | a file that a page asks for. The service's own hosts get the session cookie |
+ * | `downloadList` | a list of files, each with several addresses |
+ * | `sessionDownload` | a file with the cookies that the browser would send |
  * | `downloadFile` | an archive that a page asks for, which it also unpacks |
  * | `fetchFile` | a small file, without the download process |
  */

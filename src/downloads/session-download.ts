@@ -1,0 +1,56 @@
+import { shellCookies } from '../base/http/cookies';
+import { DownloadLog } from '../base/log/logger';
+import { APP_DATA_PATH } from '../config';
+import { NETWORK_RETURNS_WITHIN } from './batch-download';
+import { Downloader } from './downloader';
+import type { TransferProgress, TransferResult } from './file-download';
+
+export interface SessionDownloadOptions {
+  directory?: string;
+  /** If it is missing, the file's name is taken from the response, or else from the address. */
+  filename?: string;
+  /** `speed` is the number of bytes since the last call. */
+  onProgress?(progress: TransferProgress & { filename: string }): void;
+  /** `path` is the folder. */
+  onCompleted?(result: TransferResult): void;
+  /** Called for each interruption, also if the download goes on, and once more when it has failed. */
+  onError?(state: 'interrupted'): void;
+}
+
+export const sessionDownload = {
+  /** Downloads a file with the cookies that the home window would send. Never fails. Nothing in the client calls it. */
+  async download(url: string, options: SessionDownloadOptions = {}): Promise<TransferResult | 'interrupted'> {
+    const { directory = APP_DATA_PATH, filename = '', onProgress, onCompleted, onError } = options;
+    const cookie = (await shellCookies.get(url)).map(({ name, value }) => `${name}=${value}`).join('; ');
+    const job = new Downloader(url, directory, {
+      fileName: filename,
+      override: true,
+      isLarge: true,
+      outlasts: NETWORK_RETURNS_WITHIN,
+      // A header has one letter for each byte, and pages also write Chinese letters into cookies.
+      headers: cookie ? { cookie: Buffer.from(cookie).toString('latin1') } : {},
+      asGiven: true,
+    });
+    let before = 0;
+    job.on('progress', ({ progress: percent, downloaded, total }) => {
+      const speed = downloaded - before || downloaded;
+      before = downloaded;
+      onProgress?.({ percent, speed, transferredBytes: downloaded, totalBytes: total, filename });
+    });
+    job.on('retry', ({ message }) => {
+      DownloadLog.info('下载中断 interrupted canResume', url, message);
+      onError?.('interrupted');
+    });
+    job.on('error', ({ message }) => {
+      DownloadLog.error(`下载失败：interrupted ${url}`, message);
+      onError?.('interrupted');
+    });
+    let answer: TransferResult | 'interrupted' = 'interrupted';
+    job.on('end', ({ fileName, totalSize }) => {
+      answer = { filename: fileName, path: directory, fileSize: totalSize, mimeType: '', url };
+      onCompleted?.(answer);
+    });
+    await job.start().catch(() => {});
+    return answer;
+  },
+};
