@@ -118,6 +118,15 @@ export interface OfflineLectureRequest {
   [field: string]: unknown;
 }
 
+/** One step of a lesson's download. */
+export interface OfflineJobResponse {
+  /** Of the lesson. */
+  id: string;
+  event: IInnerDownloadStatus;
+  eventData: object;
+  origin: OfflineLectureRequest;
+}
+
 export interface OfflineLectureRecord extends OfflineLectureRequest {
   status: ILectureDownloadListStatus;
   current: number;

@@ -1,5 +1,5 @@
 import type { ProcessGoneDetails } from '../../shell/types';
-import type { ClassSignal, DeliveryOptions, SOCKET_CHANNEL } from '../../vocabulary';
+import type { ClassSignal, DeliveryOptions, OfflineJobResponse, SOCKET_CHANNEL } from '../../vocabulary';
 import type { ArgumentsOf } from '../../vocabulary/contracts/channel';
 import type { systemRequests } from '../../vocabulary/contracts/second-generation';
 import { EventLog } from '../log/logger';
@@ -173,9 +173,10 @@ export const IPCEvent = eventManager.namespace<{
 export const lcsEvent = eventManager.namespace<{
   LCS_ON_MESSAGE: [signals: ClassSignal[], options: DeliveryOptions];
 }>(EVENT_NAMESPACES.LCS);
-export const downloadEvent = eventManager.namespace<{ OFF_NEED_STOP: [isNeeded: boolean] }>(
-  EVENT_NAMESPACES.DOWNLOAD,
-);
+export const downloadEvent = eventManager.namespace<{
+  OFF_NEED_STOP: [isNeeded: boolean];
+  OFF_JOB_RESPONSE: [response: OfflineJobResponse];
+}>(EVENT_NAMESPACES.DOWNLOAD);
 export const batchDownloadEvent = eventManager.namespace<NoEvents>(EVENT_NAMESPACES.BATCH_DOWNLOAD);
 export const signalEvent = eventManager.namespace<{
   SP_ON_MESSAGE: [signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate?: boolean];

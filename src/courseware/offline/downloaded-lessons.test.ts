@@ -15,13 +15,19 @@ import { peer as lessons } from '../../../service/peers/downloaded-lessons';
 import { addPackageFile, peer as files, packageFiles, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fakeShell } from '../../../test/support/fake-shell';
+import { downloadEvent } from '../../base/events/event-bus';
 import { localData } from '../../base/store/local-data';
 import { appState } from '../../base/store/state-hub';
 import { StoreDocument } from '../../base/store/store-document';
 import { runtimeConfig } from '../../config';
 import { heavyWork } from '../../downloads/heavy-work';
 import { chooseInstallerPath, installerByPage } from '../../downloads/installer-place';
-import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
+import {
+  LocalDataKey,
+  type OfflineJobResponse,
+  type OfflineLectureRecord,
+  type OfflineLectureRequest,
+} from '../../vocabulary';
 import { DownloadedLessons } from './downloaded-lessons';
 import {
   makeVideoPathByData,
@@ -180,6 +186,29 @@ test('a lesson gets its theme even if the package has another digest than the se
   await downloads.startDownload(lesson('themed', { extInfo: { uid: 7, themeConfigData } }));
   expect(await told('themed')).toMatchObject({ code: 200 });
   expect(readdirSync(stored('themed').extInfo.themeConfig!.path)).toEqual(['config.json']);
+});
+
+test('each step of a lesson’s download is announced on the bus', async () => {
+  const responses: OfflineJobResponse[] = [];
+  const listener = (response: OfflineJobResponse) => void responses.push(response);
+  downloadEvent.on('OFF_JOB_RESPONSE', listener);
+  const { downloads, told } = manager();
+  const request = lesson('steps', { extInfo: { uid: 7, uiConfigData: { digest: 'none' } } });
+  await downloads.startDownload(request);
+  const { path, total } = await told('steps');
+  setFaults({ 'seg-2.ts': { status: 404 } });
+  await downloads.startDownload({ ...request, id: 'failed' });
+  await told('failed');
+  downloadEvent.off('OFF_JOB_RESPONSE', listener);
+
+  const steps = responses.filter(({ id }) => id === 'steps');
+  expect(new Set(steps.map(({ event }) => event))).toEqual(new Set(['uiConfig', 'progress', 'end']));
+  expect(steps.at(-1)).toMatchObject({
+    event: 'end',
+    eventData: { code: 200, path, total },
+    origin: request,
+  });
+  expect(responses.at(-1)).toMatchObject({ id: 'failed', event: 'error', eventData: { code: 203 } });
 });
 
 test('segments with the same file name are all downloaded, and played in their order', async () => {

@@ -1,5 +1,6 @@
 /** Downloads of the home page: lessons one after the other, and single files beside them. */
 import { mkdir } from 'node:fs/promises';
+import { downloadEvent } from '../../base/events/event-bus';
 import { freeMegabytes } from '../../base/files/free-space';
 import { endRemovals, removeFolder } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
@@ -9,9 +10,11 @@ import { messageOf } from '../../base/tools/failures';
 import { KeyedQueue } from '../../base/tools/keyed-queue';
 import { throttle } from '../../base/tools/throttle';
 import {
+  IInnerDownloadStatus,
   ILectureDownloadCodeNo,
   ILectureDownloadListStatus,
   LectureDownloadType,
+  OFFLINE_EVENT,
   type OfflineLectureRequest,
 } from '../../vocabulary';
 import {
@@ -209,6 +212,7 @@ export class DownloadedLessons {
       case 'stopped':
         OfflineLog.info('download stop ', request.id);
         this.page.stopped(request.id);
+        announce(request, 'STOP', { id: request.id });
     }
   }
 
@@ -216,7 +220,11 @@ export class DownloadedLessons {
     const { request } = entry;
     const download = new LectureDownloader(request, {
       progress: progress => this.tellProgress(entry, progress),
-      info: extInfo => noteLesson(request, { extInfo }),
+      info: extInfo => {
+        noteLesson(request, { extInfo });
+        if ('uiConfig' in extInfo) announce(request, 'UICONFIG', extInfo);
+        if ('themeConfig' in extInfo) announce(request, 'THEMECONFIG', extInfo);
+      },
     });
     // If half of the lesson is left behind in a former folder, the store keeps that path: it is needed to delete that
     // half.
@@ -232,6 +240,7 @@ export class DownloadedLessons {
     if (isHeard(request)) this.page.progress({ id: request.id, ...progress });
     const { total, current } = progress;
     this.storeProgress({ entry, news: { total, current } });
+    announce(request, 'PROGRESS', progress);
   }
 
   private complete(entry: QueueEntry, file: LessonFile): void {
@@ -239,6 +248,7 @@ export class DownloadedLessons {
     OfflineLog.info('end downloading', request.id);
     this.change(entry, FINISH, file);
     if (isHeard(request)) this.page.done({ id: request.id, errmsg: '下载完成', ...file });
+    announce(request, 'END', file);
   }
 
   private fail(entry: QueueEntry, failure: LessonFailure): void {
@@ -249,6 +259,7 @@ export class DownloadedLessons {
   private tellFailure(request: OfflineLectureRequest, failure: LessonFailure): void {
     OfflineLog.error('download error ', request.id, failure.code, failure.errmsg);
     if (isHeard(request)) this.page.done({ ...failure, id: request.id });
+    announce(request, 'ERROR', failure);
   }
 
   private pause(entry: QueueEntry, status: typeof USERPAUSE | typeof STOP): void {
@@ -296,6 +307,12 @@ export class DownloadedLessons {
       threadNum: threadsOf(request),
     });
   }
+}
+
+/** For other parts of the client. None of them listens yet. */
+function announce(origin: OfflineLectureRequest, step: keyof typeof IInnerDownloadStatus, eventData: object) {
+  const event = IInnerDownloadStatus[step];
+  downloadEvent.emit(OFFLINE_EVENT.OFF_JOB_RESPONSE, { id: origin.id, event, eventData, origin });
 }
 
 const rounded = (value: number) => Number(value.toFixed(2));

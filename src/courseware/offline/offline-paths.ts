@@ -1,5 +1,5 @@
 /** Where downloaded lessons lie. Asked anew each time, since the student may choose another folder. */
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { userSettingManager } from '../../base/files/user-settings';
 import { APP_USER_LOCAL_OFFLINE_PATH, APP_USER_LOCAL_SANLIVE_OFFLINE_PATH } from '../../config';
 import { FILE_DIR } from '../../vocabulary';
@@ -27,4 +27,25 @@ export const offlinePaths = {
    * put a link in the place of the file.
    */
   getOfflinePlayM3U8FilePath: () => join(APP_USER_LOCAL_OFFLINE_PATH, 'played'),
+
+  getAllPaths: () => ({
+    videoPath: offlinePaths.getOfflineVideoPath(),
+    notesPath: offlinePaths.getOfflineNotesPath(),
+    normalPath: offlinePaths.getOfflineNormalPath(),
+    dataPath: offlinePaths.getOfflineDataPath(),
+    playM3U8Path: offlinePaths.getOfflinePlayM3U8FilePath(),
+    oldDataPath: OLD_OFFLINE_DATA_PATH,
+  }),
+  /** Whether the folder's path is absolute. A relative one would lead to the client's own folder. */
+  isPathValid(kind: 'video' | 'notes' | 'normal' | 'data'): boolean {
+    const paths = {
+      video: offlinePaths.getOfflineVideoPath,
+      notes: offlinePaths.getOfflineNotesPath,
+      normal: offlinePaths.getOfflineNormalPath,
+      data: offlinePaths.getOfflineDataPath,
+    };
+    return Object.hasOwn(paths, kind) && isAbsolute(paths[kind]());
+  },
+  /** Only prints a line, because no path is cached. */
+  resetPathCache: () => console.info('OfflinePathManager: Path cache reset requested'),
 };

@@ -68,7 +68,7 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
   const folder = join(root, id);
   const files = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
   if (!files.includes(DESCRIPTION) || !files.some(isPlaylist)) return undefined;
-  const description = await readFile(join(folder, DESCRIPTION), 'utf8').catch(error => {
+  const description = await readDescription(join(folder, DESCRIPTION)).catch(error => {
     OfflineLog.error('compatible_ getPathJson ', messageOf(error));
     return '';
   });
@@ -87,6 +87,12 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
     _convert: true,
   };
   return { record, files: files.filter(isFilm) };
+}
+
+async function readDescription(file: string): Promise<string> {
+  const text = await readFile(file, 'utf8');
+  if (!fieldOf(text, 'AllParams=')) throw new Error(`no parameters in ${file}`);
+  return text;
 }
 
 /**

@@ -106,9 +106,12 @@ async function withFallback<Answer>(
   limit: number,
   otherwise: Answer,
 ): Promise<Answer> {
-  const found = work.catch(error => {
+  try {
+    const found = await within(work, limit);
+    if (found) return found;
+    throw new Error(`it has taken longer than ${limit} ms`);
+  } catch (error) {
     OfflineLog.error('download uiconfig failed ', messageOf(error));
-    return null;
-  });
-  return (await within(found, limit)) ?? otherwise;
+    return otherwise;
+  }
 }

@@ -4,6 +4,7 @@ import { basename, dirname } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
 import { Downloader, type FileDownloadOptions } from '../../downloads/downloader';
 import { installerByPage, installerOptions, storedInstaller } from '../../downloads/installer-place';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
@@ -108,7 +109,13 @@ function saveFile(
     ...options,
   });
   file.on('progress', stats => listener.progress(stats));
-  file.start().then(end => end && listener.end(end), listener.error);
+  file.start().then(
+    end => end && listener.end(end),
+    error => {
+      OfflineLog.error('download error ', url, messageOf(error));
+      listener.error();
+    },
+  );
   return file;
 }
 
