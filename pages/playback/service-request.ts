@@ -24,7 +24,12 @@ function commonParameters(): Record<string, unknown> {
 }
 
 export function createApiRequest<Key extends string>(paths: Readonly<Record<Key, string>>, timeout?: number) {
-  return async <Data>({ method = 'get', url, params, data }: ApiRequest<Key>): Promise<ApiAnswer<Data>> => {
+  async function apiRequest<Data>({
+    method = 'get',
+    url,
+    params,
+    data,
+  }: ApiRequest<Key>): Promise<ApiAnswer<Data>> {
     const address = new URL(paths[url], location.origin);
     for (const [name, value] of Object.entries({ ...commonParameters(), ...params })) {
       address.searchParams.set(name, String(value ?? ''));
@@ -32,5 +37,8 @@ export function createApiRequest<Key extends string>(paths: Readonly<Record<Key,
     const signal = timeout ? AbortSignal.timeout(timeout) : undefined;
     // `keepalive` lets a last request, such as a mark, outlive its page. With a body it may be too large for that.
     return (await fetch(address, { method, body: data, signal, keepalive: !data })).json();
-  };
+  }
+  /** Waits for several answers. */
+  apiRequest.all = <Answers extends readonly unknown[]>(requests: [...Answers]) => Promise.all(requests);
+  return apiRequest;
 }
