@@ -108,6 +108,8 @@ test('a lesson whose address is not available is marked as failed, even if the l
 
 test('a deleted lesson disappears at once; the next one starts only if the deleted one was downloading', async () => {
   setLocalItem('vod_player_record_list', { 3: { played: 1, totalTime: 2 }, 4: { played: 1, totalTime: 2 } });
+  const removed = vi.fn();
+  downloads.on('delete_cache_files', ([lesson]) => removed(lesson?.id));
   await downloads.deleteFiles(['c']);
   expect([there(), coming()]).toEqual([
     undefined,
@@ -121,6 +123,7 @@ test('a deleted lesson disappears at once; the next one starts only if the delet
   await downloads.deleteFiles(['a']);
   expect(host.stop).toHaveBeenCalledWith('a');
   expect(coming()).toEqual([['b', 1]]);
+  expect(removed.mock.calls).toEqual([['c'], ['a']]);
 });
 
 test('a lesson that could not be deleted is listed again', async () => {

@@ -1,5 +1,6 @@
 import { reactive } from 'vue';
 import { ILectureDownloadCodeNo } from '../../src/vocabulary/downloaded-lessons';
+import { Events } from '../../src/vocabulary/emitter';
 import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from './download-host';
 import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadItem } from './lessons';
 import {
@@ -19,6 +20,11 @@ export interface DownloadNeeds {
   host: DownloadHost;
 }
 
+interface DownloadEvents {
+  /** A lesson was deleted. */
+  delete_cache_files: [PlaybackDownloadItem[]];
+}
+
 const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
 /** What becomes of a lesson whose download has ended with this code. All other codes mean that it has failed. */
 const STATUS_AFTER: Readonly<Record<number, CacheStatus>> = {
@@ -29,7 +35,7 @@ const STATUS_AFTER: Readonly<Record<number, CacheStatus>> = {
 const KILOBYTES_OF_MEGABYTE = 1024;
 
 /** The student's downloads. Both lists are reactive: `unEndFiles` and `endedFiles`. */
-export class PlaybackDownloadManager {
+export class PlaybackDownloadManager extends Events<DownloadEvents> {
   readonly unEndFiles = reactive<PlaybackDownloadItem[]>([]);
   readonly endedFiles = reactive<CachedCourses>({});
   /** The one lesson that is being fetched. */
@@ -39,7 +45,9 @@ export class PlaybackDownloadManager {
   /** How often lessons have been deleted. */
   private deletions = 0;
 
-  constructor(private readonly needs: DownloadNeeds) {}
+  constructor(private readonly needs: DownloadNeeds) {
+    super();
+  }
 
   /** Reads both lists again. Returns false if the host couldn't list the lessons; what is shown then stays. */
   async getCacheFiles(): Promise<boolean> {
@@ -69,7 +77,7 @@ export class PlaybackDownloadManager {
    * running download; any other one takes its place.
    */
   async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {
-    const item = this.find(lesson.id) ?? this.add(lesson);
+    const item = this.find(lesson.id) ?? this.enlist(lesson);
     if (this.id === item.id) return true;
     if (this.id && from === 'course') {
       item.cacheStatus = CacheStatus.waiting;
@@ -133,7 +141,7 @@ export class PlaybackDownloadManager {
     return this.unEndFiles.find(item => item.id === id);
   }
 
-  private add(lesson: PlaybackDownloadItem): PlaybackDownloadItem {
+  private enlist(lesson: PlaybackDownloadItem): PlaybackDownloadItem {
     const { lessonVideo, lessonName, expireTime, videoExpireFlag } = lesson as { [field: string]: unknown };
     const item = {
       url: lessonVideo as string,
@@ -213,15 +221,16 @@ export class PlaybackDownloadManager {
   private forget(id: string): void {
     if (this.id === id) this.id = undefined;
     const at = this.unEndFiles.findIndex(item => item.id === id);
-    if (at >= 0) this.unEndFiles.splice(at, 1);
+    const removed = at >= 0 ? this.unEndFiles.splice(at, 1) : [];
     this.changeStarted(items => items.filter(item => String(item.id) !== id));
     for (const [courseId, course] of Object.entries(this.endedFiles)) {
       const lesson = course.lessons.find(one => one.id === id);
       if (!lesson) continue;
       if (!isSmallGroup(lesson)) forgetPlace(lesson);
-      course.lessons.splice(course.lessons.indexOf(lesson), 1);
+      removed.push(...course.lessons.splice(course.lessons.indexOf(lesson), 1));
       if (course.lessons.length === 0) delete this.endedFiles[courseId];
     }
+    if (removed.length > 0) this.emit('delete_cache_files', removed);
   }
 }
 

@@ -24,6 +24,7 @@ export const clientApi = createApiRequest(
     uploader: '/elearning/student/upload',
     feedbackpage: '/elearning/student/feedbackpage',
     lessonVideoUrl: '/elearning/lesson/videoaddr',
+    downloadFinish: '/elearning/lesson/downloadfinish',
     videoSignLesson: '/course/lesson/videosignlesson',
     deleteVideoSign: '/course/lesson/deletevideosign',
     webmycourselist: '/elearning/main/webmycourselist',

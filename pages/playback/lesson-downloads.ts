@@ -2,6 +2,7 @@
 import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { clientApi } from './client-api';
 import { FilePlugIn } from './file-plug-in';
+import { GLOBAL_BUS } from './page-bus';
 import { plugInDownloads } from './plug-in-downloads';
 import { createNaClModule } from './plug-ins/plug-in';
 
@@ -10,20 +11,21 @@ export interface DownloadedLessonsNeeds {
   uid(): string;
   /** Sends a report to the service. */
   beacon(name: string, fields: Record<string, unknown>): void;
-  /** A lesson has been downloaded completely. */
-  whenThere(): void;
 }
 
-export function createDownloadedLessons({ uid, beacon, whenThere }: DownloadedLessonsNeeds) {
+export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsNeeds) {
   const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
   const host = plugInDownloads({
     plugIn,
     api: clientApi,
     beacon,
-    whenThere() {
+    whenThere({ lessonId }) {
+      GLOBAL_BUS.emit('file:download:end');
       // Other pages of the window read this to see whether there is a new file.
       sessionStorage.setItem('has:new:file', 'yes');
-      whenThere();
+      clientApi({ method: 'post', url: 'downloadFinish', params: { lessonId } }).catch(error =>
+        console.warn('[playback]', 'download not told', error),
+      );
     },
   });
   return {

@@ -22,6 +22,8 @@ export interface PlaybackEvents {
   checkUpdate: [downloadsAtOnce: boolean];
   /** There is no newer client, or the student has closed the prompt for it. */
   'check-update-end': [];
+  /** A lesson has been downloaded completely. */
+  'file:download:end': [];
   /** In class: the column with the chat was folded or unfolded. */
   fold_chat: [];
   /** In class: what the student is to see of the exam. */

@@ -5,7 +5,7 @@ import { memoryOf } from '../../bench/processes';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { entryAllowed, noteEntry, untilHome } from './classrooms';
-import { type Context, HOME_PAGE, OFFLINE_HOME, type Step, storedFiles } from './context';
+import { type Context, HOME_PAGE, OFFLINE_HOME, requested, type Step, storedFiles } from './context';
 
 export const olderLessonSteps: Step[] = [
   ['an older lesson plays, with each chat line at its second', playLesson],
@@ -131,13 +131,16 @@ async function playWithoutAnswers(context: Context) {
   olderLessons.fault = undefined;
 }
 
-async function downloadOlderLessons({ client }: Context) {
+async function downloadOlderLessons({ client, service }: Context) {
   const { id } = await client.page(HOME_PAGE);
   const isThere = (at: number) => `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`;
   await client.click(id, `${CARD(1)} .button`);
   await client.until(id, isThere(1));
   await client.click(id, '.download-course');
   for (const at of [2, 3, 4]) await client.until(id, isThere(at));
+  for (const lessonId of ['7102', '7103', '7104']) {
+    await requested(service, '/elearning/lesson/downloadfinish', ({ query }) => query.lessonId === lessonId);
+  }
 }
 
 async function playWithoutNetwork(context: Context) {

@@ -188,6 +188,7 @@ export const peer: Peer = {
       return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };
     }),
     about('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
+    about('/elearning/lesson/downloadfinish', () => ({})),
   ],
   control(change) {
     Object.assign(olderLessons, change);
