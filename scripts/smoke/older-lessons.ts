@@ -4,12 +4,14 @@ import { readFile } from 'node:fs/promises';
 import { memoryOf } from '../../bench/processes';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
+import { updates } from '../../service/peers/updates';
 import { entryAllowed, noteEntry, untilHome } from './classrooms';
 import { type Context, HOME_PAGE, OFFLINE_HOME, requested, type Step, storedFiles } from './context';
 
 export const olderLessonSteps: Step[] = [
   ['an older lesson plays, with each chat line at its second', playLesson],
   ['the question of the older lesson is answered again', answerQuestion],
+  ['a newer client is offered during an older lesson, if a script asks for it', offerUpdate],
   ['the older lesson resumes where the student left off', comeBack],
   ['an older lesson in three parts continues in its next room', changeRoom],
   ['an older lesson plays on while its service fails', playWithoutAnswers],
@@ -69,6 +71,16 @@ async function answerQuestion({ client, photograph }: Context) {
   await client.until(id, `document.body.innerText.includes('答对了')`);
   await photograph('older-answer');
   await client.click(id, '.result .close');
+}
+
+async function offerUpdate({ client, photograph }: Context) {
+  const { id } = await client.page(ONE_PART);
+  updates.offer = { forceUpdate: 0 };
+  await client.run(id, `GLOBAL_BUS.emit('checkUpdate', false)`);
+  await client.until(id, `document.body.innerText.includes('1、课堂画面更清晰了')`);
+  await photograph('older-lesson-update');
+  await client.click(id, '.update-version .close');
+  updates.offer = undefined;
 }
 
 async function isNoted(context: Context): Promise<boolean> {
