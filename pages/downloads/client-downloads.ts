@@ -2,13 +2,18 @@
 import type { DacetClientApi } from '../../src/bridge/page/api';
 import { LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost } from './download-host';
-import type { PlaybackDownloadItem } from './lessons';
+import type { CachedCourses, PlaybackDownloadItem } from './lessons';
 
 type Client = Pick<DacetClientApi, 'openContextBridge' | 'FileManager' | 'LectureDownloadManager'>;
 
 interface Answer<Data> {
   code: number;
   data: Data;
+}
+/** This client sends `fileList`. Another may send `courseList`, in which the lessons are grouped by course. */
+interface Listed {
+  fileList?: unknown;
+  courseList?: CachedCourses;
 }
 const DONE = 200;
 /**
@@ -27,10 +32,9 @@ export function clientDownloads(client: Client): DownloadHost {
   return {
     lessons: uid =>
       new Promise(resolve => {
-        files.getLectureTotalCache({ uid }, ({ code, data }: Answer<{ fileList?: unknown }>) => {
-          if (code !== DONE) return resolve(undefined);
-          resolve(Array.isArray(data.fileList) ? data.fileList : []);
-        });
+        files.getLectureTotalCache({ uid }, ({ code, data }: Answer<Listed>) =>
+          resolve(code === DONE ? lessonsOf(data) : undefined),
+        );
       }),
     remove: (uid, fileList) =>
       new Promise(resolve => {
@@ -48,6 +52,13 @@ export function clientDownloads(client: Client): DownloadHost {
         setTimeout(resolve, STOP_LIMIT_MS);
       }),
   };
+}
+
+function lessonsOf({ fileList, courseList }: Listed): PlaybackDownloadItem[] {
+  if (!courseList) return Array.isArray(fileList) ? fileList : [];
+  return Object.entries(courseList).flatMap(([courseId, { lessons, ...facts }]) =>
+    lessons.map(lesson => ({ courseId, ...facts, ...lesson })),
+  );
 }
 
 /**

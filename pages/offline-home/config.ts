@@ -21,6 +21,8 @@ export const config = {
   DacetClient: clientOrNobody('DacetClient is missing'),
   /** Undefined in a plain browser. */
   client,
+  HOST: `//${location.host}`,
+  LIVE_URL: pageAddress('/elearning/inclass/content'),
   VOD_URL: pageAddress('/elearning/course/videoplayer'),
   OFFLINE_VOD_URL: pageAddress('/elearning/course/local_videoplayer'),
   OFFLINE_VOD_URL_TSS: pageAddress('/elearning/course/local_videoplayer_tss'),

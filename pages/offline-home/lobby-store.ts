@@ -35,14 +35,17 @@ export const LobbyStore = new PageStore({
   actions: Object.fromEntries(Object.entries(SETTERS).map(([action, key]) => [action, setter(key)])),
 });
 
-/** Reads the student's record, which the home page has stored. On this page nobody signs in or out. */
-export function signInFrom(stored: string | null): void {
-  const { isLogin, uid, uname, avatar } = storedRecord(stored);
+/** The student's record, which the home page has stored. */
+export const USER_INFO: Record<string, unknown> =
+  parsed(localStorage.getItem('win_student_userInfo'), {}, error =>
+    console.error('win_student_userInfo', error),
+  ) ?? {};
+
+/** Called once: on this page nobody signs in or out. */
+export function signIn(): void {
+  const { isLogin, uid, uname, avatar } = USER_INFO;
   if (!isLogin) return;
   LobbyStore.dispatch('setIsLogin', true);
   LobbyStore.dispatch('setUid', String(uid));
   LobbyStore.dispatch('setUserInfo', { uname, avatar });
 }
-
-const storedRecord = (stored: string | null): Record<string, unknown> =>
-  parsed(stored, {}, error => console.error('win_student_userInfo', error)) ?? {};

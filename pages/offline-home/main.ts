@@ -1,5 +1,5 @@
 import { createApp } from 'vue';
-import './page-sdk';
+import './page-globals';
 import { ignoreStrayClicks } from '../kit/stray-clicks';
 import '../kit/theme.css';
 import OfflineHomeApp from './OfflineHomeApp.vue';

@@ -3,17 +3,15 @@
  * then returns to it.
  */
 import { config } from './config';
+import { GLOBAL_BUS } from './page-bus';
 
 const { DacetClient } = config;
-/** One reply resolves all checks under way. */
-let waiting: ((isOnline: boolean) => void)[] = [];
 
+GLOBAL_BUS.on('checkOnline', () => DacetClient.invokeMethod('IsNetWorkAlive'));
 DacetClient.addEventListener('RetIsNetWorkAlive', (reply: { isAlive?: boolean }) => {
   const isOnline = reply?.isAlive === true;
   if (isOnline) DacetClient.invokeMethod('ReloadPage');
-  const askers = waiting;
-  waiting = [];
-  for (const tell of askers) tell(isOnline);
+  GLOBAL_BUS.emit('check_is_online', isOnline);
 });
 
 /** Without a reply by then, the check says that there is no network. */
@@ -21,8 +19,8 @@ const ANSWER_LIMIT_MS = 3000;
 
 export function checkOnline(): Promise<boolean> {
   return new Promise(resolve => {
-    waiting.push(resolve);
+    GLOBAL_BUS.once('check_is_online', resolve);
     setTimeout(resolve, ANSWER_LIMIT_MS, false);
-    DacetClient.invokeMethod('IsNetWorkAlive');
+    GLOBAL_BUS.emit('checkOnline');
   });
 }
