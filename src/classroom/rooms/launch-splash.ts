@@ -13,6 +13,11 @@ export interface SplashOptions {
   /** The room that is being loaded. */
   remoteWin: Window;
   bizType?: unknown;
+  /** The colour behind the picture. */
+  transparent?: string;
+  /** Pixels. Without them, the splash fills the room's window. */
+  width?: number;
+  height?: number;
 }
 
 /** A moving picture over a room whose page is still on its way, for five seconds at most. There is one at a time. */
@@ -21,17 +26,21 @@ export class RoomLaunchBW {
   private room: Window | undefined;
   private timer: NodeJS.Timeout | undefined;
 
-  launch({ remoteWin, bizType = '' }: SplashOptions): void {
+  /** Calls `onShow` when the picture can be seen. */
+  launch(
+    { remoteWin, bizType = '', transparent = ROOM_COLOR, ...size }: SplashOptions,
+    onShow?: () => void,
+  ): void {
     if (this.room === remoteWin) return;
     this.destroy();
     const splash = windows.createView({ userAgent: studentAppConfig._getUserAgent() });
     this.splash = splash;
     this.room = remoteWin;
-    const { width, height } = remoteWin.getContentSize();
-    splash.setBounds({ x: 0, y: 0, width, height });
+    splash.setBounds({ x: 0, y: 0, ...remoteWin.getContentSize(), ...size });
     // The room's window takes the size of the screen when it is shown. The picture must grow with it, or it would jump.
-    splash.fillWindow();
-    splash.setBackgroundColor(ROOM_COLOR);
+    if (!size.width) splash.fillWindow();
+    splash.setBackgroundColor(transparent);
+    if (onShow) splash.page.once('dom-ready', onShow);
     remoteWin.addView(splash);
     remoteWin.show();
     this.giveWay(remoteWin);

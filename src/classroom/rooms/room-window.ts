@@ -22,11 +22,17 @@ const PRESETS = {
   offlineBwBridge: RoomWindowOptions,
 };
 
-/** Opens a room's window out of sight. Returns undefined if too many windows are open, or if it can't be made. */
-export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undefined {
+/**
+ * Opens a room's window out of sight. Returns undefined if it can't be made, or if too many windows are open and `checkMax`
+ * is true.
+ */
+export function openRoomWindow(
+  bridge: keyof typeof PRESETS,
+  { checkMax = true } = {},
+): MainWindow | undefined {
   const count = studentsWindows().length;
   BwmLog.info('checkActiveWindow : ', count);
-  if (count > MAX_OTHER_WINDOWS) {
+  if (checkMax && count > MAX_OTHER_WINDOWS) {
     BwmLog.error('checkActiveWindow : ', count);
     return undefined;
   }
