@@ -7,7 +7,7 @@ import { Dacet } from '../room/kernel/dacet';
 import { type OfflineRoomHost, offlineMethodsOf } from './host';
 import { createCommonData } from './lesson/common-data';
 import { LayoutConfigReader } from './lesson/layout';
-import { createDialog, createToast } from './notices/notices';
+import { createDialog, createToast, type DialogOptions } from './notices/notices';
 import { PageBus } from './page/bus';
 import { LessonSkin } from './page/skin';
 import { createStore } from './page/store';
@@ -40,7 +40,7 @@ export function createLessonRoom(host: OfflineRoomHost) {
     RoomStore: createStore(),
     RoomPageBus: new PageBus(),
     $toast: createToast,
-    $dialog: createDialog,
+    $dialog: (options: DialogOptions) => createDialog({ ...options, skin: skin.getDialogSkin() }),
     /** The way out of a room that can't go on. The dialog closes also where the client doesn't answer. */
     exitButton: {
       text: '退出教室',

@@ -39,7 +39,15 @@ async function publish(): Promise<void> {
   }
   const layout = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
   configPackages[UI_CONFIG] = addPackageFile('film-layout.zip', layout);
-  const theme = JSON.stringify({ common: { globalBgColor: '#1f6168' } });
+  const theme = JSON.stringify({
+    common: { globalBgColor: '#1f6168' },
+    dialog: {
+      positiveBtnColor: '#1f6168',
+      positiveBtnPressedColor: '#17494f',
+      positiveBtnTextColor: '#ffffff',
+      nativeBtnTextColor: '#1f6168',
+    },
+  });
   configPackages[ROOM_THEME] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': theme }));
 }
 

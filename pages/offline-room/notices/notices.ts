@@ -1,5 +1,6 @@
 /** Toasts and dialogs of this page. Each is mounted by itself, until it closes. */
 import { h, type VNode } from 'vue';
+import type { DialogSkin } from '../../../src/vocabulary/contracts/overlays';
 import { mountApart } from '../../kit/mount-apart';
 import PassingNotice from '../../kit/PassingNotice.vue';
 import RoomQuestion from '../../kit/RoomQuestion.vue';
@@ -26,6 +27,7 @@ export interface DialogOptions {
   type?: number;
   confirmBtn?: DialogButton;
   closeBtn?: DialogButton;
+  skin?: DialogSkin;
 }
 interface Notice {
   readonly isOpen: boolean;

@@ -34,7 +34,11 @@ test('of many seeks in quick succession only the first and the last are carried 
   expect(seek.mock.calls).toEqual([[1], [3], [4]]);
 });
 
-const CONFIG = { courseWareLoadState: { failImg: 'sad' }, common: { headerBgColor: '#123456' } };
+const CONFIG = {
+  courseWareLoadState: { failImg: 'sad' },
+  common: { headerBgColor: '#123456' },
+  dialog: { positiveBtnColor: '#654321' },
+};
 
 test('a theme is read only once, and its images get file addresses', async () => {
   const execute = vi.fn(async () => CONFIG);
@@ -45,6 +49,7 @@ test('a theme is read only once, and its images get file addresses', async () =>
   expect(execute).toHaveBeenCalledTimes(1);
   expect(skin.getSkinColor('common.headerBgColor')).toBe('#123456');
   expect(skin.getSkinColor('common.other')).toBeNull();
+  expect(skin.getDialogSkin()).toEqual({ positiveBtnColor: '#654321' });
   expect(skin.getSkinImagePath('courseWareLoadState.failImg')).toBe('file:///themes/100%25%231/sad.png');
   expect(skin.getSkinImagePath('courseWareLoadState.loadingImg')).toBe(false);
 });
@@ -56,7 +61,7 @@ test.each([
 ])('with %s the room keeps its default look', async (_, theme, execute) => {
   const skin = new LessonSkin({ getThemeConfig: () => theme }, execute);
   expect(await skin.getSkinConfig()).toBe(false);
-  expect([skin.getSkinImagePath('a.b'), skin.getSkinColor('a.b')]).toEqual([false, '']);
+  expect([skin.getSkinImagePath('a.b'), skin.getDialogSkin()]).toEqual([false, {}]);
 });
 
 test("the actions of the classroom's store also change the state of this room", async () => {

@@ -1,4 +1,5 @@
-/** The lesson's theme: colours and pictures for the room. Without one, and in dialogs, the room has its own look. */
+/** The lesson's theme: colours and pictures for the room. Without one the room has its own look. */
+import type { DialogSkin } from '../../../src/vocabulary/contracts/overlays';
 import { getByPath } from '../../room/data/by-path';
 import { fileAddress } from '../../room/themes/theme-files';
 import { type ExecuteOfflineMethod, OfflineExecuteMethod } from '../host';
@@ -38,6 +39,11 @@ export class LessonSkin {
   /** Null where the theme doesn't name it, an empty text where there is no theme. */
   getSkinColor(key: string): unknown {
     return this.config ? getByPath(this.config, key) : '';
+  }
+
+  /** Empty where the theme has no colours for dialogs. */
+  getDialogSkin(): DialogSkin {
+    return Object(this.getSkinColor('dialog') || {});
   }
 
   /** The picture's address, which a page can load. */
