@@ -1,6 +1,6 @@
 /**
- * Calls `tell` when the window gets another size, and only once: the room is measured when it opens, and doesn't adapt.
- * While the page loads, its window is brought to its full size; a resize event that comes late for this is ignored.
+ * Calls `tell` when the window gets another size, and only once. While the page loads, its window is brought to its full
+ * size; a resize event that comes late for this is ignored.
  */
 export function watchWindowSize(tell: () => void): void {
   let known = size();

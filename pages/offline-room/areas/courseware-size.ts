@@ -18,17 +18,16 @@ export function narrowSize(boxHeight: number, scale: number): Size {
   return { width: Math.trunc((4 * height) / 3), height };
 }
 
-/** Sizes that are measured once: the room keeps the one with which it was opened. */
+/** Sizes that are measured once: when its window changes, the room is scaled as a whole. */
 export class KnownSizes {
   private readonly sizes: Partial<Record<Mode, Size>> = {};
-  private scale = 0;
 
   constructor(private readonly sizeOf: typeof wideSize) {}
 
   find(mode: Mode, box: Element): Size | undefined {
-    this.scale ||= Number(document.getElementById('room-scale')?.dataset.scale) || 0;
-    if (!this.scale) return undefined;
-    this.sizes[mode] ??= this.sizeOf(box.getBoundingClientRect().height, this.scale);
+    const scale = Number(document.getElementById('room-scale')?.dataset.scale);
+    if (!scale) return undefined;
+    this.sizes[mode] ??= this.sizeOf(box.getBoundingClientRect().height, scale);
     return this.sizes[mode];
   }
 }
