@@ -11,7 +11,8 @@ import * as vite from 'vite';
 import { COMMON_PLACE, FIXED_NAMES, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
 import { LICENCES, licencesOf } from './licences';
-import { buildSdks } from './sdks';
+import { addHostingFiles, PAGE_SDK } from './page-hosting';
+import { buildSdks, bundleSdk } from './sdks';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
@@ -136,7 +137,10 @@ async function pages(target: string): Promise<string[]> {
   }
   // A classroom page compares these versions with those of the overlays that are online.
   await writeFile(join(target, PLACES['overlays/live']!, 'config.json'), JSON.stringify(CommonUIConfig));
-  return bundled.flat();
+  const offlineHome = join(target, PLACES['offline-home']!);
+  const { metafile } = await bundleSdk('older-page', 'iife', join(offlineHome, PAGE_SDK));
+  await addHostingFiles(offlineHome);
+  return [...bundled.flat(), ...Object.keys(metafile.inputs)];
 }
 
 /**

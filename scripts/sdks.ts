@@ -51,24 +51,8 @@ export async function buildSdks(target = join(root, 'build/sdk')): Promise<void>
 
 /** Builds a package without its types, which take seconds. */
 export async function buildSdk(folder: string, target: string): Promise<void> {
-  const { name, version, global } = SDKS[folder]!;
+  const { name, version } = SDKS[folder]!;
   await mkdir(target, { recursive: true });
-  const bundle = (format: 'iife' | 'esm', outfile: string) =>
-    esbuild.build({
-      entryPoints: [entryOf(folder)],
-      outfile: join(target, outfile),
-      bundle: true,
-      format,
-      globalName: format === 'iife' ? global : undefined,
-      // Old phones have old web views, which don't know newer syntax.
-      target: 'es2017',
-      inject: [join(root, 'sdk/own-global.ts')],
-      define: { 'import.meta.env': JSON.stringify(HOSTS) },
-      minify: format === 'iife',
-      metafile: true,
-      charset: 'utf8',
-      logLevel: 'warning',
-    });
   const manifest = {
     name,
     version,
@@ -80,11 +64,30 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
     },
   };
   const [{ metafile }] = await Promise.all([
-    bundle('iife', 'script.js'),
-    bundle('esm', 'index.js'),
+    bundleSdk(folder, 'iife', join(target, 'script.js')),
+    bundleSdk(folder, 'esm', join(target, 'index.js')),
     writeFile(join(target, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`),
     cp(join(root, 'sdk', folder, 'README.md'), join(target, 'README.md')),
   ]);
   const licences = await licencesOf(Object.keys(metafile.inputs));
   if (licences) await writeFile(join(target, LICENCES), licences);
+}
+
+/** Writes one file: "iife" for a script tag, "esm" for imports. */
+export function bundleSdk(folder: string, format: 'iife' | 'esm', outfile: string) {
+  return esbuild.build({
+    entryPoints: [entryOf(folder)],
+    outfile,
+    bundle: true,
+    format,
+    globalName: format === 'iife' ? SDKS[folder]!.global : undefined,
+    // Old phones have old web views, which don't know newer syntax.
+    target: 'es2017',
+    inject: [join(root, 'sdk/own-global.ts')],
+    define: { 'import.meta.env': JSON.stringify(HOSTS) },
+    minify: format === 'iife',
+    metafile: true,
+    charset: 'utf8',
+    logLevel: 'warning',
+  });
 }

@@ -1,0 +1,28 @@
+/**
+ * Runs as `node recalc-md5` where the offline home page is hosted online, each time that it is deployed there. The platform
+ * lists the page's files in the description of the module. This refreshes their digests.
+ */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { Md5File } from '../src/base/files/file-hash';
+
+interface Description {
+  module: string;
+  pages: { resourceList: { url: string; hash?: string }[] }[];
+}
+
+async function refresh(folder: string): Promise<void> {
+  const module = basename(folder);
+  const path = join(folder, `${module}.json`);
+  const description: Description = JSON.parse(readFileSync(path, 'utf8'));
+  if (description.module !== module) throw new Error(`${path} describes "${description.module}".`);
+  for (const file of description.pages.flatMap(({ resourceList }) => resourceList)) {
+    const place = file.url.split(`/${module}/`)[1];
+    if (!file.hash || !place) continue;
+    const { result, md5 } = await Md5File.createMd5(join(folder, place));
+    if (result) file.hash = md5.slice(0, 8);
+  }
+  writeFileSync(path, JSON.stringify(description, null, 2));
+}
+
+void refresh(dirname(resolve(process.argv[1]!)));
