@@ -102,6 +102,12 @@ export class WebglCanvas extends ReplayEmitter {
     this.gl.viewport(place.left, place.bottom, place.width * dpr, place.height * dpr);
   }
 
+  /** Hides what lies behind a nearer surface, and what lies outside the rectangle of `scissor`. */
+  _enable(): void {
+    this.gl.enable(this.gl.DEPTH_TEST);
+    this.gl.enable(this.gl.SCISSOR_TEST);
+  }
+
   scissor(x: number, y: number, width: number, height: number): void {
     this.gl.scissor(x, y, width, height);
   }
