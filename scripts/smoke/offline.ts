@@ -96,6 +96,11 @@ async function startWithoutNetwork(context: Context) {
   const { client } = context;
   const { id } = await client.page(OFFLINE_HOME);
   await client.until(id, `document.querySelector('.user-info')?.textContent.includes('子涵')`);
+  const asked = `new Promise(tell => {
+    GLOBAL_BUS.once('check_is_online', tell);
+    HybridSdkCommon.jsBridgeInfo && GLOBAL_BUS.emit('checkOnline');
+  })`;
+  assert.equal(await client.run(id, asked), false, 'code of the service can ask for the network');
   await photograph('train');
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
