@@ -18,7 +18,7 @@ const { VITE_PAGE_SDK = 'https://static.velmora.example/qel-page-sdk/0.0.21-beta
 export async function addHostingFiles(folder: string): Promise<void> {
   const module = basename(folder);
   const page = await readFile(join(folder, 'index.html'), 'utf8');
-  const twin = page.replace(`./${PAGE_SDK}`, VITE_PAGE_SDK);
+  const twin = page.replace(`./${PAGE_SDK}`, () => VITE_PAGE_SDK);
   const html = `index-${createHash('md5').update(twin).digest('hex').slice(0, 8)}-hycache.html`;
   const assets = (await readdir(join(folder, 'assets'))).sort().map(name => `assets/${name}`);
   const files: Record<string, string> = {
