@@ -31,9 +31,9 @@ export class ExitRoomEntry {
     },
     fromWindowClose: (room: Room, stages) => this.closing(room, stages),
     // Not an exit, despite the name: enters the class again whose page has died.
-    fromWindowCrash: (_, stages) => {
+    fromWindowCrash: () => {
       HandleAiCrash.saveAiCrash();
-      return stages.enterAgain();
+      globalEventHub.emit(IAppGlobalEventEnumV2.APP_REENTER_ROOM, { doClose: true });
     },
     fromActionDispatch: () => activeRoom.leave(),
   };

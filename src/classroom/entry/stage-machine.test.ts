@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { appGlobalEvent } from '../../base/events/event-bus';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { IAPPStageEnum, IEntryEnum } from '../../vocabulary';
 import * as refusals from '../rooms/refusals';
 import { AppBusinessManager } from './stage-machine';
@@ -51,10 +52,14 @@ test('after a crash the same class is entered again, unless it has died as soon 
   const refused = vi.spyOn(refusals, 'refuse').mockReturnValue();
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
   manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM });
-  await manager.enterAgain();
+  const crash = () => {
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_REENTER_ROOM, { doClose: true });
+    return vi.advanceTimersByTimeAsync(0);
+  };
+  await crash();
   expect([went.mock.calls.length, refused.mock.calls]).toEqual([1, [['lost']]]);
   vi.advanceTimersByTime(6000);
-  await manager.enterAgain();
+  await crash();
   expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM, ROOM]);
   expect(refused).toHaveBeenCalledTimes(1);
 });

@@ -43,7 +43,6 @@ export interface ExitRoomRequest {
 export interface Stages {
   entryHandle(type: IEntryEnum, args: unknown, ignoreCheck?: boolean): Promise<void>;
   stage(stage: IAPPStageEnum, context?: Partial<StageContext>): void;
-  enterAgain(): Promise<void>;
 }
 
 /** Carries out an accepted request to enter or leave a room. The work goes on in the background. */
@@ -87,6 +86,7 @@ export class AppBusinessManager implements Stages {
 
   bindEvent(): void {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
+    globalEventHub.on(Event.APP_REENTER_ROOM, () => inBackground('class once more', this.enterAgain()));
     const leave = (from: ExitRoomType, options = {}) =>
       inBackground('leaving class', this.leaveClass({ from, options }));
     activeRoom.on('closing', room => {
@@ -182,10 +182,8 @@ export class AppBusinessManager implements Stages {
   }
 
   /** After a crash: the same class once more, unless it has died right after it was opened. */
-  async enterAgain(): Promise<void> {
-    const request = this.contextData.goClassRoomOpt;
-    globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
-    if (await this.goToClass(request)) return;
+  private async enterAgain(): Promise<void> {
+    if (await this.goToClass(this.contextData.goClassRoomOpt)) return;
     await activeRoom.leave();
     refuse('lost');
   }
