@@ -14,6 +14,9 @@ export interface BusinessTask<Result> {
   type: string;
   /** The caller gets any result, but a falsy one is remembered as a failure. */
   execute(): Promise<Result>;
+  /** Called with the task's id, also after a falsy result. */
+  onSuccess?(id: string): void;
+  onError?(id: string, error: unknown): void;
 }
 
 interface Job {
@@ -21,7 +24,8 @@ interface Job {
   drop(): void;
 }
 
-const DEFAULTS = { concurrency: 1, timeout: 30_000 };
+/** Times in milliseconds. Without `autostart`, tasks wait for a call of `start`. */
+const DEFAULTS = { concurrency: 1, timeout: 30_000, autostart: true };
 
 /** Runs tasks one after the other, and remembers for each kind of task how the last one has ended. */
 export class DispatchQueueManager {
@@ -29,6 +33,10 @@ export class DispatchQueueManager {
   private waiting: Job[] = [];
   private running = new Set<Job>();
   private readonly statuses = new Map<string, BusinessTaskStatus>();
+  /** Ids of the tasks that have not ended. */
+  private readonly pending = new Set<string>();
+  private readonly counts = { totalTasks: 0, completedTasks: 0, failedTasks: 0 };
+  private readonly executionTimes: number[] = [];
 
   constructor(config: Partial<typeof DEFAULTS> = {}) {
     this.config = { ...DEFAULTS, ...config };
@@ -38,10 +46,12 @@ export class DispatchQueueManager {
   addTask<Result>(task: BusinessTask<Result>): Promise<Result | false> {
     const id = `${task.type}_${Date.now()}_${Math.random().toString(36).slice(2, 8)}`;
     BeforeClassLog.debug(`Queue task addTask: ${id}`);
+    this.counts.totalTasks++;
+    this.pending.add(id);
     return new Promise((resolve, reject) => {
       const run = () => this.execute(task, id).then(resolve, reject);
       this.waiting.push({ run, drop: () => resolve(false) });
-      this.startNext();
+      if (this.config.autostart) this.start();
     });
   }
 
@@ -50,19 +60,38 @@ export class DispatchQueueManager {
     return this.waiting.length + this.running.size;
   }
 
+  /** How many tasks there were in the life of this queue, and how long they took in milliseconds. */
+  get stats() {
+    const { counts, pending, executionTimes } = this;
+    const totalExecutionTime = executionTimes.reduce((total, time) => total + time, 0);
+    const averageExecutionTime = totalExecutionTime / (executionTimes.length || 1);
+    return {
+      ...counts,
+      pendingTasks: pending.size,
+      totalExecutionTime,
+      averageExecutionTime,
+      executionTimes,
+    };
+  }
+
   /** Drops the tasks that wait; the one that runs goes on to its end. */
   clear(): void {
     const dropped = this.waiting;
     this.waiting = [];
     this.running = new Set();
     this.statuses.clear();
+    this.pending.clear();
     for (const job of dropped) job.drop();
     BeforeClassLog.debug('Queue and all states cleared completely');
   }
 
-  private setBusinessTaskStatus(type: string, status: BusinessTaskStatus): void {
+  setBusinessTaskStatus(type: string, status: BusinessTaskStatus): void {
     this.statuses.set(type, status);
     BeforeClassLog.debug(`Business task status updated: ${type} -> ${status}`);
+  }
+
+  hasFailedBusinessTasks(): boolean {
+    return this.getFailedBusinessTasks().length > 0;
   }
 
   getFailedBusinessTasks(): string[] {
@@ -71,15 +100,21 @@ export class DispatchQueueManager {
       .map(([type]) => type);
   }
 
-  private startNext(): void {
-    if (this.running.size >= this.config.concurrency) return;
-    const job = this.waiting.shift();
-    if (!job) return;
+  /** Starts as many tasks as may run at once. The others follow as these end. */
+  start(): void {
+    while (this.running.size < this.config.concurrency) {
+      const job = this.waiting.shift();
+      if (!job) return;
+      this.run(job);
+    }
+  }
+
+  private run(job: Job): void {
     // The set of this task. After `clear`, `this.running` is another one, for later tasks.
     const { running } = this;
     running.add(job);
     const makeRoom = () => {
-      if (running.delete(job)) this.startNext();
+      if (running.delete(job)) this.start();
     };
     const timer = setTimeout(() => {
       BeforeClassLog.error('Queue task timed out');
@@ -91,16 +126,27 @@ export class DispatchQueueManager {
     });
   }
 
-  private async execute<Result>({ type, execute }: BusinessTask<Result>, id: string): Promise<Result> {
+  private async execute<Result>(task: BusinessTask<Result>, id: string): Promise<Result> {
+    const { type, onSuccess, onError } = task;
+    const started = Date.now();
+    const end = (count: 'completedTasks' | 'failedTasks', status: BusinessTaskStatus) => {
+      this.executionTimes.push(Date.now() - started);
+      this.counts[count]++;
+      this.pending.delete(id);
+      this.setBusinessTaskStatus(type, status);
+    };
     this.setBusinessTaskStatus(type, BusinessTaskStatus.RUNNING);
+    let result: Result;
     try {
-      const result = await execute();
-      this.setBusinessTaskStatus(type, result ? BusinessTaskStatus.SUCCESS : BusinessTaskStatus.FAILED);
-      return result;
+      result = await task.execute();
     } catch (error) {
-      this.setBusinessTaskStatus(type, BusinessTaskStatus.FAILED);
+      end('failedTasks', BusinessTaskStatus.FAILED);
       BeforeClassLog.error(`Task Error [${type}](${id}): ${messageOf(error)}`);
+      onError?.(id, error);
       throw error;
     }
+    end('completedTasks', result ? BusinessTaskStatus.SUCCESS : BusinessTaskStatus.FAILED);
+    onSuccess?.(id);
+    return result;
   }
 }

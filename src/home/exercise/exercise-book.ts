@@ -248,6 +248,10 @@ export class ExerciseBusiness {
     return this.resetting;
   };
 
+  isResetCocosRunning(): boolean {
+    return this.resetting !== undefined;
+  }
+
   private async reset(withHidden: boolean): Promise<boolean> {
     try {
       const result = await this.needs.game.resetCocos(withHidden);

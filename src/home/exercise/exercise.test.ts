@@ -223,3 +223,23 @@ test('queued tasks run one after the other, a late one no longer blocks, and dro
   expect(queue.getFailedBusinessTasks()).toEqual(['b']);
   vi.useRealTimers();
 });
+
+test('a queue without autostart waits, then tells how its tasks have ended', async () => {
+  const queue = new DispatchQueueManager({ autostart: false });
+  const told: unknown[] = [];
+  const listeners = {
+    onSuccess: (id: string) => told.push(id.split('_')[0]),
+    onError: (id: string, error: unknown) => told.push([id.split('_')[0], error]),
+  };
+  const empty = queue.addTask({ type: 'empty', execute: async () => false, ...listeners });
+  const broken = queue.addTask({ type: 'broken', execute: () => Promise.reject('why'), ...listeners });
+  expect(queue.stats).toMatchObject({ totalTasks: 2, pendingTasks: 2, executionTimes: [] });
+  queue.start();
+  expect(await empty).toBe(false);
+  await expect(broken).rejects.toBe('why');
+  expect(told).toEqual(['empty', ['broken', 'why']]);
+  expect(queue.stats).toMatchObject({ completedTasks: 1, failedTasks: 1, pendingTasks: 0 });
+  expect(queue.hasFailedBusinessTasks()).toBe(true);
+  queue.clear();
+  expect(queue.hasFailedBusinessTasks()).toBe(false);
+});

@@ -63,6 +63,20 @@ test.each<[string, (page: FakePage) => unknown]>([
   expect(containers.isAlive(NAME)).toBe(false);
 });
 
+test('a started game is listed, takes signals, and comes back to the front', async () => {
+  answers = true;
+  await start();
+  const view = made.views.at(-1)!;
+  expect(containers.hasRegisteredContainer(NAME)).toBe(true);
+  expect(containers.queryNowActiveContainer()).toEqual([{ id: view.id, name: NAME, isCocos: true }]);
+  expect(await containers.containerNormal(NAME, { sig_no: 5 })).toBe(true);
+  expect(view.page.scripts.at(-1)).toContain('"sig_no":5');
+  await containers.containerBackend(NAME);
+  expect(view.getBounds().x).toBe(-1279);
+  await containers.containerFront(NAME);
+  expect(view.getBounds()).toEqual({ x: 0, y: 0, width: 1280, height: 800 });
+});
+
 test('a game that is closed while it starts is removed at once, and does not affect the next game', async () => {
   answers = false;
   const left = start();

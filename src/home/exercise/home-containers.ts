@@ -1,6 +1,7 @@
 /** Courseware containers over the home window, driven by commands: a practice game runs in one. */
 
 import { join, sep } from 'node:path';
+import { isCocos } from '../../base/class-data/source-types';
 import { BeforeClassLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
@@ -54,6 +55,23 @@ export class BeforeClassContainerManager {
     return this.register.registerContainerConfig(packages.map(one => this.configOf(one)));
   }
 
+  hasRegisteredContainer(name: string): boolean {
+    return this.register.hasRegistered(name);
+  }
+
+  /** The containers with the ids of their views' pages. A container that has not started has none. */
+  queryNowActiveContainer(): { id: number | undefined; name: string; isCocos: boolean }[] {
+    return this.register.containerList.map(({ viewInstanceID, containerName, sourceType }) => ({
+      id: viewInstanceID,
+      name: containerName,
+      isCocos: isCocos(sourceType),
+    }));
+  }
+
+  queryHostBounds(): Rectangle {
+    return this.views.getHostBounds();
+  }
+
   /** Removes a container, also one that is still starting: its page could not report its progress any more. */
   unregisterContainer(name: string): void {
     this.register.queryContainerByName(name)?.abandon('容器已注销');
@@ -76,31 +94,51 @@ export class BeforeClassContainerManager {
   }
 
   containerUpdate(containerName: string, data: Data): Promise<boolean> {
-    return this.command(ContainerSignalType.Update, containerName, data);
+    return this.containerCommandDispatch(ContainerSignalType.Update, { containerName, data });
   }
 
   containerReset(containerName: string, data: Data): Promise<boolean> {
-    return this.command(ContainerSignalType.Reset, containerName, data);
+    return this.containerCommandDispatch(ContainerSignalType.Reset, { containerName, data });
+  }
+
+  /** The data reaches the container as one signal. */
+  containerNormal(containerName: string, data: Data): Promise<boolean> {
+    return this.containerCommandDispatch(ContainerSignalType.Normal, { containerName, data });
   }
 
   /** Closes a container. Its view is gone afterwards, whether its page has agreed or not. */
   async containerClose(containerName: string): Promise<true> {
-    await this.command(ContainerSignalType.Close, containerName, {});
+    await this.containerCommandDispatch(ContainerSignalType.Close, { containerName });
     return true;
   }
 
-  private command(command: ContainerSignalType, containerName: string, data: Data): Promise<boolean> {
-    return this.dispatcher._handleCommandDispatch(command, { containerName, data });
+  containerCommandDispatch(
+    command: ContainerSignalType,
+    request: { containerName: string; data?: Data },
+  ): Promise<boolean> {
+    return this.dispatcher._handleCommandDispatch(command, request);
   }
 
-  async containerBackend(name: string): Promise<boolean> {
+  containerBackend(name: string): Promise<boolean> {
+    return this.withView('containerBackend', name, id => this.views.setBackendBV(id));
+  }
+
+  containerFront(name: string): Promise<boolean> {
+    return this.withView('containerFront', name, id => this.views.setFrontBV(id));
+  }
+
+  private async withView(
+    label: string,
+    name: string,
+    move: (id: number) => boolean | Promise<boolean>,
+  ): Promise<boolean> {
     const id = this.register.queryContainerByName(name)?.viewInstanceID;
     if (id === undefined) {
-      BeforeClassLog.error('containerBackend container not found');
+      BeforeClassLog.error(`${label} container not found`);
       return true;
     }
-    BeforeClassLog.debug(`containerBackend id=${id}`);
-    return this.views.setBackendBV(id);
+    BeforeClassLog.debug(`${label} id=${id}`);
+    return move(id);
   }
 
   /** Places a container; without bounds it fills the window. */
