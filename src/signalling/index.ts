@@ -89,6 +89,7 @@ export const realTimeClient = new RealTimeClient({
   // A filter of its own. The class's filter would later drop signals as copies of those from this connection.
   filter: new SignalFilter(operatedSignals, text => signalNotices.tell(text)),
   trace,
+  bus: lcsEvent,
   liveRoomId: () => commonData.getLiveRoomId(),
 });
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { RoomWindow } from '../../test/support/student-in-class';
 import { LESSON, ROOM, settle, WholeClass } from '../../test/support/whole-class';
+import { GlobalEventManager, type lcsEvent } from '../base/events/event-bus';
 import { RealTimeClient } from './real-time-client';
 
 let room: WholeClass;
@@ -13,7 +14,11 @@ afterEach(() => room.close());
 test('a page can open its own connection, and gets its signals until that connection is stopped', async () => {
   const { services, filter, leave } = await room.student();
   leave();
-  const client = new RealTimeClient({ services, filter, trace: async () => {}, liveRoomId: () => ROOM });
+  const bus: typeof lcsEvent = new GlobalEventManager().namespace('lcs');
+  const heard: unknown[] = [];
+  bus.on('message', (...message) => void heard.push(message));
+  const needs = { services, filter, bus, trace: async () => {}, liveRoomId: () => ROOM };
+  const client = new RealTimeClient(needs);
   const window = new RoomWindow();
   const { longConnSign } = room.teacher.server.lcsConfig(ROOM)[0]!;
   const request = { connectID: 'own', uid: 21, lessonID: LESSON, scsConfig: longConnSign };
@@ -28,6 +33,11 @@ test('a page can open its own connection, and gets its signals until that connec
   await settle();
   expect(window.sent.map(({ data }) => data)).toMatchObject([
     { cbKey: 5, data: { msg_id: 'normal-9001-1' } },
+  ]);
+  const channel = 'NORMAL';
+  expect(heard).toMatchObject([
+    [[{ sig_no: 5 }], { channel }],
+    [[{ sig_no: 6 }], { channel }],
   ]);
 
   client.stop();

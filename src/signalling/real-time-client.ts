@@ -1,3 +1,4 @@
+import type { lcsEvent } from '../base/events/event-bus';
 import { SocketLiteManager as Log } from '../base/log/logger';
 import type { ClassSignal, DeliveryOptions } from '../vocabulary';
 import type { ConnectionServices } from './connection-settings';
@@ -20,10 +21,11 @@ export interface RealTimeNeeds {
   services: ConnectionServices;
   filter: SignalFilter;
   trace: TraceSignal;
+  bus: Pick<typeof lcsEvent, 'emit'>;
   liveRoomId(): number;
 }
 
-/** The reduced connection that a room page may have before its class: messages only, and only for pages. */
+/** The reduced connection that a room page may have before its class: messages only, without notes. */
 export class RealTimeClient {
   private lcsClient: SocketService | undefined;
   private deliverer: PureSignalManager | undefined;
@@ -58,11 +60,12 @@ export class RealTimeClient {
     this.lcsClient = this.deliverer = undefined;
   }
 
-  private onLCSMessage(signals: ClassSignal[], { channel }: DeliveryOptions): void {
+  private onLCSMessage(signals: ClassSignal[], options: DeliveryOptions): void {
     if (signals.length === 0 || !this.address) return;
     Log.info('socket message', signals);
-    const { filter } = this.needs;
+    const { filter, bus } = this.needs;
+    bus.emit('message', signals, options);
     const ours = filter._filterOperatedSignal(filter._filterLessonId(this.address, signals));
-    this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(ours), channel);
+    this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(ours), options.channel);
   }
 }

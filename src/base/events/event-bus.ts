@@ -172,6 +172,8 @@ export const IPCEvent = eventManager.namespace<{
 }>(EVENT_NAMESPACES.IPC);
 export const lcsEvent = eventManager.namespace<{
   LCS_ON_MESSAGE: [signals: ClassSignal[], options: DeliveryOptions];
+  /** Signals of the connection that a page has opened for itself. */
+  message: [signals: ClassSignal[], options: DeliveryOptions];
 }>(EVENT_NAMESPACES.LCS);
 export const downloadEvent = eventManager.namespace<{
   OFF_NEED_STOP: [isNeeded: boolean];
