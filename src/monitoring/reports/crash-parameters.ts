@@ -14,6 +14,7 @@ export function crashParameters(type: string) {
     appVersion = '',
     appVersionCode = '',
     appOs,
+    apmAppId,
     apmAppName,
     envType = 'Release',
   } = runtimeConfig;
@@ -38,6 +39,7 @@ export function crashParameters(type: string) {
     host: endpoints.crashCollector,
     channel: 'website',
     rootPath: APP_USER_LOCAL_Crash_LOG_PATH as string,
+    apmAppId,
     identifier: apmAppName ?? appName,
     crash_type: type,
   };
