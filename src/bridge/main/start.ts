@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { qelLocalStorage } from '../../base/store/local-storage';
+import { appState, STATE } from '../../base/store/state-hub';
 import { downloadsForPages } from '../../home/downloads-for-pages';
 import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
@@ -36,6 +37,7 @@ function once(serve: () => void): () => void {
 }
 
 const serveAllPages = once(() => {
+  appState.setState(STATE.HOME.IS_IPC_INIT, true);
   serveStore(messages);
   serveV3(messages);
   serveHostWindow(messages);
