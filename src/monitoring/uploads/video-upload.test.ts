@@ -71,14 +71,12 @@ test('a recording that is refused or too large stays on the disk', async () => {
   expect(await uploadBuffer(place, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
 });
 
-test('a recording that could not be uploaded is deleted after two months', async () => {
-  for (const days of [59, 61]) {
-    const file = join(folder, `${days}.webm`);
-    await writeFile(file, 'video');
-    await utimes(file, 0, Date.now() / 1000 - days * 86_400);
-  }
+test('a recording that could not be uploaded stays, however old it is', async () => {
+  const file = join(folder, 'old.webm');
+  await writeFile(file, 'video');
+  await utimes(file, 0, 0);
   await saveFile(recording, 'new.webm', folder, async () => {});
-  expect((await readdir(folder)).sort()).toEqual(['59.webm', 'new.webm']);
+  expect((await readdir(folder)).sort()).toEqual(['new.webm', 'old.webm']);
 });
 
 test('two requests at once each get the recording of their own address', async () => {

@@ -7,7 +7,6 @@ import { APP_COS_VIDEO_PATH } from '../../config';
 import { rm } from '../../shell/tools/held-files';
 import type { RoomWindowRecord } from '../reports/behavior-log';
 import { taskThread } from '../system/task-thread';
-import { removeOldFiles } from './log-folders';
 import { putObject, type StorageCredentials } from './object-storage';
 
 export interface VideoUpload extends StorageCredentials {
@@ -24,9 +23,6 @@ export interface UploadResult {
   errNo: 0 | 1;
   result: boolean;
 }
-
-/** Milliseconds after which a recording that could not be uploaded is deleted, when the next one is made. */
-const KEPT = 60 * 24 * 60 * 60 * 1000;
 
 export const VIDEO_CONFIG = { MAX_SIZE: 10 * 1024 * 1024, UPLOAD_SUCCESS_CODE: 200 };
 
@@ -78,7 +74,6 @@ export async function saveFile(
     const webm = join(folder, name);
     const localPath = withEnding(webm, 'mp4');
     await mkdir(folder, { recursive: true });
-    await removeOldFiles([folder], Date.now() - KEPT);
     await retry(() => writeFile(webm, buffer), { attempts: 4 }).catch(error => {
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
@@ -100,7 +95,10 @@ function recordingName(filename: string): string {
   return name;
 }
 
-/** Uploads the MP4 file. When it is in storage, deletes that file and the recording that it was made of. */
+/**
+ * Uploads the MP4 file. When it is in storage, deletes that file and the recording that it was made of. Otherwise both
+ * stay, because there is no other copy.
+ */
 export async function uploadBuffer(
   params: VideoUpload,
   filePath: string,
