@@ -1,19 +1,8 @@
-/**
- * What the business layer (`business.ts`) can use of the client's core; `src/bridge` is something else. Nothing calls
- * `store`, `monitorManager`, `windowManager`, `utils` and `grayManager`.
- */
+/** What the business layer (`business.ts`) can use of the client's core; `src/bridge` is something else. */
 import { commonData } from '../src/base/class-data/common-data';
-import * as guard from '../src/base/events/guard';
 import { BvmLog, category, FeLog } from '../src/base/log/logger';
 import { localData } from '../src/base/store/local-data';
 import { appState, STATE } from '../src/base/store/state-hub';
-import * as attempts from '../src/base/tools/attempts';
-import { dateFormat } from '../src/base/tools/dates';
-import * as environment from '../src/base/tools/environment';
-import * as tasks from '../src/base/tools/tasks';
-import { fileHelper } from '../src/base/uncalled/file-helper';
-import { folderHelper } from '../src/base/uncalled/folder-helper';
-import * as uncalledTasks from '../src/base/uncalled/tasks';
 import { runtimeConfig } from '../src/config';
 import { beforeClassBvManager } from '../src/home/views/before-class-view-manager';
 import { windowAdapter } from '../src/home/window-adapter';
@@ -23,9 +12,14 @@ import { hotUpdateManager as hotUpdate } from '../src/update/hot/hot-update-mana
 import { LocalDataKey, MemoryKey, OSKAL_KEY, VANTOR_KEY } from '../src/vocabulary';
 
 export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
-export * as CONSTANTS from '../src/config';
+export { netRequest as request } from '../src/base/http/net-request';
 export { studentAppConfig as appConfig } from '../src/config';
+export { bwManager } from '../src/home/window-adapter';
+export { protocolInstance as protocolService } from '../src/network/schemes/protocol-service';
+export * from '../src/vocabulary';
+export * as CONSTANTS from './constants';
 export { App } from './hooks';
+export * as utils from './utils';
 
 export const store = {
   localData,
@@ -50,17 +44,6 @@ export const windowManager = {
   getMainWindow: () => windowAdapter.beforeClassMainWindow(),
   /** Whether the newer window manager is in use. */
   bwStats: () => windowAdapter.bwManager,
-};
-
-export const utils = {
-  ...environment,
-  ...guard,
-  ...attempts,
-  ...tasks,
-  ...uncalledTasks,
-  dateFormat,
-  fileHelper,
-  folderHelper,
 };
 
 /** The views stacked over the home window. */

@@ -222,6 +222,7 @@ export const PAYLOAD_RULES: Readonly<Record<PayloadRule, readonly DacetClientInv
 export const encryptInvokeMethod = <Name extends string>(name: Name) => `invoke_${name}` as const;
 export const encryptFileManagerMethod = <Name extends string>(name: Name) => `fileManager_${name}` as const;
 export const encryptLectureMethod = <Name extends string>(name: Name) => `lecture_${name}` as const;
+export const encryptMediaDevicesMethod = <Name extends string>(name: Name) => `mediaDevices_${name}` as const;
 export const encryptV3Method = <Name extends string>(name: Name) => `invoke_v3_${name}` as const;
 
 /** Two names differ from those of pages without isolation, two are served here only. */

@@ -55,6 +55,9 @@ export const superWindowConfig: Readonly<PageSettings> = {
 /** The default settings of every named or registered window. */
 export const BW_WEB_PREFERENCE_OPTIONS: Readonly<PageSettings> = { sandbox: false, webSecurity: false };
 
+/** Views have none in common. */
+export const BV_WEB_PREFERENCE_OPTIONS: Readonly<PageSettings> = {};
+
 export class WebPreferencesManager {
   /** Called at sign-in; there is nothing to prepare. */
   _bootstrap(): void {}

@@ -22,6 +22,13 @@ export function localAddress(): { ip: string; name: string; mac: string } | unde
   return undefined;
 }
 
+/** Throws without a network. */
+export function getLocalIp(): string {
+  const address = localAddress();
+  if (!address) throw new Error('this computer has no address');
+  return address.ip;
+}
+
 /** The disk that holds the user's files, in bytes. */
 export async function systemDisk() {
   const { root } = parse(homedir());
