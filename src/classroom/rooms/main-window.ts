@@ -3,11 +3,13 @@ import { roomControllerEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
 import { BwmLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
+import { sleep } from '../../base/tools/tasks';
 import { NORMAL_SIZE, runtimeConfig, STATIC_PATH, studentAppConfig } from '../../config';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
+import { round } from '../../monitoring/senders/values';
 import { classifyAddress } from '../../network';
-import { windows } from '../../shell';
+import { application, windows } from '../../shell';
 import { LOAD_ABORTED, ShellError } from '../../shell/tools/errors';
 import { within } from '../../shell/tools/time-limit';
 import type {
@@ -48,6 +50,9 @@ export type BusTarget = string | { targetId?: number; targetName?: string };
 
 /** Milliseconds that a closing window waits for each of its pages to save its data. */
 const LAST_WORK_LIMIT = 500;
+
+/** Milliseconds over which the processor use of a page that hangs is measured. */
+const MEASURED_FOR = 2000;
 
 /** Whether a load has failed only because another load replaced it. A page still comes then. */
 export const isLoadReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
@@ -113,7 +118,10 @@ export class MainWindow {
     });
     page.on('process-gone', details => this.onProcessGone(details));
     window.on('responsive', () => log('BW页面响应成功'));
-    window.on('unresponsive', () => BwmLog.error(`BW页面失去响应_bwId:${id}`, page.url));
+    window.on('unresponsive', () => {
+      BwmLog.error(`BW页面失去响应_bwId:${id}`, page.url);
+      inBackground('processor use of a page that hangs', logProcessorUse(window));
+    });
     window.on('restore', () => log('BW页面Restore'));
     window.on('show', () => log('BW页面展示', page.userAgent));
     window.on('close', closing => {
@@ -298,6 +306,17 @@ export class MainWindow {
     if (options.isOpen) inBackground('eye protection', openMode(window.page, options.color));
     else inBackground('eye protection', closeMode(window.page));
   }
+}
+
+/** Tells a page in an endless loop from one that waits for something. */
+async function logProcessorUse({ id, page }: Window): Promise<void> {
+  // Each measurement covers the time since the last one.
+  await application.metrics();
+  await sleep(MEASURED_FOR);
+  const metrics = await application.metrics();
+  const pid = await page.getOSProcessId();
+  const process = metrics.find(metric => metric.pid === pid);
+  if (process) BwmLog.error(`BW页面失去响应_bwId:${id}`, { cpu: round(process.cpu) });
 }
 
 const textOf = ({ width, height }: Size) => `${width} × ${height}`;

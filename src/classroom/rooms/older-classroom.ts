@@ -117,7 +117,9 @@ async function load(window: Window, url: string): Promise<boolean> {
 
 function watchWindow(window: Window): void {
   window.on('restore', () => GoClassRoomLog.info('最小化恢复'));
+  window.on('resize', () => GoClassRoomLog.info('size变了', window.getSize()));
   window.on('enter-html-full-screen', () => {
+    GoClassRoomLog.info('html api 进入全屏');
     window.setResizable(true);
     window.setFullScreen(true);
   });
