@@ -1,6 +1,8 @@
 import type { RuntimeConfig } from '../../config';
 import { MemoryKey } from '../../vocabulary';
 
+// The last keys of some groups are for pages and the business layer only.
+
 export const USER_KEYS = {
   UID: 'user.uid',
   /** The id of the signed-in user as text. */
@@ -12,6 +14,10 @@ export const USER_KEYS = {
   DESKTOP_PATH: 'user.setting.desktopPath',
   DOCUMENTS_PATH: 'user.setting.documentsPath',
   VRELL_DOCUMENT_PATH: 'user.setting.vrellDocumentPath',
+
+  TEL: 'user.tel',
+  NAME: 'user.name',
+  CACHE_FILE_PATH: 'user.setting.cacheFilePath',
 } as const;
 
 export const APP_KEYS = {
@@ -36,6 +42,18 @@ export const APP_KEYS = {
   DEBUG: 'app.debug.',
   /** Process ids of the native players, joined with ",". */
   PLAYER_PIDS: 'app.player_pids',
+
+  BOUNDS: 'app.bwSize',
+  RUNTIME_CONFIG: 'app.runtimeConfig',
+  GRAY_CONFIG: 'app.grayConfig',
+  HOT_UP_DATA_STATE: 'app.updateInfo.hotUpDataState',
+  FILE_RESTORE_STATE: 'app.updateInfo.fileRestoreState',
+  VERSION_MANIFEST_CON: 'app.updateInfo.versionManifestCon',
+  VERSION_MANIFEST_PATH: 'app.updateInfo.versionManifestPath',
+  QEL_EXE_PATH: 'app.updateInfo.qelExePath',
+  IS_UPDATE: 'app.updateInfo.isUpdate',
+  APP_UPGRADE_JUMP: 'app.updateInfo.appUpgradeJump',
+  IS_OPEN_SWITCH_TEST_WINDOW: 'app.debug.isOpenSwitchTestWindow',
 } as const;
 
 export const HOME_KEYS = {
@@ -61,6 +79,17 @@ export const ROOM_KEYS = {
   CRCL: 'room.crcl',
   IS_EXIT_CLASS_ROOM: 'room.isExitClassRoom',
   GO_ROOM_OPTIONS: 'room.enterRoomConfig',
+
+  LIVE_ROOM_ID: 'room.liveRoomId',
+  IS_LOW_DEVICE: 'room.isLowDevice',
+  QUALITY_CHECK: 'room.qualityCheck',
+  CLASS_COMMON_DATA: 'room.classCommonData',
+  LIVE_ROOM_EXTRA_INFO: 'room.liveRoomExtraInfo',
+  IS_AI: 'room.isAi',
+  STU_INFO: 'room.stuInfo',
+  LCS_CONFIG: 'room.lcsConfig',
+  PATH_INFO: 'room.pathInfo',
+  THEME_INFO: 'room.themeInfo',
 } as const;
 
 export const PERFORMANCE_KEYS = {
