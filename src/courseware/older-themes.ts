@@ -1,6 +1,6 @@
 /**
- * The older way to download themes, which keeps each in the folder `Theme`/lesson/source type/digest. Nothing calls these
- * functions. Pages find these themes like all others.
+ * The older way to download themes, which keeps each in the folder `Theme`/lesson/source type/digest. Pages find these
+ * themes like all others. For code that is added to the client.
  */
 import { readdir } from 'node:fs/promises';
 import { extname, join, parse } from 'node:path';

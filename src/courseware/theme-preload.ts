@@ -14,7 +14,10 @@ export interface ThemePreLoadRequest {
 
 const BATCH = { timeout: 10_000, whenErrorStop: true, parallel: 2 };
 
-/** Nothing calls it. Downloads the themes of a lesson without its other packages, one lesson after the other. */
+/**
+ * Downloads the themes of a lesson without its other packages, one lesson after the other. For code that is added to the
+ * client.
+ */
 export class ThemePreLoad {
   private readonly turns = new KeyedQueue();
 

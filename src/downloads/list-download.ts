@@ -33,7 +33,7 @@ export interface ListDownload {
 const PARALLEL = 2;
 const PROGRESS_INTERVAL_MS = 1000;
 
-/** Downloads a list of files, two at a time. Replaces files of the same names. Nothing in the client calls it. */
+/** Downloads a list of files, two at a time. Replaces files of the same names. For code that is added to the client. */
 export async function downloadList({ list, config, callback }: ListDownload): Promise<void> {
   const entries = [list].flat() as ListEntry[];
   const ended: DownloadedEntry[] = [];

@@ -18,7 +18,9 @@ export interface SessionDownloadOptions {
 }
 
 export const sessionDownload = {
-  /** Downloads a file with the cookies that the home window would send. Never fails. Nothing in the client calls it. */
+  /**
+   * Downloads a file with the cookies that the home window would send. Never fails. For code that is added to the client.
+   */
   async download(url: string, options: SessionDownloadOptions = {}): Promise<TransferResult | 'interrupted'> {
     const { directory = APP_DATA_PATH, filename = '', onProgress, onCompleted, onError } = options;
     const cookie = (await shellCookies.get(url)).map(({ name, value }) => `${name}=${value}`).join('; ');

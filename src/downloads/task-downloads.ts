@@ -162,8 +162,8 @@ export interface BatchProgress {
 }
 
 /**
- * Nothing calls it. Does for lists of addresses what `SingleTaskDownloader` does for one. A failure doesn't keep the other
- * downloads of the list from being stopped, paused or resumed.
+ * Does for lists of addresses what `SingleTaskDownloader` does for one. A failure doesn't keep the other downloads of the
+ * list from being stopped, paused or resumed. For code that is added to the client.
  */
 export class BatchTaskDownloader {
   constructor(private readonly single: SingleTaskDownloader) {}

@@ -15,7 +15,7 @@ export class BwManager {
     this.window.launch.bootstrap();
   }
 
-  /** Nothing calls it. */
+  /** For code that is added to the client. */
   beforeClass(): void {
     this.window.beforeClass.bootstrap();
   }
