@@ -222,9 +222,8 @@ export class LoggerHelper {
   private async retryUpload(zip: string): Promise<void> {
     LogLogger.debug('开始上传日志');
     await this.pause(1000);
-    await retry(() => this._upload(zip), { attempts: 3, delay: failed => 1000 * 2 ** failed }).catch(() => {
-      LogLogger.error('Upload failed after max retries');
-    });
+    const upload = retry(() => this._upload(zip), { attempts: 3, delay: failed => 1000 * 2 ** failed });
+    await upload.catch(error => LogLogger.error('Upload failed after max retries', failureText(error)));
   }
 
   private tryUpload(zip: string): Promise<boolean> {

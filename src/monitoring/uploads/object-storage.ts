@@ -35,10 +35,15 @@ const PAUSE_MS = 300;
 const IDLE_LIMIT_MS = 30_000;
 
 /** Uploads a file to object storage. Tries again when there was no answer; resolves for an answer of any status. */
-export function putObject(credentials: StorageCredentials, object: StoredObject): Promise<StorageAnswer> {
+export async function putObject(
+  credentials: StorageCredentials,
+  object: StoredObject,
+): Promise<StorageAnswer> {
   const { tmpSecretId, tmpSecretKey, sessionToken } = credentials;
   if (!tmpSecretId || !tmpSecretKey || !sessionToken) CosLog.error('Invalid COS credentials');
-  return retry(() => put(credentials, object), { attempts: TRIES, delay: PAUSE_MS });
+  const answer = await retry(() => put(credentials, object), { attempts: TRIES, delay: PAUSE_MS });
+  if (answer.statusCode !== 200) CosLog.error(`上传Cos失败, 失败详情: ${answer.statusCode}`);
+  return answer;
 }
 
 /** Signed as every S3-compatible storage understands it. */
