@@ -3,6 +3,15 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/**
+ * Why a `fetch` has failed. Its message is always "fetch failed"; the code tells an unknown host from a refused
+ * certificate.
+ */
+export function fetchFailure(error: unknown): string {
+  const { cause } = error as { cause?: { code?: string } };
+  return cause?.code ?? messageOf(error);
+}
+
 /** A failure as a record: what the system tells (code, system call, path) beside the message. */
 function failureRecord(error: unknown): unknown {
   return error instanceof Error ? { ...error, message: error.message } : error;

@@ -1,5 +1,6 @@
+import { APM } from '../../base/log/logger';
 import { maskedAddresses } from '../../base/log/masked';
-import { messageOf } from '../../base/tools/failures';
+import { fetchFailure } from '../../base/tools/failures';
 
 interface WaitingPoint {
   time: number;
@@ -65,7 +66,7 @@ export class ApmService {
     try {
       return await this.post(JSON.stringify({ setting: this.setting, points }), timeout);
     } catch (error) {
-      console.log('APM service:', messageOf(error));
+      APM.error('apmElectronBase error', fetchFailure(error));
       return false;
     }
   }
@@ -81,6 +82,7 @@ export function postTo(address: string): (body: string, timeout: number) => Prom
       signal: AbortSignal.timeout(timeout),
     });
     await answer.body?.cancel();
+    if (!answer.ok) APM.error('apmElectronBase error', answer.status);
     // A batch that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later points.
     return answer.status < 500;
   };

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../../../test/support/reporting';
+import { APM } from '../../base/log/logger';
 import { APMTool } from './apm';
 import { ApmService, postTo } from './apm-service';
 import { MarkPointService } from './mark-points';
@@ -76,12 +77,15 @@ test('a point names the page that a student has opened without the secrets in it
 });
 
 test.each([
-  [200, true],
-  [413, true],
-  [500, false],
-])('after a response with the status %d a batch is not sent again: %s', async (status, isDone) => {
+  [200, true, 0],
+  [413, true, 1],
+  [500, false, 1],
+])('a response with the status %d ends a batch: %s, and leaves %d lines', async (status, isDone, lines) => {
+  const log = vi.spyOn(APM, 'error');
   vi.stubGlobal('fetch', async () => new Response('', { status }));
   expect(await postTo('https://apm.example')('{}', 1000)).toBe(isDone);
+  expect(log).toHaveBeenCalledTimes(lines);
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 

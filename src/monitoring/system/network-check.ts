@@ -1,6 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { CheckNetworkLog } from '../../base/log/logger';
-import { messageOf } from '../../base/tools/failures';
+import { fetchFailure } from '../../base/tools/failures';
 import { apis } from '../../config';
 import { withSystemAuthorities } from '../../shell/network/system-authorities';
 import { TrackingPoint, tracingInstance } from '../senders/tracking';
@@ -27,9 +27,7 @@ async function inetChecksite(url: string): Promise<SiteCheck> {
     return { url, ok: answer.status < 400, status: answer.status, ms };
   } catch (error) {
     const isLate = error instanceof Error && error.name === 'TimeoutError';
-    // The message is always "fetch failed". The code tells an unknown host from a refused certificate.
-    const { cause } = error as { cause?: { code?: string } };
-    return { url, ok: false, status: -1, ms: 0, msg: isLate ? 'timeout' : (cause?.code ?? messageOf(error)) };
+    return { url, ok: false, status: -1, ms: 0, msg: isLate ? 'timeout' : fetchFailure(error) };
   }
 }
 
