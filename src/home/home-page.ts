@@ -4,7 +4,7 @@
  */
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { inBackground } from '../base/log/background';
-import { IpcLog } from '../base/log/logger';
+import { BeforeClassLog, IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { sleep } from '../base/tools/tasks';
@@ -62,6 +62,7 @@ export class HomePage {
     this.page = page;
     this.isSeen = window.isVisible();
     watchArrival(page, what => {
+      BeforeClassLog.error('[课前页]页面没有正常显示:', what);
       if (what === 'lost') this.replaceLostPage();
       else if (what === 'partial') inBackground('rest of the home page', this.replacePartialPage());
       // The home page shares its process with classes. When a class has made that process hang, the home page would
