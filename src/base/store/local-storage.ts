@@ -19,7 +19,7 @@ export class LocalStorage {
       await writeWhole(this.path, JSON.stringify(entries.filter(({ key }) => kept.includes(key))));
       console.log('qelLocalStorage.json 创建成功: ', this.path);
     } catch (error) {
-      console.log('qelLocalStorage.json 创建失败: ', error);
+      console.error('qelLocalStorage.json 创建失败: ', error);
     }
   }
 
@@ -27,7 +27,7 @@ export class LocalStorage {
     try {
       return (await readJSON(this.path)) as StorageEntry[];
     } catch (error) {
-      console.log('qelLocalStorage.json 读取失败: ', error);
+      console.error('qelLocalStorage.json 读取失败: ', error);
       return undefined;
     }
   }
@@ -37,7 +37,7 @@ export class LocalStorage {
     try {
       return JSON.parse(readFileSync(this.path, 'utf8'));
     } catch (error) {
-      console.log('qelLocalStorage.json 读取失败: ', error);
+      console.error('qelLocalStorage.json 读取失败: ', error);
       return undefined;
     }
   }
