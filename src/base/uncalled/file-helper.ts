@@ -28,6 +28,7 @@ function hasPath(path: string | readonly string[] | undefined, complaint: string
 }
 
 const toJSON = (data: unknown) => JSON.stringify(data) ?? 'null';
+const encodingOf = (options: Encoding) => (typeof options === 'string' ? options : options?.encoding);
 
 /**
  * Reads, writes and removes single files, with a log line for each step. Failures are returned, not thrown, unless a
@@ -46,14 +47,14 @@ export class FileHelper {
   }
 
   /** Writes the JSON text of the data and doesn't wait. */
-  _writeFile(path: string, data: unknown): void {
-    const written = this._writeFileResponse(path, data);
+  _writeFile(path: string, data: unknown, options?: Encoding): void {
+    const written = this._writeFileResponse(path, data, options);
     if (written) inBackground('writing a file', written);
   }
 
-  _writeFileResponse(path: string, data: unknown): Promise<boolean> | undefined {
+  _writeFileResponse(path: string, data: unknown, options: Encoding = 'utf8'): Promise<boolean> | undefined {
     if (!hasPath(path, '异步写入文件，文件路径入参为空')) return undefined;
-    return writeWhole(path, toJSON(data)).then(
+    return writeWhole(path, Buffer.from(toJSON(data), encodingOf(options) ?? 'utf8')).then(
       () => {
         FileLog.info(`文件写入成功，文件路径: ${path}`);
         return true;
@@ -77,7 +78,7 @@ export class FileHelper {
   /** Reads the file's text or, without an encoding, the value of the JSON in it. `null` on failure. */
   _readFile(path: string, options: Encoding = 'utf8'): Promise<unknown> | undefined {
     if (!hasPath(path, '异步读取文件，文件路径入参为空')) return undefined;
-    return this.read(path, typeof options === 'string' ? options : options?.encoding);
+    return this.read(path, encodingOf(options));
   }
 
   /** The raw bytes, read before this returns; an empty text on failure. */

@@ -37,7 +37,9 @@ test('data is written as JSON, and read as text, or parsed if the options name n
   files._writeFileSync(at('b'), { x: '一' });
   expect(await files._readFile(at('b'), {})).toEqual({ x: '一' });
   expect((await files._readFileSync(at('b')))?.toString()).toBe('{"x":"一"}');
-  expect(readdirSync(folder)).toEqual(['a', 'b']);
+  await files._writeFileResponse(at('c'), '一', 'utf16le');
+  expect(await files._readFile(at('c'), 'utf16le')).toBe('"一"');
+  expect(readdirSync(folder)).toEqual(['a', 'b', 'c']);
 });
 
 test('when two writes of a file overlap, the later one wins', async () => {
