@@ -96,6 +96,11 @@ export class ContainerDispatcher {
     for (const container of this.register.containerList) container.hookFinished(sender, report);
   }
 
+  /** Hands a page's report that it has processed its recovered signals to all containers, in the same way. */
+  _dispatchRecoverFinished(sender: Page): void {
+    for (const container of this.register.containerList) container.recoverFinished(sender);
+  }
+
   // --- signals
 
   /**

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { resetFakeShell } from '../../test/support/fake-shell';
+import { FakePage, resetFakeShell } from '../../test/support/fake-shell';
 import { allBut, finish, PlayedHost } from '../../test/support/played-containers';
 import type { DispatchCounters } from '../monitoring/reports/reports';
 import { ContainerSignalType, type Hooks } from '../vocabulary';
@@ -77,6 +77,18 @@ test('a pending recover() rejects when the container is destroyed', async () => 
   const failure = expect(course().recover(signals(5))).rejects.toThrow('容器实例不存在');
   await dispatch(4);
   await failure;
+});
+
+test('recover() resolves when the page of the container reports its end, not when another page does', async () => {
+  await dispatch(1);
+  const ended = vi.fn();
+  const recovery = course().recover(signals(5)).then(ended);
+  dispatcher._dispatchRecoverFinished(new FakePage('view', {}));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ended).not.toHaveBeenCalled();
+  dispatcher._dispatchRecoverFinished(host.pages[0]!);
+  await recovery;
+  expect(host.told.at(-1)).toContain('signalRecover([{"sig_no":5');
 });
 
 test('a signal that can be neither handled nor logged does not keep later ones from their containers', async () => {

@@ -137,6 +137,10 @@ export class ZozodAdContainerBiz {
     this.dispatcher._dispatchHookFinished(sender, report);
   }
 
+  recoverFinished(sender: Page): void {
+    this.dispatcher._dispatchRecoverFinished(sender);
+  }
+
   // --- signals
 
   private readonly takeSignals = (signals: ClassSignal[], channel: string): void =>

@@ -129,6 +129,10 @@ export class ZozodAdContainerManager {
     this.running?.hookFinished(sender, report);
   }
 
+  _callRecoverFinished(sender: Page): void {
+    this.running?.recoverFinished(sender);
+  }
+
   /** What closes the activity that this signal opens; nothing when no container answers to the signal. */
   async _queryContainerInfo(signal: ClassSignal) {
     return this.running?.closingOf(signal);

@@ -52,7 +52,7 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
     return true;
   },
   hookFinished: ({ event }, report) => containerManager._callHookFinished(event.page, report),
-  recoverFinished: () => console.log('recoverFinished'),
+  recoverFinished: ({ event }) => containerManager._callRecoverFinished(event.page),
   EV2ExecuteMethod: enveloped((_, { method, options }) => executeMethod(method, options), {
     arg: 'empty',
     otherwise: null,
