@@ -77,6 +77,28 @@ test('a page that uses a copy of the host object can close its window, too', asy
   expect(await page.executeJavaScript('typeof { ...EV2Client }.close')).toBe('function');
 });
 
+test('a named channel answers new requests for as long as it should, and sends messages to the named window', async () => {
+  const { systemChannel } = await import('../../src/bridge/main/room/named-channels');
+  const ask = () =>
+    page.executeJavaScript(`EV2Client.system.send('sum', 1, 2).then(({ data }) => data, error => error)`);
+  systemChannel.on('sum', (a: number, b: number) => a + b);
+  expect(() => systemChannel.on('sum', () => 0)).toThrow('消息处理 sum 已存在');
+  expect(await ask()).toBe(3);
+  systemChannel.off('sum');
+  expect(await ask()).toBe('未知的 IPC 消息 sum');
+
+  await page.executeJavaScript(`{
+    news = [];
+    const stop = EV2Client.system.on('news', (...values) => news.push(values) === 2 && stop());
+  }`);
+  systemChannel.send('news', page.id + 1, 'for another window');
+  systemChannel.send('other news', page.id, 'for other listeners');
+  systemChannel.send('news', page.id, 1, 2);
+  systemChannel.send('news', undefined, 'for all');
+  systemChannel.send('news', page.id, 'after the listener was removed');
+  expect(await page.executeJavaScript('news')).toEqual([[1, 2], ['for all']]);
+});
+
 test('a click in a dialog reaches only the page that has opened the dialog', async () => {
   const address = `${service.origin}/bridge-page/room-view`;
   const view = await page.executeJavaScript(

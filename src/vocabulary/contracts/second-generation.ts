@@ -431,6 +431,12 @@ export interface NamedChannelError {
   funcName: string;
 }
 
+/** Sent by the main process to the pages that listen for this name. */
+export interface NamedChannelPush {
+  name: string;
+  payload: unknown[];
+}
+
 /** On the channel "system". */
 export interface SystemRequests {
   /** 0 to 100; 0 also when the output is muted. */
@@ -456,6 +462,7 @@ export const namedRequests = {
   }),
   monitor: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>(),
 };
+export type NamedPushes = Record<keyof typeof namedRequests, (push: NamedChannelPush) => void>;
 
 export const roomRequests = {
   ...windowRequests,

@@ -1,14 +1,18 @@
-/** Two channels that carry many small requests by name. */
+/** Two channels that carry many small requests and messages by name. */
 import { appState, STATE } from '../../../base/store/state-hub';
 import { messageOf } from '../../../base/tools/failures';
 import { behaviorLog } from '../../../monitoring/reports/reports';
 import { systemInfo } from '../../../monitoring/system/system';
 import { systemHelper } from '../../../monitoring/system/system-helper';
+import { windows } from '../../../shell';
+import type { Transferable } from '../../../shell/types';
+import type { PushTarget } from '../../../vocabulary/contracts/channel';
 import type {
   MonitorRequests,
   NamedChannelError,
   NamedChannelRequest,
   NamedChannelSuccess,
+  NamedPushes,
   namedRequests,
   SystemRequests,
 } from '../../../vocabulary/contracts/second-generation';
@@ -21,39 +25,68 @@ type Operations<Requests> = {
     : never;
 };
 
-const system: Operations<SystemRequests> = {
+export class HostRequestChannel<Requests> {
+  private readonly listeners: Map<string, Operation>;
+
+  constructor(
+    private readonly channel: keyof typeof namedRequests,
+    operations: Operations<Requests>,
+  ) {
+    this.listeners = new Map(Object.entries<Operation>(operations));
+  }
+
+  /**
+   * Answers the requests of this name from now on. Courseware may send them, too, unless the channel's row in
+   * `namedRequests` asks for more rights.
+   */
+  on(name: string, operation: Operation): void {
+    if (this.listeners.has(name)) throw new Error(`消息处理 ${name} 已存在`);
+    this.listeners.set(name, operation);
+  }
+
+  off(name: string): void {
+    this.listeners.delete(name);
+  }
+
+  /** Sends a message to the window's own page, or to those of all windows if no id is given. */
+  send(name: string, targetWindowId?: number, ...payload: Transferable[]): void {
+    for (const { id, page } of windows.all()) {
+      const target: PushTarget<NamedPushes> = page;
+      if (targetWindowId === undefined || targetWindowId === id) target.send(this.channel, { name, payload });
+    }
+  }
+
+  async answer(request: NamedChannelRequest): Promise<NamedChannelSuccess | NamedChannelError> {
+    const { name, payload } = request;
+    const funcName = String(name);
+    try {
+      const args: unknown = payload ? JSON.parse(payload) : request;
+      const run = this.listeners.get(funcName);
+      if (!run) throw new Error(`未知的 IPC 消息 ${funcName}`);
+      const data = await run(...([args].flat() as never[]));
+      return { type: 'success', data, funcName, errNo: 0, errMsg: 'success' };
+    } catch (error) {
+      return { type: 'error', errNo: 1, errMsg: messageOf(error), funcName };
+    }
+  }
+}
+
+export const systemChannel = new HostRequestChannel<SystemRequests>('system', {
   EV2GetVolume: () => systemHelper.getAudioVolume(),
   EV2SetVolume: volume => systemHelper.setAudioVolume(volume),
   EV2GetNetwork: () => systemInfo.getNetwork(),
   EV2GetAppInfo: () => appState.getState(STATE.APP.APP_INFO),
   EV2GetCpuUsage: () => systemHelper.getCpuUsage(),
-};
+});
 
-const monitor: Operations<MonitorRequests> = {
+export const monitorChannel = new HostRequestChannel<MonitorRequests>('monitor', {
   EV2NodePlayerError: options => behaviorLog.nodePlayerError(options),
   EV2NodePlayerUbs: options => behaviorLog.nodePlayerUbs(options),
   EV2GetSimpleLog: () => behaviorLog.getSimpleLog(),
   EV2MarkPerfLog: ({ extMsg }) => behaviorLog.markPerfLog(extMsg),
-};
+});
 
 export const namedHandlers: RoomHandlers<typeof namedRequests> = {
-  system: (_, request) => answer(system, request),
-  monitor: (_, request) => answer(monitor, request),
+  system: (_, request) => systemChannel.answer(request),
+  monitor: (_, request) => monitorChannel.answer(request),
 };
-
-export async function answer(
-  operations: object,
-  request: NamedChannelRequest,
-): Promise<NamedChannelSuccess | NamedChannelError> {
-  const { name, payload } = request;
-  const funcName = String(name);
-  try {
-    const args: unknown = payload ? JSON.parse(payload) : request;
-    if (!Object.hasOwn(operations, name)) throw new Error(`未知的 IPC 消息 ${funcName}`);
-    const run = operations[name as keyof typeof operations] as Operation;
-    const data = await run(...([args].flat() as never[]));
-    return { type: 'success', data, funcName, errNo: 0, errMsg: 'success' };
-  } catch (error) {
-    return { type: 'error', errNo: 1, errMsg: messageOf(error), funcName };
-  }
-}

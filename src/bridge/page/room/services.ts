@@ -1,29 +1,51 @@
 /** `EV2Client.system` and `EV2Client.monitor`: small services of the main process, each behind one channel. */
+import type { Unsubscribe } from '../../../shell/types';
+import type { PushSource } from '../../../vocabulary/contracts/channel';
 import type {
   MonitorRequests,
   NamedChannelSuccess,
+  NamedPushes,
   namedRequests,
   roomMessages,
   SystemRequests,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 
-/** Resolves to a record that has the result as `data`, and rejects with the text of the error. */
-const calling =
-  <Requests>(port: TypedPort<typeof namedRequests>, channel: keyof typeof namedRequests) =>
-  <Name extends keyof Requests & string>(name: Name) =>
-  async (...args: Requests[Name] extends (...args: infer Given) => unknown ? Given : never) => {
-    const answer = await port.request(channel, { name, payload: JSON.stringify(args) });
-    if (answer.type !== 'success') return Promise.reject(answer.errMsg);
-    return answer as NamedChannelSuccess<
-      Requests[Name] extends (...args: never) => infer Answer ? Awaited<Answer> : never
-    >;
-  };
+type NamedPort = TypedPort<typeof namedRequests> & PushSource<NamedPushes>;
 
-export function createSystem(port: TypedPort<typeof namedRequests> & TypedPort<typeof roomMessages>) {
-  const call = calling<SystemRequests>(port, 'system');
+/** The page's end of a channel that carries many requests and messages by name. */
+function createChannel(port: NamedPort, channel: keyof typeof namedRequests) {
+  return {
+    /** Resolves to a record that has the result as `data`, and rejects with the text of the error. */
+    async send(name: string, ...args: unknown[]): Promise<NamedChannelSuccess> {
+      const answer = await port.request(channel, { name, payload: JSON.stringify(args) });
+      return answer.type === 'success' ? answer : Promise.reject(answer.errMsg);
+    },
+    /** Calls the listener with the values of each message of this name. Returns the function that removes it. */
+    on(name: string, listener: (...values: unknown[]) => void): Unsubscribe {
+      if (!name || typeof listener !== 'function') throw new Error('Invalid listener parameters');
+      return port.on(channel, push => {
+        if (push.name === name) listener(...push.payload);
+      });
+    },
+  };
+}
+
+/** Makes methods that each send one request. */
+const calling =
+  <Requests>({ send }: ReturnType<typeof createChannel>) =>
+  <Name extends keyof Requests & string>(name: Name) =>
+  (...args: Requests[Name] extends (...args: infer Given) => unknown ? Given : never) =>
+    send(name, ...args) as Promise<
+      NamedChannelSuccess<Requests[Name] extends (...args: never) => infer Answer ? Awaited<Answer> : never>
+    >;
+
+export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
+  const channel = createChannel(port, 'system');
+  const call = calling<SystemRequests>(channel);
   let followsLock = false;
   return {
+    ...channel,
     systemLock(listener?: (isLocked: boolean) => void): void {
       // One request is enough, because its messages reach every listener.
       if (!followsLock) port.send('EV2SystemLock');
@@ -38,10 +60,12 @@ export function createSystem(port: TypedPort<typeof namedRequests> & TypedPort<t
   };
 }
 
-export function createMonitor(port: TypedPort<typeof namedRequests>) {
-  const call = calling<MonitorRequests>(port, 'monitor');
+export function createMonitor(port: NamedPort) {
+  const channel = createChannel(port, 'monitor');
+  const call = calling<MonitorRequests>(channel);
   const markPerfLog = call('EV2MarkPerfLog');
   return {
+    ...channel,
     nodePlayerError: call('EV2NodePlayerError'),
     nodePlayerUbs: call('EV2NodePlayerUbs'),
     getSimpleLog: call('EV2GetSimpleLog'),
