@@ -71,6 +71,9 @@ test('every method answers as the contract says', async () => {
   const { calls, differences } = await page.executeJavaScript('callAll()');
   expect(differences.join('\n')).toBe('');
   expect(calls).toBeGreaterThan(90);
+  // All players of these calls have run in one page.
+  const processes = await page.executeJavaScript(`EV2Client.invokeMethod.getMemoryData('app.player_pids')`);
+  expect(processes).toMatch(/^[1-9]\d*$/);
 });
 
 test('a page that uses a copy of the host object can close its window, too', async () => {

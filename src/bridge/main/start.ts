@@ -46,6 +46,12 @@ const serveAllPages = once(() => {
   serve(messages, mediaRequests, {
     mediaDevices_getVolume: () => systemHelper.knownVolume(),
     mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),
+    async player_noteProcess({ page }) {
+      const id = await page.getOSProcessId();
+      const known = String(appState.getState(STATE.APP.PLAYER_PIDS) || id).split(',');
+      appState.setState(STATE.APP.PLAYER_PIDS, [...new Set([...known, String(id)])].join());
+      return id;
+    },
     async player_savePicture(_event, picture, path) {
       await mkdir(dirname(path), { recursive: true });
       await savePicture(picture, path);

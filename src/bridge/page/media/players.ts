@@ -57,6 +57,13 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     return known ? known[name] : 0;
   };
 
+  const noteProcess = () => {
+    request('player_noteProcess').then(
+      id => console.log('当前流媒体进程PID', id),
+      () => {},
+    );
+  };
+
   /** `otherwise` takes the place of a host that no rule names. */
   async function findHosts(appInfo: Values, otherwise: unknown) {
     const { streamDomain } = appInfo;
@@ -141,6 +148,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
         use_player_agc: switchOf(OSKAL_KEY.PCStuPlayerAGC),
       };
       console.log(`setupPlayerSdkV${generation}`, JSON.stringify(configuration), JSON.stringify(args));
+      noteProcess();
       return super.setupPlayerSdk(configuration);
     }
 
@@ -226,6 +234,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
 
     constructor() {
       super();
+      if (!liveClient) noteProcess();
       liveClient ??= this;
       // biome-ignore lint/correctness/noConstructorReturn: pages know no other way to it
       return liveClient;
