@@ -4,15 +4,24 @@ import { tmpdir } from 'node:os';
 import { join, normalize } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, type MockInstance, test, vi } from 'vitest';
 import { connectPort } from '../../test/support/fake-port';
-import { type FakePage, type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
+import {
+  type FakePage,
+  type FakeWindow,
+  fakeShell,
+  made,
+  requestFromPage,
+} from '../../test/support/fake-shell';
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { appManager } from '../classroom';
 import { runtimeConfig } from '../config';
+import { beforeClassContainerManager } from '../home/exercise';
 import { windowAdapter } from '../home/window-adapter';
 import { actionReport } from '../monitoring/reports/reports';
+import { beforeClassBVHybrid } from './main/before-class-views';
 import { ipcInit, isolatedInit } from './main/start';
+import { storeHybrid } from './main/store-channels';
 import { DacetClient } from './page/dacet-client';
 import { createContextBridgeAdapter } from './page/isolated-client';
 import type { FrameScope } from './page/reply-routing';
@@ -310,4 +319,23 @@ test('every page reads at once what another page or the main process has stored'
   ]);
   other.del('lesson');
   expect(one.get('lesson')).toBeUndefined();
+});
+
+test('the store and the hooks of practice games can be closed to pages, and opened again', async () => {
+  const copy = sharedClient().localData;
+  const ask = (channel: string, request: object) => requestFromPage(home.page, channel, request);
+  const useStore = () => ask('store-async', { action: 'set', key: 'lesson', value: 1 });
+  const report = () => ask('PC_BEFORECLASS_V2:hookFinished', { hookName: 'LOAD' });
+  vi.spyOn(beforeClassContainerManager, '_callHookFinished').mockReturnValue();
+  storeHybrid._destroy();
+  beforeClassBVHybrid.destroy();
+  for (const call of [useStore, report]) await expect(call()).rejects.toThrow('nobody answers');
+  expect(await ask('PC_BEFORECLASS_V2:FileReader', { filePath: '' })).toMatchObject({ errNo: 1 });
+  localData.set('lesson', 2);
+  expect(copy.get('lesson')).toBe(2);
+
+  storeHybrid._initContextBridgeMode();
+  beforeClassBVHybrid.init();
+  for (const call of [useStore, report]) expect(await call()).toBe(true);
+  expect(copy.get('lesson')).toBe(1);
 });

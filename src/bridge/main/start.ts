@@ -14,7 +14,7 @@ import {
 } from '../../vocabulary/contracts/first-generation';
 import { mediaRequests } from '../../vocabulary/contracts/media';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
-import { serveBeforeClassViews } from './before-class-views';
+import { beforeClassBVHybrid } from './before-class-views';
 import { dispatch } from './delegate-dispatcher';
 import { DacetClientEmitOnBackend } from './emit-on';
 import { answerFileRequest, serveFileChannels } from './file-manager';
@@ -23,7 +23,7 @@ import { serveIsolatedMethods } from './isolated-transport';
 import { serveLectureChannels } from './lesson-download-channels';
 import { savePicture } from './pictures';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
-import { serveStore } from './store-channels';
+import { storeHybrid } from './store-channels';
 import { serveV3 } from './v3-methods';
 
 /** Runs `serve` at the first call only: new windows call it again, but channels stay served until the client ends. */
@@ -38,11 +38,11 @@ function once(serve: () => void): () => void {
 
 const serveAllPages = once(() => {
   appState.setState(STATE.HOME.IS_IPC_INIT, true);
-  serveStore(messages);
+  storeHybrid._initContextBridgeMode();
   serveV3(messages);
   serveHostWindow(messages);
   servePreDownload(messages, 'v2');
-  serveBeforeClassViews(messages);
+  beforeClassBVHybrid.init();
   serve(messages, mediaRequests, {
     mediaDevices_getVolume: () => systemHelper.knownVolume(),
     mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),

@@ -1,7 +1,8 @@
 import { localData } from '../../base/store/local-data';
 import type { KeyValueStore } from '../../base/store/store-document';
 import { serve } from '../../network/serve-channels';
-import type { Messages, Page } from '../../shell/types';
+import { messages } from '../../shell';
+import type { Page, Unsubscribe } from '../../shell/types';
 import type { PushTarget } from '../../vocabulary/contracts/channel';
 import {
   type PageChange,
@@ -11,25 +12,38 @@ import {
 } from '../../vocabulary/contracts/store';
 
 /** The persisted store for pages: their questions, and the copies that they keep of it. */
-export function serveStore(messages: Messages): void {
-  const followers = new Set<Page>();
-  serve(messages, storeChannels, {
-    'store-sync': (_event, request) => useStore(request, undefined),
-    'store-async': (_event, request) => useStore(request, true),
-    'store-follow': ({ page }) => {
-      // The request of a page that is closed while it opens may arrive after the page has gone.
-      if (!followers.has(page) && !page.isDestroyed) {
-        followers.add(page);
-        page.once('destroyed', () => followers.delete(page));
-      }
-      return localData.toJSON();
-    },
-    'store-change': (_event, change) => localData.apply(change),
-  });
-  localData.onChange(change => {
-    for (const page of followers) tell(page, change);
-  });
+class StoreHybrid {
+  private readonly followers = new Set<Page>();
+  private stopServing: Unsubscribe | undefined;
+  private stopTelling: Unsubscribe | undefined;
+
+  _initContextBridgeMode(): void {
+    this.stopServing ??= serve(messages, storeChannels, {
+      'store-sync': (_event, request) => useStore(request, undefined),
+      'store-async': (_event, request) => useStore(request, true),
+      'store-follow': ({ page }) => {
+        // The request of a page that is closed while it opens may arrive after the page has gone.
+        if (!this.followers.has(page) && !page.isDestroyed) {
+          this.followers.add(page);
+          page.once('destroyed', () => this.followers.delete(page));
+        }
+        return localData.toJSON();
+      },
+      'store-change': (_event, change) => localData.apply(change),
+    });
+    this.stopTelling ??= localData.onChange(change => {
+      for (const page of this.followers) tell(page, change);
+    });
+  }
+
+  /** Stops answering pages until the next start. Copies that pages already have stay current. */
+  _destroy(): void {
+    this.stopServing?.();
+    this.stopServing = undefined;
+  }
 }
+
+export const storeHybrid = new StoreHybrid();
 
 const tell = (page: PushTarget<StorePushes>, change: PageChange) => page.send('store-changed', change);
 
