@@ -3,6 +3,7 @@ import {
   type FakePage,
   FakeView,
   FakeWindow,
+  requestFromPage,
   resetFakeShell,
   sendFromPage,
 } from '../../../test/support/fake-shell';
@@ -23,6 +24,7 @@ async function ask(operation: string, value?: unknown, page: FakePage = debug.pa
 }
 
 beforeEach(() => {
+  openActionTest.mockClear();
   resetFakeShell();
   target = new FakeWindow();
   target.page.url = 'https://www.velmora.example/home';
@@ -42,6 +44,26 @@ test('the debug page gets the current window and its views on the callback chann
   target = null;
   expect(await ask('getCurrentBw', { __callback__: 'a' })).toEqual(['a', {}]);
   expect(await ask('getCurrentBv', { __callback__: 'b' })).toEqual(['b', []]);
+});
+
+test('the requests of `JSBridge` are answered like the messages, and only to the same page', async () => {
+  const request = (name: string, value?: unknown, page = debug.page) =>
+    requestFromPage(page, `debugTool/${name}`, value);
+  expect(await request('getNowBW')).toMatchObject({ id: target!.id, url: target!.page.url });
+  expect(await request('getNowBV')).toMatchObject([{ id: view.id }]);
+  await request('toggleNowWin');
+  await request('toggleBV', view.id);
+  expect([target!.page, view.page].map(page => page.isDevToolsOpen())).toEqual([true, true]);
+  await request('openPath', 'actionDebug');
+  expect(openActionTest).toHaveBeenCalledOnce();
+
+  const other = new FakeWindow();
+  other.page.url = PAGE;
+  await expect(request('getNowBW', undefined, other.page)).rejects.toThrow(
+    'only the page of the debug window',
+  );
+  sendFromPage(debug.page, 'debugTool/closeSelf');
+  await vi.waitFor(() => expect(debug.isDestroyed).toBe(true));
 });
 
 test('a removed view can be added again, but not to another window or after it was destroyed', async () => {

@@ -8,12 +8,14 @@ import {
   RUNTIME_CONFIG_PATH,
   runtimeConfig,
 } from '../../config';
-import { desktop } from '../../shell';
-import type { Page, Unsubscribe, View, Window } from '../../shell/types';
+import { serve } from '../../network/serve-channels';
+import { desktop, messages } from '../../shell';
+import type { MessageEvent, Page, Unsubscribe, View, Window } from '../../shell/types';
 import {
   type CollectionCommand,
   type DebugPlace,
   debugMessages,
+  debugToolChannels,
   type TargetViewInfo,
   type TargetWindowInfo,
 } from '../../vocabulary/contracts/devtools';
@@ -51,9 +53,17 @@ export class DebugAction {
 
   /** Answers the page of the debug window, until the returned function is called. */
   serve(window: Window): Unsubscribe {
-    const stop = servePage(window, debugMessages, {
+    const stops = [this.serveRequests(window), this.serveMessages(window)];
+    return () => {
+      for (const stop of stops) stop();
+      this.cacheBV.clear();
+    };
+  }
+
+  private serveMessages(window: Window): Unsubscribe {
+    return servePage(window, debugMessages, {
       'debug:getCurrentBw': () => this.describeWindow(),
-      'debug:getCurrentBv': () => Promise.all((this.target()?.views ?? []).map(describeView)),
+      'debug:getCurrentBv': () => this.describeViews(),
       'debug:toggleBwDevTool': () => toggleDevTools(this.target()?.page),
       'debug:toggleBvDevTool': ({ id }) => toggleDevTools(this.view(id)?.page),
       'debug:setTop': ({ id }) => this.withView(id, (view, target) => target.raiseView(view)),
@@ -69,14 +79,35 @@ export class DebugAction {
         const { view, window: before } = this.cacheBV.get(id) ?? {};
         if (view && !view.isDestroyed && before === this.target()) before?.addView(view);
       },
-      'debug:openPath': place => void (Object.hasOwn(this.places, place) && this.places[place]()),
+      'debug:openPath': place => this.openPlace(place),
       'debug:closeSelf': () => window.close(),
       'debug:collect_perf': ({ type }) => void (Object.hasOwn(COLLECTION, type) && COLLECTION[type]()),
     });
-    return () => {
-      stop();
-      this.cacheBV.clear();
-    };
+  }
+
+  private serveRequests(window: Window): Unsubscribe {
+    const own =
+      <Args extends unknown[], Answer>(answer: (...args: Args) => Answer) =>
+      ({ page }: MessageEvent, ...args: Args): Answer => {
+        if (page !== window.page) throw new Error('only the page of the debug window can ask this');
+        return answer(...args);
+      };
+    return serve(messages, debugToolChannels, {
+      'debugTool/getNowBV': own(() => this.describeViews()),
+      'debugTool/getNowBW': own(() => this.describeWindow()),
+      'debugTool/toggleNowWin': own(() => toggleDevTools(this.target()?.page)),
+      'debugTool/toggleBV': own(id => toggleDevTools(this.view(id)?.page)),
+      'debugTool/openPath': own(place => this.openPlace(place)),
+      'debugTool/closeSelf': own(() => window.close()),
+    });
+  }
+
+  private openPlace(place: DebugPlace): void {
+    if (Object.hasOwn(this.places, place)) this.places[place]();
+  }
+
+  private describeViews(): Promise<TargetViewInfo[]> {
+    return Promise.all((this.target()?.views ?? []).map(describeView));
   }
 
   private async describeWindow(): Promise<Partial<TargetWindowInfo>> {

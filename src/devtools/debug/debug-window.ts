@@ -46,7 +46,7 @@ export class DebugWindow extends WindowController {
     const look = { title: '调试工具', icon: join(STATIC_PATH, studentAppConfig._get('icon')) };
     const window = this._create(
       { ...SIZE, x, y, ...look, frame: true, movable: true, resizable: true },
-      { isolation: true, bridge: bridgeScript('shell-page') },
+      { isolation: true, bridge: bridgeScript('debugBridge') },
     );
     markAsTool(window);
     window.once('closed', this.debugAction.serve(window));

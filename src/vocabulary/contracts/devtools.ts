@@ -1,7 +1,7 @@
 /** Between the developers' windows and the main process. Each channel serves the page of its own window alone. */
 import { channelsFor, prefixed } from './channel';
 
-const { message } = channelsFor('managing');
+const { message, request } = channelsFor('managing');
 
 /** A message that wants an answer: `__callback__` names the channel on which the page waits for it. */
 interface Question {
@@ -32,6 +32,17 @@ export const debugMessages = prefixed('debug:', {
   openPath: message<(place: DebugPlace) => void>(),
   closeSelf: message<() => void>(),
   collect_perf: message<(command: { type: CollectionCommand }) => void>(),
+});
+
+/** What the same page can ask through `JSBridge`. */
+export const debugToolChannels = prefixed('debugTool/', {
+  getNowBV: request<() => TargetViewInfo[]>(),
+  getNowBW: request<() => Partial<TargetWindowInfo>>(),
+  /** Opens the window's developer tools, or closes them. */
+  toggleNowWin: request<() => void>(),
+  toggleBV: request<(id: number) => void>(),
+  openPath: request<(place: DebugPlace) => void>(),
+  closeSelf: message<() => void>(),
 });
 
 /** The window that the debug tools are about. */

@@ -1,0 +1,35 @@
+/** The window of a harness that tests containers. The harness serves the channels: it isn't part of the client. */
+import { port } from '../../shell/page';
+import type { Transferable } from '../../shell/types';
+import { TargetType } from '../../vocabulary/channels';
+import type { containerMessages, HookReport } from '../../vocabulary/contracts/second-generation';
+import { EV2Client } from '../page/room/ev2-client';
+import { mount } from '../page/room/mount';
+import { PageData } from '../page/room/page-data';
+import { BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
+import { typedPort } from '../page/typed-port';
+
+const { send } = typedPort<typeof containerMessages>(port);
+const ask = (name: string) => (given?: Transferable) => port.request(`shellContainerExample/${name}`, given);
+
+const BaseCasePageBridge = {
+  test: ask('test'),
+  addContainer: ask('addContainer'),
+  handleSignal: ask('handleSignal'),
+  containerStart: ask('containerStart'),
+  openTestProtocol: ask('openTestProtocol'),
+  hookFinished: (report: HookReport) => send('hookFinished', report),
+};
+
+void mount('containerTestBridge', () => {
+  const data = new PageData(port);
+  const client = new EV2Client(port, data, TargetType.BV);
+  Object.assign(globalThis, { EV2Client: client });
+  Object.assign(client, {
+    localData: data.store,
+    signalPlayer: new BvSignalPlayer(client),
+    signalManager: new BvSignalManager(client),
+    CommonData: data.common,
+    BaseCasePageBridge,
+  });
+});

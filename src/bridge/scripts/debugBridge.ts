@@ -1,0 +1,18 @@
+/** The page of the debug window. `JSBridge` returns the answers, which pages of `QCefClient` get on a channel of their own. */
+import { port } from '../../shell/page';
+import type { DebugPlace, debugToolChannels } from '../../vocabulary/contracts/devtools';
+import { typedPort } from '../page/typed-port';
+import './shell-page';
+
+const { request, send } = typedPort<typeof debugToolChannels>(port);
+
+Object.assign(globalThis, {
+  JSBridge: {
+    getNowBV: () => request('debugTool/getNowBV'),
+    getNowBW: () => request('debugTool/getNowBW'),
+    toggleNowWin: () => request('debugTool/toggleNowWin'),
+    toggleBV: (id: number) => request('debugTool/toggleBV', id),
+    openPath: (place: DebugPlace) => request('debugTool/openPath', place),
+    closeSelf: () => send('debugTool/closeSelf'),
+  },
+});
