@@ -481,6 +481,7 @@ function askView<Name extends keyof RoomView>(
 }
 
 function soundCalls({ invokeMethod }: EV2Client): Call[] {
+  const method = callsOf(invokeMethod, 'invokeMethod');
   const srcName = makeSound(0.6);
   const told = (name: string, data: object = {}, code = 200) => ({
     code,
@@ -542,5 +543,9 @@ function soundCalls({ invokeMethod }: EV2Client): Call[] {
         }),
       expected: [200, 202],
     },
+    method('startAudio', [{ srcName }, () => {}], undefined),
+    method('getPlayListInfo', [], { count: 1, items: [srcName] }),
+    method('cleanupAll', [], undefined),
+    method('getPlayListInfo', [], { count: 0, items: [] }),
   ];
 }

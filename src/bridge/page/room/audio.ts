@@ -160,6 +160,15 @@ export function createAudioMethods(host: AudioHost) {
         playbackRate: audio.playbackRate,
       })),
     ),
+    cleanupAll(): void {
+      for (const id of [...playList.keys()]) cleanupAudio(id);
+      console.log('所有音频资源已清理');
+    },
+    /** The ids of the sounds that play or pause. */
+    getPlayListInfo(): { count: number; items: string[] } {
+      const items = [...playList.keys()];
+      return { count: items.length, items };
+    },
   };
 }
 
