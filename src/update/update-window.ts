@@ -24,7 +24,7 @@ const GENERATIONS = {
     page: renderProtocol.update,
     settings: {
       isolation: false,
-      bridge: bridgeScript('older-update', () => ({ runtimeConfig: { appName, appTitle } })),
+      bridge: bridgeScript('older-update', () => ({ runtimeConfig })),
     },
     reportedAs: encodeURIComponent('升级窗口'),
   },

@@ -2,20 +2,21 @@ import { readFileSync } from 'node:fs';
 import { cpus, release, version } from 'node:os';
 import { join } from 'node:path';
 import { BwLog } from '../base/log/logger';
-import { BRIDGE_SCRIPTS_PATH } from '../config';
+import { BRIDGE_SCRIPTS_PATH, isCoreConfigMode, runtimeConfig } from '../config';
 import type { BridgeScript, PageOptions, Transferable } from '../shell/types';
 import type { PageSettings } from './page-settings';
 
 const sources = new Map<string, string>();
 
-/** What the players in pages report of this computer. */
-const machine = () => ({ device: cpus()[0]?.model ?? '', osVersion: `${version()}_${release()}` });
+/** What the players in pages report of this computer, and the configuration mode. */
+const facts = () => ({
+  device: cpus()[0]?.model ?? '',
+  osVersion: `${version()}_${release()}`,
+  isCoreConfigMode,
+});
 
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */
-export function bridgeScript(
-  name: string,
-  start: () => Record<string, Transferable> = machine,
-): BridgeScript {
+export function bridgeScript(name: string, start: () => Record<string, Transferable> = facts): BridgeScript {
   return {
     name,
     get source() {
@@ -24,6 +25,15 @@ export function bridgeScript(
     start,
   };
 }
+
+/**
+ * For pages that need only the configuration. The script contains it, so that they don't wait for the main process, which is
+ * busy while a class opens.
+ */
+export const configurationScript: BridgeScript = {
+  name: 'configuration',
+  source: `globalThis.EV2Client = { appConfig: ${JSON.stringify(runtimeConfig)} };`,
+};
 
 /** Reads a built script. If that fails, the page still loads, but without its host object, and reports the error. */
 function readScript(name: string): string {

@@ -16,6 +16,7 @@ interface HomeGlobals extends FrameScope, CommonGlobals, PluginPage {
   DacetClient?: DacetClient;
   /** Sends the page's local storage to the client, which keeps it for a start without a network. */
   shell_localStorage?: () => void;
+  ____test____?: '1';
 }
 
 const page = globalThis as unknown as HomeGlobals;
@@ -31,4 +32,11 @@ if (port.isRootFrame) {
   reportFailedLoad(client.invokeMethod.bind(client), port);
   restoreOfflineStorage(port);
   collectGarbageRegularly();
+}
+
+if (port.start.isCoreConfigMode) testBridgeScript(page);
+
+/** Marks the pages of a client that developers have started from its own folder. */
+function testBridgeScript(global: HomeGlobals): void {
+  global.____test____ = '1';
 }

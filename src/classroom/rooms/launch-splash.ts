@@ -2,6 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { ROOM_COLOR, renderProtocol, studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
+import { configurationScript } from '../../windows/bridge-scripts';
 
 /** A room that takes longer than this is covered by the splash. */
 export const SPLASH_AFTER_MS = 700;
@@ -33,7 +34,10 @@ export class RoomLaunchBW {
   ): void {
     if (this.room === remoteWin) return;
     this.destroy();
-    const splash = windows.createView({ userAgent: studentAppConfig._getUserAgent() });
+    const splash = windows.createView({
+      userAgent: studentAppConfig._getUserAgent(),
+      bridge: configurationScript,
+    });
     this.splash = splash;
     this.room = remoteWin;
     splash.setBounds({ x: 0, y: 0, ...remoteWin.getContentSize(), ...size });
