@@ -46,7 +46,7 @@ const serveAllPages = once(() => {
   serve(messages, mediaRequests, {
     mediaDevices_getVolume: () => systemHelper.knownVolume(),
     mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),
-    async player_noteProcess({ page }) {
+    async player_getProcessId({ page }) {
       const id = await page.getOSProcessId();
       const known = String(appState.getState(STATE.APP.PLAYER_PIDS) || id).split(',');
       appState.setState(STATE.APP.PLAYER_PIDS, [...new Set([...known, String(id)])].join());

@@ -15,8 +15,8 @@ export const mediaRequests = {
     /** Makes the device with this label the system's default. */
     setDefault: guiding.request<(kind: SoundDeviceKind, label: string) => void>(),
   }),
-  /** Notes the process in which the page's players run (`PLAYER_PIDS`), and returns its id. */
-  player_noteProcess: request<() => number>(),
+  /** The id of the process in which the page's players run. The client notes it (`PLAYER_PIDS`). */
+  player_getProcessId: request<() => number>(),
   /** Saves a picture, given as a data URL, to the path. */
   player_savePicture: filing.request<(picture: string, path: string) => void>({
     changes: (_picture, path) => [path],

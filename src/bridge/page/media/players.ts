@@ -57,8 +57,9 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     return known ? known[name] : 0;
   };
 
-  const noteProcess = () => {
-    request('player_noteProcess').then(
+  const getCurrentProcessId = () => request('player_getProcessId');
+  const logProcess = () => {
+    getCurrentProcessId().then(
       id => console.log('当前流媒体进程PID', id),
       () => {},
     );
@@ -111,6 +112,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     }
 
     getAppInfo = getAppInfo;
+    getCurrentProcessId = getCurrentProcessId;
     getGrayConfig = () => switches() ?? (generation === 3 ? {} : undefined);
     getMediaUseRtcAudio = () => switchOf(OSKAL_KEY.MEDIASDK_WEBRTCAUDIO);
 
@@ -148,7 +150,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
         use_player_agc: switchOf(OSKAL_KEY.PCStuPlayerAGC),
       };
       console.log(`setupPlayerSdkV${generation}`, JSON.stringify(configuration), JSON.stringify(args));
-      noteProcess();
+      logProcess();
       return super.setupPlayerSdk(configuration);
     }
 
@@ -230,11 +232,12 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
   /** A singleton: however often a page constructs it, it gets the same object. */
   class QelLiveClient extends LiveClient {
     readonly getAppInfo = getAppInfo;
+    readonly getCurrentProcessId = getCurrentProcessId;
     readonly getGrayConfig = switches;
 
     constructor() {
       super();
-      if (!liveClient) noteProcess();
+      if (!liveClient) logProcess();
       liveClient ??= this;
       // biome-ignore lint/correctness/noConstructorReturn: pages know no other way to it
       return liveClient;
