@@ -1,4 +1,7 @@
-/** The window of a harness that tests containers. The harness serves the channels: it isn't part of the client. */
+/**
+ * The page of a harness that tests containers. The harness isn't part of the client, and serves the channels
+ * `shellContainerExample/...` itself.
+ */
 import { port } from '../../shell/page';
 import type { Transferable } from '../../shell/types';
 import { TargetType } from '../../vocabulary/channels';

@@ -1,4 +1,4 @@
-/** The page of the debug window. `JSBridge` returns the answers, which pages of `QCefClient` get on a channel of their own. */
+/** The page of the debug window. It sends messages through `QCefClient`, and requests through `JSBridge`. */
 import { port } from '../../shell/page';
 import type { DebugPlace, debugToolChannels } from '../../vocabulary/contracts/devtools';
 import { typedPort } from '../page/typed-port';
