@@ -12,6 +12,8 @@ test('a hosted page has a twin, lists of its files, and a tool that refreshes th
   const folder = join(parent, 'a-page');
   const read = (name: string) => readFileSync(join(folder, name), 'utf8');
   mkdirSync(join(folder, 'assets'), { recursive: true });
+  // As in the built client.
+  writeFileSync(join(parent, 'package.json'), '{"type":"module"}');
   writeFileSync(join(folder, 'index.html'), `<script src="./${PAGE_SDK}"></script>`);
   writeFileSync(join(folder, 'assets/main.js'), 'old');
   await addHostingFiles(folder);

@@ -23,6 +23,8 @@ export async function addHostingFiles(folder: string): Promise<void> {
   const assets = (await readdir(join(folder, 'assets'))).sort().map(name => `assets/${name}`);
   const files: Record<string, string> = {
     [html]: twin,
+    // Above this folder, the client says that its scripts are ES modules. The tool is none.
+    'package.json': '{"type":"commonjs"}',
     'mapper.json': JSON.stringify({
       module,
       type: 'static',

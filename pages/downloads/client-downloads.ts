@@ -2,18 +2,13 @@
 import type { DacetClientApi } from '../../src/bridge/page/api';
 import { LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost } from './download-host';
-import type { CachedCourses, PlaybackDownloadItem } from './lessons';
+import { type Listed, lessonsOf, type PlaybackDownloadItem } from './lessons';
 
 type Client = Pick<DacetClientApi, 'openContextBridge' | 'FileManager' | 'LectureDownloadManager'>;
 
 interface Answer<Data> {
   code: number;
   data: Data;
-}
-/** This client sends `fileList`. Another may send `courseList`, in which the lessons are grouped by course. */
-interface Listed {
-  fileList?: unknown;
-  courseList?: CachedCourses;
 }
 const DONE = 200;
 /**
@@ -52,13 +47,6 @@ export function clientDownloads(client: Client): DownloadHost {
         setTimeout(resolve, STOP_LIMIT_MS);
       }),
   };
-}
-
-function lessonsOf({ fileList, courseList }: Listed): PlaybackDownloadItem[] {
-  if (!courseList) return Array.isArray(fileList) ? fileList : [];
-  return Object.entries(courseList).flatMap(([courseId, { lessons, ...facts }]) =>
-    lessons.map(lesson => ({ courseId, ...facts, ...lesson })),
-  );
 }
 
 /**

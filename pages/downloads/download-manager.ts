@@ -21,7 +21,7 @@ export interface DownloadNeeds {
 }
 
 interface DownloadEvents {
-  /** A lesson was deleted. */
+  /** Lessons were removed from the lists. They come back if the client can't delete them. */
   delete_cache_files: [PlaybackDownloadItem[]];
 }
 

@@ -34,6 +34,19 @@ export interface CachedCourse extends CourseFacts {
 /** By the course's id. */
 export type CachedCourses = Record<string, CachedCourse>;
 
+/** This client sends `fileList`. Another may send `courseList`, in which the lessons are grouped by course. */
+export interface Listed {
+  fileList?: unknown;
+  courseList?: CachedCourses;
+}
+
+export function lessonsOf({ fileList, courseList }: Listed): PlaybackDownloadItem[] {
+  if (!courseList) return Array.isArray(fileList) ? fileList : [];
+  return Object.entries(courseList).flatMap(([courseId, { lessons, ...facts }]) =>
+    lessons.map(lesson => ({ courseId, ...facts, ...lesson })),
+  );
+}
+
 export const isSmallGroup = (lesson: PlaybackDownloadItem): boolean => lesson.integrateRoomCheck === 1;
 
 export function courseFactsOf(lesson: PlaybackDownloadItem): CourseFacts {

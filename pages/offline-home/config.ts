@@ -21,6 +21,7 @@ export const config = {
   DacetClient: clientOrNobody('DacetClient is missing'),
   /** Undefined in a plain browser. */
   client,
+  /** `HOST` and `LIVE_URL` are for code that is added to this page. */
   HOST: `//${location.host}`,
   LIVE_URL: pageAddress('/elearning/inclass/content'),
   VOD_URL: pageAddress('/elearning/course/videoplayer'),

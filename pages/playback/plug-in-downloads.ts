@@ -1,7 +1,7 @@
 /** Downloads of the older pages: the service tells where a recording lies, and a plug-in fetches it. */
 import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost, DownloadProgress } from '../downloads/download-host';
-import type { CachedCourses, PlaybackDownloadItem } from '../downloads/lessons';
+import { type Listed, lessonsOf, type PlaybackDownloadItem } from '../downloads/lessons';
 import { megabytes } from '../downloads/sort-out';
 import type { clientApi } from './client-api';
 import type { FilePlugIn } from './file-plug-in';
@@ -38,14 +38,7 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
   let wanted: { id: string } | undefined;
   return {
     async lessons(uid) {
-      const { courseList, fileList } = await plugIn.ask<{
-        courseList?: CachedCourses;
-        fileList?: PlaybackDownloadItem[];
-      }>('getTotalCache', { uid }, 'allCacheFile');
-      if (!courseList) return fileList ?? [];
-      return Object.entries(courseList).flatMap(([courseId, { lessons, ...facts }]) =>
-        lessons.map(lesson => ({ ...facts, courseId, ...lesson })),
-      );
+      return lessonsOf(await plugIn.ask<Listed>('getTotalCache', { uid }, 'allCacheFile'));
     },
 
     async remove(uid, ids) {

@@ -96,7 +96,7 @@ export class ContainerDispatcher {
     for (const container of this.register.containerList) container.hookFinished(sender, report);
   }
 
-  /** Hands a page's report that it has processed its recovered signals to all containers, in the same way. */
+  /** Tells all containers that a page has processed its recovered signals. Each ignores the pages of the others. */
   _dispatchRecoverFinished(sender: Page): void {
     for (const container of this.register.containerList) container.recoverFinished(sender);
   }

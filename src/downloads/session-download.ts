@@ -9,11 +9,11 @@ export interface SessionDownloadOptions {
   directory?: string;
   /** If it is missing, the file's name is taken from the response, or else from the address. */
   filename?: string;
-  /** `speed` is the number of bytes since the last call. */
+  /** `speed` is the number of bytes since the last call, or of all bytes so far if none have come since. */
   onProgress?(progress: TransferProgress & { filename: string }): void;
   /** `path` is the folder. */
   onCompleted?(result: TransferResult): void;
-  /** Called for each interruption, also if the download goes on, and once more when it has failed. */
+  /** Called once for each interruption, also if the download goes on, and once more when it has failed. */
   onError?(state: 'interrupted'): void;
 }
 
@@ -34,12 +34,16 @@ export const sessionDownload = {
       asGiven: true,
     });
     let before = 0;
+    let isInterrupted = false;
     job.on('progress', ({ progress: percent, downloaded, total }) => {
+      isInterrupted = false;
       const speed = downloaded - before || downloaded;
       before = downloaded;
       onProgress?.({ percent, speed, transferredBytes: downloaded, totalBytes: total, filename });
     });
     job.on('retry', ({ message }) => {
+      if (isInterrupted) return;
+      isInterrupted = true;
       DownloadLog.info('下载中断 interrupted canResume', url, message);
       onError?.('interrupted');
     });

@@ -55,7 +55,7 @@ export const superWindowConfig: Readonly<PageSettings> = {
 /** The default settings of every named or registered window. */
 export const BW_WEB_PREFERENCE_OPTIONS: Readonly<PageSettings> = { sandbox: false, webSecurity: false };
 
-/** Views have none in common. */
+/** The default settings of views. */
 export const BV_WEB_PREFERENCE_OPTIONS: Readonly<PageSettings> = {};
 
 export class WebPreferencesManager {

@@ -11,12 +11,16 @@ type ScreenConfig = InstanceType<typeof LessonPage>['$props']['screenConfig'];
 
 export function openLesson(screenConfig: ScreenConfig): void {
   const PLAYER_TYPE: RoomKind = 2;
-  // Scripts of the service can read these globals.
-  Object.assign(globalThis, {
-    ...{ GLOBAL_BUS, IS_PLAYER: true, VERSION_CODE, PLAYER_TYPE, screenConfig },
-    /** Courses for `SubjectSlider`. */
+  // `UpdatePrompt` reads `IS_PLAYER`, and scripts of the service can read them all. `recommendList` is for `SubjectSlider`.
+  const globals = {
+    GLOBAL_BUS,
+    IS_PLAYER: true,
+    VERSION_CODE,
+    PLAYER_TYPE,
+    screenConfig,
     recommendList: null,
-  });
+  };
+  Object.assign(globalThis, globals);
   growWithWindow();
   ignoreStrayClicks();
   createApp(LessonPage, { screenConfig }).mount('#app');

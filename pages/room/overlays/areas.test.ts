@@ -27,3 +27,17 @@ test('after the window was resized, the next overlay fills it', async () => {
   resized();
   expect(await areas.wholeWindow()).toMatchObject({ width: 1920, height: 1080 });
 });
+
+test('courseware that had no size yet is measured again', () => {
+  let height = 0;
+  vi.stubGlobal('addEventListener', () => {});
+  vi.stubGlobal('window', { scrollX: 0, scrollY: 0 });
+  vi.stubGlobal('document', {
+    getElementById: () => ({ getBoundingClientRect: () => ({ left: 0, top: 0, width: height * 2, height }) }),
+    documentElement: { classList: { contains: () => false } },
+  });
+  const areas = new OverlayAreas({} as RoomHost);
+  expect(areas.courseware().height).toBe(0);
+  height = 600;
+  expect(areas.courseware()).toMatchObject({ width: 1200, height: 600 });
+});

@@ -45,7 +45,8 @@ export class OverlayAreas {
       width: Math.round(width),
       height: Math.round(height),
     };
-    this.coursewareAreas.set(isFullScreen, measured);
+    // The courseware has no size until the page has laid it out.
+    if (measured.width > 0) this.coursewareAreas.set(isFullScreen, measured);
     return measured;
   }
 

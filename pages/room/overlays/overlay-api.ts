@@ -41,7 +41,7 @@ type Rules = (view: () => CommonUIBV | null) => EventRules;
 interface Opening {
   name?: string;
   rules?: Rules;
-  /** The default is the kind's own area. */
+  /** The default is the whole window. */
   bounding?: Bounding;
 }
 
@@ -234,7 +234,7 @@ export class CommonUIApi {
   async energyShow(params: Params): Promise<void> {
     log(`${HUB}[energyShow]: `, params);
     params.groupId = this.getGroupId();
-    await this.open('EnergyShow', params);
+    await this.open('EnergyShow', params, { bounding: energyBounding(await this.defaultSize()) });
   }
 
   async aiTipsShow(params: Params): Promise<void> {
@@ -354,7 +354,7 @@ export class CommonUIApi {
   ): Promise<CommonUIBV | null> {
     let view: CommonUIBV | null = null;
     const eventRules = rules?.(() => view);
-    bounding ??= (await this.UIDefaultBounding())[type];
+    bounding ??= await this.defaultSize();
     view = await this.commonUIHub.instance({ name, params, bounding, eventRules }, type);
     return view;
   }

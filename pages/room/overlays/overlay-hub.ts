@@ -52,7 +52,7 @@ export class CommonUIHub {
   private cacheCommonUIConfig: Promise<OverlayVersions> | null = null;
   private cacheCommonUIPath: Promise<ShippedPage> | null = null;
 
-  // One for each kind, for room pages that open overlays without `CommonUIApi`.
+  // Each opens one kind of overlay. For room pages that do without `CommonUIApi`.
   dialog = this.opener('Dialog');
   toast = this.opener('Toast');
   energyShow = this.opener('EnergyShow');

@@ -1,7 +1,7 @@
 import type { RuntimeConfig } from '../../config';
 import { MemoryKey } from '../../vocabulary';
 
-// The last keys of some groups are for pages and the business layer only.
+// The client itself doesn't use the keys after a blank line: they are for pages and the business layer.
 
 export const USER_KEYS = {
   UID: 'user.uid',
@@ -40,7 +40,7 @@ export const APP_KEYS = {
   IS_OPEN_APP_UPGRADE: 'app.updateInfo.isOpenAppUpgrade',
   IS_OPEN_UPDATE_WINDOW: 'app.updateInfo.isOpenUpdateWindow',
   DEBUG: 'app.debug.',
-  /** Process ids of the native players, joined with ",". */
+  /** Ids of the processes in which players have run, joined with ",". */
   PLAYER_PIDS: 'app.player_pids',
 
   BOUNDS: 'app.bwSize',

@@ -68,7 +68,7 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
   const folder = join(root, id);
   const files = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
   if (!files.includes(DESCRIPTION) || !files.some(isPlaylist)) return undefined;
-  const description = await readDescription(join(folder, DESCRIPTION)).catch(error => {
+  const description = await readFile(join(folder, DESCRIPTION), 'utf8').catch(error => {
     OfflineLog.error('compatible_ getPathJson ', messageOf(error));
     return '';
   });
@@ -87,12 +87,6 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
     _convert: true,
   };
   return { record, files: files.filter(isFilm) };
-}
-
-async function readDescription(file: string): Promise<string> {
-  const text = await readFile(file, 'utf8');
-  if (!fieldOf(text, 'AllParams=')) throw new Error(`no parameters in ${file}`);
-  return text;
 }
 
 /**
@@ -132,7 +126,10 @@ const numberOf = (description: string, key: string) => Number(fieldOf(descriptio
 
 function parametersOf(description: string): LessonInfo | undefined {
   const text = fieldOf(description, 'AllParams=');
-  if (!text) return undefined;
+  if (!text) {
+    OfflineLog.error('compatible_ getPathJson ', 'no parameters');
+    return undefined;
+  }
   return parsed(Buffer.from(text, 'base64').toString('utf8'), undefined, error =>
     OfflineLog.error('compatible_ decodeAllParams failed: ', messageOf(error)),
   );

@@ -142,11 +142,20 @@ export class DispatchQueueManager {
     } catch (error) {
       end('failedTasks', BusinessTaskStatus.FAILED);
       BeforeClassLog.error(`Task Error [${type}](${id}): ${messageOf(error)}`);
-      onError?.(id, error);
+      tell(onError, id, error);
       throw error;
     }
     end('completedTasks', result ? BusinessTaskStatus.SUCCESS : BusinessTaskStatus.FAILED);
-    onSuccess?.(id);
+    tell(onSuccess, id);
     return result;
+  }
+}
+
+/** A listener that fails must not change what becomes of the task. */
+function tell<Args extends unknown[]>(listener: ((...args: Args) => void) | undefined, ...args: Args): void {
+  try {
+    listener?.(...args);
+  } catch (error) {
+    BeforeClassLog.error('Queue task listener failed', messageOf(error));
   }
 }
