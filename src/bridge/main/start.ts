@@ -36,6 +36,9 @@ function once(serve: () => void): () => void {
   };
 }
 
+/** Kept here, because pages can write any text of any length into the state. */
+const playerProcesses = new Set<number>();
+
 const serveAllPages = once(() => {
   appState.setState(STATE.HOME.IS_IPC_INIT, true);
   storeHybrid._initContextBridgeMode();
@@ -48,8 +51,7 @@ const serveAllPages = once(() => {
     mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),
     async player_getProcessId({ page }) {
       const id = await page.getOSProcessId();
-      const known = String(appState.getState(STATE.APP.PLAYER_PIDS) || id).split(',');
-      appState.setState(STATE.APP.PLAYER_PIDS, [...new Set([...known, String(id)])].join());
+      appState.setState(STATE.APP.PLAYER_PIDS, [...playerProcesses.add(id)].join());
       return id;
     },
     async player_savePicture(_event, picture, path) {
