@@ -71,9 +71,10 @@ export async function download(
   job.on('retry', ({ message }) => DownloadLog.info(`retry ${url} error:${message}`));
   job.on('end', file => onCompleted?.(resultOf(file, url)));
   let failure: Error | undefined;
-  job.on('error', ({ kind, message, detail }) => {
+  job.on('error', ({ kind, message }) => {
     const isTimeout = kind === 'timeout';
-    DownloadLog.error(isTimeout ? 'timeout' : `error ${message}`, url, detail);
+    // Without the server's answer, which may repeat the session cookie.
+    DownloadLog.error(isTimeout ? 'timeout' : `error ${message}`, url);
     failure = new Error(
       isTimeout ? '文件下载超时！请检查您的网络状况' : `文件下载失败！请检查您的网络状况 ${message}`,
     );
