@@ -1,5 +1,6 @@
 import { COMMONDATA_CACHE_PREFIX } from '../../../base/class-data/common-store';
 import { LocalCommonData } from '../../../base/class-data/local-common-data';
+import { masked } from '../../../base/log/masked';
 import { StoreDocument } from '../../../base/store/store-document';
 
 /** Class data for a page that gets none from the client. It has the same members, but is neither shared nor stored. */
@@ -9,10 +10,7 @@ export function ownClassData(start: Readonly<Record<string, unknown>>): LocalCom
   for (const [name, value] of Object.entries(start)) data.setGeneralData(name, value);
   store.onChange(({ key }) => {
     const name = key.replace(COMMONDATA_CACHE_PREFIX, '');
-    const value = JSON.stringify(masked(name, data.getGeneralData(name)), masked);
-    console.log(`[CommonData]: base数据${name}被设置为`, value);
+    console.log(`[CommonData]: base数据${name}被设置为`, masked({ [name]: data.getGeneralData(name) }));
   });
   return data;
 }
-
-const masked = (name: string, value: unknown) => (name === 'token' ? '***' : value);
