@@ -21,6 +21,12 @@ test.each<[Target, unknown]>([
   [{ ty: DataType.Global, ks: step('paid') }, '-1'],
 ])('%j points at %j', (target, value) => expect(pool.getData(target)).toEqual(value));
 
+test('an element may be called like a member of every object', () => {
+  pool.setData(DataType.Event, { ...click(3), id: 'constructor' });
+  expect(pool.searchEvents('click', 'constructor')).toHaveLength(1);
+  expect(pool.searchEvents('click', 'toString')).toEqual([]);
+});
+
 test('the events of an earlier page can be searched', () => {
   expect(pool.searchEvents('click', 'buy', pool.getDataPage(1))).toEqual([click(1), click(2)]);
   expect(pool.searchEvents('click', 'buy')).toEqual([]);

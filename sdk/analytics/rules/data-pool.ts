@@ -36,7 +36,7 @@ export class DataPoolManager {
   }
 
   createDataPage(route: string): DataPage {
-    return { pid: route, st: Date.now(), et: 0, events: {}, networks: {}, contexts: {} };
+    return { pid: route, st: Date.now(), et: 0, events: {}, networks: noLists(), contexts: {} };
   }
 
   appendDataPage(route: string): DataPage {
@@ -118,9 +118,10 @@ export class DataPoolManager {
   }
 }
 
-const withEntry = <Entry>(lists: Record<string, Entry[]> = {}, name: string, entry: Entry) => ({
-  ...lists,
-  [name]: [...(lists[name] ?? []), entry].slice(-KEPT),
-});
+/** A record without a prototype, because an element may be called "constructor". */
+const noLists = (): Record<string, never[]> => Object.create(null);
+
+const withEntry = <Entry>(lists: Record<string, Entry[]> = noLists(), name: string, entry: Entry) =>
+  Object.assign(noLists(), lists, { [name]: [...(lists[name] ?? []), entry].slice(-KEPT) });
 
 const newest = <Entry>(list: readonly Entry[]): Entry | undefined => list[list.length - 1];
