@@ -5,18 +5,23 @@
 import { readdir } from 'node:fs/promises';
 import { extname, join, parse } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
+import { decompress } from '../base/files/archives';
 import { existenceKind } from '../base/files/file-system';
 import { isPlainName } from '../base/files/plain-names';
 import { ThemeDownloadLog } from '../base/log/logger';
 import { readJSON } from '../base/store/whole-files';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
-import { downloadFile } from '../downloads/zip-download';
+import { download } from '../downloads/file-download';
+import { rm } from '../shell/tools/held-files';
 import type { ListedPackage } from '../vocabulary';
 import { theme } from './lesson-themes';
 import { addressesOf } from './package-places';
 
 type LessonId = number | string;
+
+/** The file that each theme has. */
+const THEME = 'config.json';
 
 /** Downloads all addresses of each theme, and unpacks each file over the one before. Never fails. */
 export async function downloadTheme(resourceList: readonly ListedPackage[], id: LessonId): Promise<void> {
@@ -27,16 +32,19 @@ export async function downloadTheme(resourceList: readonly ListedPackage[], id: 
       continue;
     }
     const targetUnzipPath = join(APP_USER_THEME_CACHE_PATH, ...names);
+    const directory = join(APP_USER_THEME_CACHE_PATH, String(id), 'temp');
+    const filename = `${item.digest}.zip`;
     for (const url of addressesOf(item)) {
-      const { errmsg } = await downloadFile({
+      try {
         // Not marked with `IGNORE_CLOUD_MATCH`: no domain rule applies to downloads, and the server would get the mark.
-        url,
-        tempDirectory: join(APP_USER_THEME_CACHE_PATH, String(id), 'temp'),
-        filename: item.digest!,
-        directory: targetUnzipPath,
-      });
-      if (errmsg) ThemeDownloadLog.error(errmsg, url);
+        await download(url, { directory, filename, override: true });
+        // Some packages have a folder around the theme.
+        await decompress(join(directory, filename), targetUnzipPath, { ignoreBase: true, topFile: THEME });
+      } catch (error) {
+        ThemeDownloadLog.error(messageOf(error), url);
+      }
     }
+    await rm(directory, { recursive: true, force: true });
     // If no address has answered, the theme may still be there from an earlier download.
     if (existenceKind(targetUnzipPath) === 'dir')
       theme._cacheThemeConfig(id, { extData: { sourceType: numberOf(item.sourceType) }, targetUnzipPath });

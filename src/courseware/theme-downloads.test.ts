@@ -46,8 +46,12 @@ beforeEach(() => {
   localData.set(LocalDataKey.THEME_CONFIG, EARLIER);
 });
 
-async function item(sourceType: number) {
-  const zip = await zipOf({ 'skin/config.json': `{"type":${sourceType}}`, 'skin/images/board.png': 'png' });
+/** `around`: a folder around the theme, as some packages have it. */
+async function item(sourceType: number, around = '') {
+  const files = { 'config.json': `{"type":${sourceType}}`, 'animation/board.png': 'png' };
+  const zip = await zipOf(
+    Object.fromEntries(Object.entries(files).map(([name, text]) => [around + name, text])),
+  );
   const { path, digest } = addPackageFile(`${sourceType}.zip`, zip);
   return { sourceType, url: service.origin + path, digest };
 }
@@ -61,7 +65,7 @@ test('themes are downloaded without the rest of a lesson, and the open class kee
   await expect(themePreLoad._startLoad({ resource, curResourceId: 8 })).resolves.toBe(true);
   const path = join(sourceManager.lecturePath, '8', `11_${resource[1]!.digest}`);
   expect(localData.get(LocalDataKey.THEME_CONFIG)).toEqual({ ...EARLIER, 8: { 11: path } });
-  expect(readFileSync(join(path, 'skin/config.json'), 'utf8')).toBe('{"type":11}');
+  expect(readFileSync(join(path, 'config.json'), 'utf8')).toBe('{"type":11}');
   expect(sourceManager.getNowRuntimeContainerConf(8)).toEqual(containers);
 });
 
@@ -75,21 +79,21 @@ test('if a theme of a lesson fails or has no digest, none of them is used', asyn
   expect(localData.get(LocalDataKey.THEME_CONFIG)).toEqual(EARLIER);
 });
 
-test('the older way to download themes keeps those of other lessons, and finds files by name', async () => {
-  const good = await item(14);
-  const cdnUrlList = [good.url, { url: `${service.origin}/missing.zip` }];
-  await downloadTheme(
-    [
-      { ...good, cdnUrlList },
-      { ...(await item(11)), digest: '../../x' },
-    ],
-    8,
-  );
-  expect(service.requests.map(({ path }) => path)).toEqual([new URL(good.url).pathname, '/missing.zip']);
-  const folder = join(APP_USER_LOCAL_TEMP_PATH, 'Theme/8/14', good.digest);
+test.each(['', 'skin/'])('the older way to download themes finds one in the folder "%s"', async around => {
+  const { url, digest, sourceType } = await item(14, around);
+  const cdnUrlList = [url, { url: `${service.origin}/missing.zip` }];
+  await downloadTheme([{ sourceType, digest, cdnUrlList }], 8);
+  expect(service.requests.map(({ path }) => path)).toEqual([new URL(url).pathname, '/missing.zip']);
+  const folder = join(APP_USER_LOCAL_TEMP_PATH, 'Theme/8/14', digest);
   expect(localData.get(LocalDataKey.THEME_CONFIG)).toEqual({ ...EARLIER, 8: { 14: folder } });
   expect(getThemePathById(8, 14)).toBe(folder);
   await expect(getThemeFileById('config', 8, 14)).resolves.toEqual({ type: 14 });
-  await expect(getThemeFileById('board', 8, 14)).resolves.toBe(join(folder, 'images/board.png'));
+  await expect(getThemeFileById('board', 8, 14)).resolves.toBe(join(folder, 'animation/board.png'));
   await expect(getThemeFileById('config', 8, 11)).resolves.toBeUndefined();
+});
+
+test('a theme that fails, or whose digest leads elsewhere, replaces none', async () => {
+  const missing = { sourceType: 11, digest: 'gone', url: `${service.origin}/missing.zip` };
+  await downloadTheme([missing, { ...(await item(12)), digest: '../../x' }], 7);
+  expect(localData.get(LocalDataKey.THEME_CONFIG)).toEqual(EARLIER);
 });

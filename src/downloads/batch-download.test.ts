@@ -173,6 +173,20 @@ test('downloadList tries the addresses of each file in turn, and ends with what 
   expect(downLoadItem).toContainEqual({ ...list[1], downloadState: 'error : 文件下载错误，请稍后重试' });
 });
 
+test('a list stops at once while its servers are silent, and tries no other address', async () => {
+  setFaults({ '*': { silentAfter: 0 } });
+  service.requests.length = 0;
+  const url = [addressOf('a'), addressOf('b')];
+  const began = performance.now();
+  await downloadList({
+    list: { url, targetPath: folder, fileName: 'a' },
+    config: { timeout: 10_000 },
+    callback: (_event, data) => 'stop' in data && setTimeout(data.stop, 300),
+  });
+  expect(performance.now() - began).toBeLessThan(5000);
+  expect(service.requests.length).toBeLessThan(2);
+});
+
 test('a list that is stopped starts no other file, and reports nothing more', async () => {
   setFaults({ '*': { speed: 50_000 } });
   const list = ['a', 'b', 'c'].map(fileName => ({ url: addressOf(fileName), targetPath: folder, fileName }));
@@ -206,5 +220,9 @@ test('sessionDownload sends the browser’s cookies, and goes on after an interr
   expect(onProgress.mock.lastCall![0]).toMatchObject({ percent: 100, filename: 'setup.exe' });
   const { cookie } = service.requests[0]!.headers;
   expect(Buffer.from(cookie!, 'latin1').toString()).toBe('name=小明');
+  // The cookies would go to another host, too.
+  expect(query).not.toHaveBeenCalled();
+  setFaults({});
+  expect(await sessionDownload.download(addressOf('a'), options)).toMatchObject({ filename: 'setup.exe' });
   expect(await sessionDownload.download(addressOf('none'), options)).toBe('interrupted');
 });

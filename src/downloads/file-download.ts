@@ -67,7 +67,6 @@ export async function download(
   job.on('progress', ({ progress, speed, downloaded, total }) =>
     onProgress?.({ percent: progress, speed, transferredBytes: downloaded, totalBytes: total }, job),
   );
-  job.on('start', () => onStarted?.(url, job));
   job.on('retry', ({ message }) => DownloadLog.info(`retry ${url} error:${message}`));
   job.on('end', file => onCompleted?.(resultOf(file, url)));
   let failure: Error | undefined;
@@ -80,7 +79,9 @@ export async function download(
     );
     onError?.(failure, job);
   });
-  const file = await job.start().catch(() => {
+  const ended = job.start();
+  onStarted?.(url, job);
+  const file = await ended.catch(() => {
     throw failure;
   });
   return file && resultOf(file, url);
@@ -99,6 +100,7 @@ const resultOf = (
 
 /** True for the service's core hosts, the home page's, and those below them. */
 function mayHaveSession(url: string): boolean {
+  if (!URL.canParse(url)) return false;
   const { hostname, protocol } = new URL(url);
   // Over plain http anybody in the same network could read the cookie.
   if (protocol === 'http:' && runtimeConfig.appHost.startsWith('https:')) return false;

@@ -1,6 +1,6 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
@@ -84,13 +84,20 @@ test('stopping a list answers for each address, and a start without an address o
   await expect(single.startDownload({ url, dest: '' })).rejects.toThrow('Download destination is required');
 });
 
-test('a list of downloads reports its progress as a whole', async () => {
+test('a list of downloads reports its progress as a whole, also if all files are there already', async () => {
   const small = service.origin + addPackageFile('readme.txt', Buffer.alloc(1000, 'x')).path;
-  const tasks = [url, small].map(address => ({ url: address, dest: mkdtempSync(join(folder, 'list-')) }));
-  const progress: object[] = [];
-  await batch.batchDownload(tasks, all => progress.push(all));
-  await Promise.all([url, small].map(address => single.checkTaskStatus(address).download!.ended));
-  expect(progress.at(-1)).toEqual({ totalSize: 1_001_000, downloadedSize: 1_001_000, progress: 100 });
+  const dest = mkdtempSync(join(folder, 'list-'));
+  const tasks = [url, small].map(address => ({
+    url: address,
+    dest,
+    options: { fileName: basename(address), keepsExisting: true },
+  }));
+  for (let round = 0; round < 2; round++) {
+    const progress: object[] = [];
+    await batch.batchDownload(tasks, all => progress.push(all));
+    await Promise.all([url, small].map(address => single.checkTaskStatus(address).download!.ended));
+    expect(progress.at(-1)).toEqual({ totalSize: 1_001_000, downloadedSize: 1_001_000, progress: 100 });
+  }
 });
 
 test('a file that is there already can be kept', async () => {

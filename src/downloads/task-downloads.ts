@@ -179,13 +179,13 @@ export class BatchTaskDownloader {
   ): Promise<PromiseSettledResult<TaskAnswer>[]> {
     const begun = new Map<TaskDownloadRequest, TransferStats>();
     return settleAll(tasks, task => {
-      const tell = (event: 'onStart' | 'onProgress') => (stats: TransferStats) => {
+      const tell = (event: 'onStart' | 'onProgress' | 'onSkip') => (stats: TransferStats) => {
         begun.set(task, stats);
         progressCallback(progressOf([...begun.values()]));
         task.callbacks?.[event]?.(stats);
       };
-      const callbacks = { ...task.callbacks, onStart: tell('onStart'), onProgress: tell('onProgress') };
-      return this.single.startDownload({ ...task, callbacks });
+      const told = { onStart: tell('onStart'), onProgress: tell('onProgress'), onSkip: tell('onSkip') };
+      return this.single.startDownload({ ...task, callbacks: { ...task.callbacks, ...told } });
     });
   }
 
@@ -208,10 +208,10 @@ function settleAll<Item>(
 }
 
 function progressOf(stats: readonly TransferStats[]): BatchProgress {
-  const totalSize = stats.reduce((sum, { total }) => sum + total, 0);
-  const downloadedSize = stats.reduce((sum, { downloaded }) => sum + downloaded, 0);
   // Servers don't always say how long a file is.
-  const progress = totalSize > 0 ? Math.min(100, (downloadedSize / totalSize) * 100) : 0;
+  const totalSize = stats.reduce((sum, { total, downloaded }) => sum + Math.max(total, downloaded), 0);
+  const downloadedSize = stats.reduce((sum, { downloaded }) => sum + downloaded, 0);
+  const progress = totalSize > 0 ? (downloadedSize / totalSize) * 100 : 0;
   return { totalSize, downloadedSize, progress };
 }
 

@@ -37,6 +37,8 @@ export async function compress(
 export interface DecompressOptions {
   /** Unpacks what the archive's top folder holds, without the folder. */
   ignoreBase?: boolean;
+  /** With `ignoreBase`: an archive that has this file at its top has no top folder. */
+  topFile?: string;
   /** Needed if the extension of the archive's name doesn't tell the kind. */
   kind?: ArchiveKind;
 }
@@ -52,21 +54,21 @@ export async function decompress(
 ): Promise<void> {
   const archiver = await archiverOf(options.kind ?? extname(source).slice(1));
   if (!archiver) return;
-  await turns.run(target, () => unpackOver(archiver, source, target, options.ignoreBase));
+  await turns.run(target, () => unpackOver(archiver, source, target, options));
 }
 
 async function unpackOver(
   archiver: Archiver,
   source: string,
   target: string,
-  ignoreBase = false,
+  { ignoreBase, topFile }: DecompressOptions,
 ): Promise<void> {
   const beside = `${target.replace(/[\\/]+$/, '')}.unpacking`;
   await rm(beside, { recursive: true, force: true });
   try {
     await mkdir(beside, { recursive: true });
     await archiver.unpack(source, beside);
-    const top = ignoreBase ? await topFolder(beside) : undefined;
+    const top = ignoreBase ? await topFolder(beside, topFile) : undefined;
     await mergeFolder(beside, target, top);
     if (top) await mergeFolder(join(beside, top), target);
   } finally {
@@ -74,8 +76,9 @@ async function unpackOver(
   }
 }
 
-async function topFolder(folder: string): Promise<string | undefined> {
+async function topFolder(folder: string, topFile?: string): Promise<string | undefined> {
   const entries = await readdir(folder, { withFileTypes: true });
+  if (entries.some(({ name }) => name === topFile)) return undefined;
   const first = firstListed(entries.map(({ name }) => name));
   return entries.find(({ name }) => name === first)?.isDirectory() ? first : undefined;
 }
