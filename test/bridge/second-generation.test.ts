@@ -89,6 +89,9 @@ test('a named channel answers new requests for as long as it should, and sends m
   expect(await ask()).toBe(3);
   systemChannel.off('sum');
   expect(await ask()).toBe('未知的 IPC 消息 sum');
+  systemChannel.on('sum', () => 0);
+  systemChannel.dispose();
+  expect(await ask()).toBe('未知的 IPC 消息 sum');
 
   await page.executeJavaScript(`{
     news = [];

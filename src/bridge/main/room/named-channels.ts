@@ -26,17 +26,24 @@ type Operations<Requests> = {
 };
 
 export class HostRequestChannel<Requests> {
-  private readonly listeners: Map<string, Operation>;
+  private readonly listeners = new Map<string, Operation>();
 
   constructor(
     private readonly channel: keyof typeof namedRequests,
-    operations: Operations<Requests>,
+    private readonly operations: Operations<Requests>,
   ) {
-    this.listeners = new Map(Object.entries<Operation>(operations));
+    this.dispose();
+  }
+
+  /** Leaves only the channel's own operations: forgets those that `on` has added, and brings back what `off` has removed. */
+  dispose(): void {
+    this.listeners.clear();
+    for (const [name, operation] of Object.entries<Operation>(this.operations))
+      this.listeners.set(name, operation);
   }
 
   /**
-   * Answers the requests of this name from now on. Courseware may send them, too, unless the channel's row in
+   * Answers the requests of this name until the class ends. Courseware may send them, too, unless the channel's row in
    * `namedRequests` asks for more rights.
    */
   on(name: string, operation: Operation): void {

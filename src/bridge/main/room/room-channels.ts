@@ -11,7 +11,7 @@ import { tableOf } from '../../../vocabulary/table';
 import { proxyForm, proxyRequest } from '../requests-for-pages';
 import { classHandlers } from './class-requests';
 import { fileHandlers } from './file-requests';
-import { namedHandlers } from './named-channels';
+import { monitorChannel, namedHandlers, systemChannel } from './named-channels';
 import { overlayHandlers } from './overlay-requests';
 import { RoomCall, type RoomHandlers } from './room-call';
 import { streamHandlers } from './streams';
@@ -66,6 +66,7 @@ export class V2ActionManager {
     PageApiLog.info('V2ActionManager-_destroy');
     for (const stop of this.served) stop();
     this.served = [];
+    for (const channel of [systemChannel, monitorChannel]) channel.dispose();
     this.mainWindow = null;
   }
 
