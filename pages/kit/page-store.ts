@@ -14,13 +14,15 @@ type Changes = Readonly<Record<string, (state: never, payload: never) => void>>;
 /** A module of any state. The store calls each change with the state of its own module, so `never` is safe here. */
 interface AnyModule {
   state: object;
-  actions: Changes;
+  actions?: Changes;
   mutations?: Changes;
+  /** Each key of the state has a getter already. */
+  getters?: Readonly<Record<string, (state: never) => unknown>>;
 }
 
 export class PageStore<State extends object> {
   readonly state: State;
-  /** The state of all modules. Names of a module's state begin with the module's own: "ui/IS_FULL_SCREEN". */
+  /** The state of all modules, and their own getters. A module's names begin with its own: "ui/IS_FULL_SCREEN". */
   readonly getters: Readonly<Record<string, unknown>> = {};
   private readonly modules = new Map<string, object>();
   private readonly actions = new Map<string, (payload: Payload) => void>();
@@ -58,13 +60,13 @@ export class PageStore<State extends object> {
     this.install(`${typeof path === 'string' ? path : path.join('/')}/`, module);
   }
 
-  private install(prefix: string, { state, actions, mutations }: AnyModule): object {
+  private install(prefix: string, { state, actions = {}, mutations, getters }: AnyModule): object {
     const kept = reactive(state);
     this.modules.set(prefix, kept);
-    for (const key of Object.keys(state)) {
-      const get = () => Reflect.get(kept, key);
+    const provide = (key: string, get: () => unknown) =>
       Object.defineProperty(this.getters, prefix + key, { get, enumerable: true, configurable: true });
-    }
+    for (const key of Object.keys(state)) provide(key, () => Reflect.get(kept, key));
+    for (const [key, get] of Object.entries(getters ?? {})) provide(key, () => get(kept as never));
     const install = (changes: Changes, into: typeof this.actions) => {
       for (const [name, change] of Object.entries(changes))
         into.set(prefix + name, payload => change(kept as never, payload as never));

@@ -55,6 +55,18 @@ test('a mutation changes the state as its payload says, and tells no other page'
   expect(store.getters['ui/IS_FULL_SCREEN']).toBe(false);
 });
 
+test('a registered module needs no actions, and can have getters of its own', () => {
+  const store = createRoomStore(readCommonData({}), asHost(bus()));
+  type Quiz = { right: number; asked: number };
+  store.registerModule('quiz', {
+    state: { right: 1, asked: 1 },
+    mutations: { ask: (quiz: Quiz) => void quiz.asked++ },
+    getters: { share: ({ right, asked }: Quiz) => right / asked },
+  });
+  store.commit('quiz/ask');
+  expect(store.getters['quiz/share']).toBe(0.5);
+});
+
 test.each(['listenToVuexChange', 'listenToStoreChange'])(
   'a page applies only its own keys from %s',
   async event => {
