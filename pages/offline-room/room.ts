@@ -22,8 +22,9 @@ export function createLessonRoom(host: OfflineRoomHost) {
   /** The client draws the film in windows of its own below the page; else the page draws it. */
   const isDrawnByClient = CommonData.pc_video_render_d3d === 1;
   const RoomPlayer = new LessonFilmPlayer({ host, lesson: CommonData, isDrawnByClient });
-  // Releases the player also if the page goes without a call of `exitClassRoom`.
-  for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => RoomPlayer.destroy(true));
+  // Releases the player also if the page goes without a call of `exitClassRoom`. Not on "beforeunload": the student may
+  // still decide to stay.
+  addEventListener('pagehide', () => RoomPlayer.destroy(true));
   /** The student leaves the room by its method `exitClassRoom`, whose hooks save what has to be kept. */
   const _dacet = new Dacet(host);
 

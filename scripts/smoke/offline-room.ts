@@ -98,6 +98,12 @@ async function comeBack(context: Context) {
     'a lost page': room => client.crash(room),
     'the cross': async room => {
       await client.close(room);
+      // As on a display, where the browser asks the page first.
+      await client.run(room, `dispatchEvent(new Event('beforeunload'))`);
+      await client.click(room, '[role=dialog] .confirm');
+      const second = await client.run(room, SECOND);
+      await client.until(room, `${SECOND} > ${second}`);
+      await client.close(room);
       await client.click(room, '[role=dialog] .close');
     },
     'the button': async room => {
