@@ -117,6 +117,8 @@ async function skipOnTheWayToClass(context: Context) {
   });
 }
 
+const CROSS = `document.querySelector('.update-version .close') !== null`;
+
 async function upgradeByPage(context: Context) {
   await withClient(context, async (client, desktop) => {
     const { id } = await client.page(HOME_PAGE);
@@ -124,13 +126,15 @@ async function upgradeByPage(context: Context) {
     const shows = (text: string) => `document.body.innerText.includes('${text}')`;
     await client.click(id, '.check-update');
     await client.until(id, shows('播放器已是最新版'));
-    updates.offer = { forceUpdate: 0 };
+    updates.offer = { forceUpdate: 1 };
     updates.fileFaults = { status: 404 };
     await client.click(id, '.check-update');
     await client.until(id, shows('1、课堂画面更清晰了'));
     await context.photograph('older-prompt', client);
     await client.click(id, '.update-version .button');
+    assert(!(await client.run(id, CROSS)), 'a forced update has no cross');
     await client.until(id, shows('更新失败, 请重试下载'), 60_000);
+    assert(await client.run(id, CROSS), 'a student whose update fails can go on');
     updates.fileFaults = {};
     await client.click(id, '.update-version .button');
     await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
