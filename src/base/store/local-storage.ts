@@ -27,8 +27,7 @@ export class LocalStorage {
     try {
       return (await readJSON(this.path)) as StorageEntry[];
     } catch (error) {
-      console.error('qelLocalStorage.json 读取失败: ', error);
-      return undefined;
+      return unreadable(error);
     }
   }
 
@@ -37,10 +36,15 @@ export class LocalStorage {
     try {
       return JSON.parse(readFileSync(this.path, 'utf8'));
     } catch (error) {
-      console.error('qelLocalStorage.json 读取失败: ', error);
-      return undefined;
+      return unreadable(error);
     }
   }
+}
+
+/** Before the first visit of the online home page there is no file. */
+function unreadable(error: unknown): undefined {
+  if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+  console.error('qelLocalStorage.json 读取失败: ', error);
 }
 
 export const qelLocalStorage = new LocalStorage();
