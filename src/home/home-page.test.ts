@@ -7,6 +7,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import { SESSION_COOKIE } from '../vocabulary';
+import { launchWindow } from '../windows/launch-window';
 import { HomePage, takeStorageSnapshot } from './home-page';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { windowAdapter } from './window-adapter';
@@ -66,6 +67,14 @@ function openClassroom() {
   home.hide();
   return fakeShell.windows.create();
 }
+
+test('a home page that fails behind the launch window is replaced at once', () => {
+  studentAppConfig._bootstrap();
+  launchWindow.bootstrap();
+  appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
+  shown.showLoadFailure(home.page);
+  expect(loaded).toEqual([ERROR]);
+});
 
 test('the offline page stays until the home page answers, even when the network is reported as back', async () => {
   status = 0;

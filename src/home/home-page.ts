@@ -11,6 +11,7 @@ import { sleep } from '../base/tools/tasks';
 import { renderProtocol, runtimeConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import type { Page, Unsubscribe, Window } from '../shell/types';
+import { isLaunchWindow } from '../windows/launch-window';
 import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
 import { isErrorPage, isFallbackPage, isOfflineHome } from './home-address';
@@ -250,7 +251,8 @@ const loadAgain = () => windowAdapter.beforeClassLoadURL(appState.getState(STATE
  * The update window counts too, because it takes the place of the home window.
  */
 const isClassroomOpen = () =>
-  appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
+  appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) &&
+  studentsWindows().filter(window => !isLaunchWindow(window)).length > 1;
 
 const homeAnswers = async () => (await statusOutsideClass()) < 400;
 

@@ -31,6 +31,10 @@ export class LaunchWindow extends WindowController {
     this.addEventListener();
   }
 
+  has(window: Window): boolean {
+    return this.isOpen && this.current === window;
+  }
+
   addEventListener(): void {
     const { page } = this.current;
     const told: PushTarget<LaunchPushes> = page;
@@ -56,6 +60,10 @@ export const globalBwController = {
     return window;
   },
 };
+
+/** Of either kind. */
+export const isLaunchWindow = (window: Window): boolean =>
+  window === globalBwController.launchBw || launchWindow.has(window);
 
 /** Closes the launch window, of either kind, once the home window is there. */
 export function endLaunchWindow(): void {
