@@ -7,6 +7,7 @@ import { formatDate } from './format-date';
 import { createHttp, formOf, type HttpOptions } from './http';
 import { qelImgSrc } from './picture-address';
 import { queryToJson } from './query';
+import { createTap } from './tap';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -91,4 +92,32 @@ test('refused requests ask the student once to sign in again, and a failed one c
     errstr: '请求错误,未找到该资源',
   });
   expect(showPrompt).toHaveBeenCalledOnce();
+});
+
+const TOUCH = ['touchstart', 'touchend', 'click'];
+test.each<[string, string[], number, { moved?: number; lasted?: number; isElsewhere?: true }?]>([
+  ['a click of the mouse', ['click'], 1],
+  ['a tap', TOUCH, 1],
+  ['a swipe', TOUCH, 0, { moved: 20 }],
+  ['a long press', TOUCH, 0, { lasted: 300 }],
+  ['a touch that has closed something above', ['click'], 0, { isElsewhere: true }],
+])('on %s, `v-tap` runs its latest value as often as it should', (_, events, times, gesture = {}) => {
+  const { moved = 0, lasted = 0, isElsewhere } = gesture;
+  vi.useFakeTimers();
+  const page = new EventTarget();
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+  const button = new EventTarget();
+  const open = vi.fn();
+  const { mounted, updated } = createTap() as Record<'mounted' | 'updated', (...bound: unknown[]) => void>;
+  mounted(button, { value: [open, 1], modifiers: {} });
+  updated(button, { value: [open, 2] });
+
+  if (isElsewhere) page.dispatchEvent(new Event('touchend'));
+  for (const type of events) {
+    if (type === 'touchend') vi.advanceTimersByTime(lasted);
+    const touch = { clientX: type === 'touchend' ? moved : 0, clientY: 0 };
+    const event = Object.assign(new Event(type), { changedTouches: [touch] });
+    for (const target of [page, button]) target.dispatchEvent(event);
+  }
+  expect(open.mock.calls).toEqual(Array(times).fill([2]));
 });

@@ -23,7 +23,7 @@ export const $http = createHttp({ reLoginDialog, prompt });
 /** A plug-in for Vue 3, with the directive `v-tap`. */
 export const tap = {
   install(app: { directive(name: string, directive: object): unknown }): void {
-    app.directive('tap', createTap(device));
+    app.directive('tap', createTap());
   },
 };
 

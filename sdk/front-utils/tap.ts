@@ -1,5 +1,4 @@
 import type { Directive } from 'vue';
-import type { deviceOf } from './device';
 
 type Action = (...values: unknown[]) => void;
 /**
@@ -11,28 +10,35 @@ type Bound = Action | [Action, ...unknown[]] | undefined;
 /** Limits of a tap: how far the finger may move (pixels), and how long it may rest (milliseconds). */
 const MOST_MOVED = 20;
 const LONGEST = 300;
+/** Browsers may send a click up to this long after a touch (milliseconds). */
+const CLICK_DELAY = 500;
 
-/** The elements with the directive that are in the page. */
-const inPage = new WeakSet<HTMLElement>();
+/** The values of the directive, by the elements that are in the page. */
+const bindings = new WeakMap<HTMLElement, Bound>();
 
-/** `v-tap`: a touch that is neither a swipe nor a long press; on computers without touch a click. */
-export function createTap({
-  isTouch,
-  isPC,
-}: ReturnType<typeof deviceOf>): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
+/** `v-tap`: a click, or a touch that is neither a swipe nor a long press. */
+export function createTap(): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
+  let touchedAt = 0;
+  const noteTouch = () => {
+    touchedAt = Date.now();
+  };
+  // For the whole page: after a touch that removes an element, the click reaches the one below. Undefined on servers.
+  globalThis.addEventListener?.('touchend', noteTouch, true);
   return {
     mounted(element, { value, modifiers }) {
-      inPage.add(element);
+      bindings.set(element, value);
       const listen = (name: string, hear: (event: Event) => void) => {
         element.addEventListener(name, event => {
-          if (!inPage.has(element)) return;
+          if (!bindings.has(element)) return;
           if (modifiers.stop) event.stopPropagation();
           if (modifiers.prevent) event.preventDefault();
           hear(event);
         });
       };
-      const act = (event: Event) => run(element, value, event, Boolean(modifiers.prevent));
-      if (isPC && !isTouch) return listen('click', act);
+      const act = (event: Event) => run(element, bindings.get(element), event, Boolean(modifiers.prevent));
+      listen('click', event => {
+        if (Date.now() - touchedAt > CLICK_DELAY) act(event);
+      });
       let start = { x: 0, y: 0, at: 0 };
       listen('touchstart', event => {
         start = placeOf(event as TouchEvent);
@@ -45,7 +51,8 @@ export function createTap({
         act(event);
       });
     },
-    unmounted: element => void inPage.delete(element),
+    updated: (element, { value }) => void bindings.set(element, value),
+    unmounted: element => void bindings.delete(element),
   };
 }
 
