@@ -1,3 +1,4 @@
+import { resolveObjectURL } from 'node:buffer';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Animation } from './animation';
 import { rootSize } from './auto-rem';
@@ -6,6 +7,7 @@ import { formatDuration, getTimeIntervalCount } from './dates';
 import { formatDate } from './format-date';
 import { createHttp, formOf, type HttpOptions } from './http';
 import { qelImgSrc } from './picture-address';
+import { Preload } from './preload';
 import { queryToJson } from './query';
 import { createTap } from './tap';
 
@@ -120,4 +122,19 @@ test.each<[string, string[], number, { moved?: number; lasted?: number; isElsewh
     for (const target of [page, button]) target.dispatchEvent(event);
   }
   expect(open.mock.calls).toEqual(Array(times).fill([2]));
+});
+
+test('a sound can be read while it plays, and a list without pictures and sounds is complete', async () => {
+  vi.stubGlobal('fetch', async () => new Response('sound'));
+  vi.stubGlobal('Audio', EventTarget);
+  const load = (file: string) =>
+    new Promise<{ result: HTMLAudioElement }[]>(resolve => {
+      const preload = new Preload();
+      preload.loadFileList([file]);
+      preload.on('FILE_COMPLETE', resolve);
+    });
+  const [sound] = await load('https://x/long.mp3');
+  sound!.result.dispatchEvent(new Event('loadeddata'));
+  expect(await resolveObjectURL(sound!.result.src)?.text()).toBe('sound');
+  expect(await load('https://x/text.json')).toEqual([]);
 });

@@ -33,6 +33,8 @@ export class Preload extends EventList {
       .filter(({ src }) => KINDS.picture.test(pathOf(src)) || KINDS.sound.test(pathOf(src)));
     this.running += wanted.length;
     for (const item of wanted) void this.load(item);
+    // Later, because the page may add its listeners after this call.
+    if (wanted.length === 0) void Promise.resolve().then(() => this.complete());
   }
 
   getResult(id: string): Loaded | undefined {
@@ -61,7 +63,12 @@ export class Preload extends EventList {
     } catch (error) {
       this.emit('FILE_ERROR', { id, src, error });
     }
-    if (--this.running > 0) return;
+    this.running--;
+    this.complete();
+  }
+
+  private complete(): void {
+    if (this.running > 0) return;
     this.emit('FILE_COMPLETE', this.batch);
     this.forget();
   }
@@ -73,8 +80,8 @@ async function elementFor(id: string, src: string, blob: Blob): Promise<Loaded> 
   const isPicture = KINDS.picture.test(pathOf(src));
   const result = isPicture ? new Image() : new Audio();
   const address = URL.createObjectURL(blob);
-  // Once the element has loaded, it doesn't need the object URL any more.
-  for (const event of ['load', 'loadeddata', 'error']) {
+  // A picture doesn't need the object URL once it has loaded. A sound is read from there as long as it plays.
+  for (const event of ['load', 'error']) {
     result.addEventListener(event, () => URL.revokeObjectURL(address), { once: true });
   }
   result.src = address;
