@@ -34,7 +34,8 @@ export function autoRem(options: RemOptions = {}): void {
 function widthOfUnit(): number {
   const probe = document.createElement('div');
   Object.assign(probe.style, { width: '1rem', visibility: 'hidden', position: 'absolute' });
-  document.body.append(probe);
+  // A script in the page's head runs before there is a body.
+  (document.body ?? document.documentElement).append(probe);
   const width = Number.parseFloat(getComputedStyle(probe).width);
   probe.remove();
   return width;

@@ -81,7 +81,7 @@ const script = (code: string) => `<script>${code}</script>`;
 async function show(host: Host, name: string, body: string): Promise<Seen> {
   const isRelayed = host === 'a page that relays';
   const watched = `${script(WATCH)}<script src="/phone.js"></script>${body}`;
-  pages.set(`/${name}/page.html`, isRelayed ? watched : `<body>${watched}${script(REPORT)}`);
+  pages.set(`/${name}/page.html`, isRelayed ? watched : `${watched}<body>${script(REPORT)}`);
   pages.set(
     `/${name}/around.html`,
     `<body>${script(RELAY)}<iframe src="page.html"></iframe>${script(REPORT)}`,
