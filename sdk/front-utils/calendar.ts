@@ -39,20 +39,19 @@ export class Calendar extends EventList {
     return this.getFinalData();
   }
 
-  toLastMonth = (announce?: boolean) => this.answer(this.toCalendarDate(-1), announce);
-  toNextMonth = (announce?: boolean) => this.answer(this.toCalendarDate(1), announce);
-  toLastYear = (announce?: boolean) => this.answer(this.toCalendarDate(-12), announce);
-  toNextYear = (announce?: boolean) => this.answer(this.toCalendarDate(12), announce);
+  toLastMonth: Move = announce => this.answer(this.toCalendarDate(-1), announce);
+  toNextMonth: Move = announce => this.answer(this.toCalendarDate(1), announce);
+  toLastYear: Move = announce => this.answer(this.toCalendarDate(-12), announce);
+  toNextYear: Move = announce => this.answer(this.toCalendarDate(12), announce);
 
-  setCurrentDate(date: Date | number, announce?: boolean) {
+  setCurrentDate<Announce extends boolean = false>(date: Date | number, announce?: Announce) {
     this.selected = new Date(date);
     return this.answer(this.getFinalData(), announce);
   }
 
-  private answer(data: MonthData, announce?: boolean): MonthData | undefined {
-    if (!announce) return data;
-    this.emit('dateChange', data);
-    return undefined;
+  private answer<Announce extends boolean>(data: MonthData, announce?: Announce): Answer<Announce> {
+    if (announce) this.emit('dateChange', data);
+    return (announce ? undefined : data) as Answer<Announce>;
   }
 
   getFinalData() {
@@ -76,7 +75,7 @@ export class Calendar extends EventList {
       currentMonth: month + 1,
       currentDay: day,
       nweek: weekday || 7,
-      animal: ANIMALS[(year - 4) % 12],
+      animal: ANIMALS[(year - 4) % 12]!,
       cweek: `星期${WEEKDAYS[weekday]}`,
       season: seasonOf(month + 1),
       constellation: SIGNS.slice(sign, sign + 2),
@@ -85,6 +84,9 @@ export class Calendar extends EventList {
   }
 }
 export type MonthData = ReturnType<Calendar['getFinalData']>;
+/** With `announce`, the data goes to the listeners of "dateChange" instead of the caller. */
+type Answer<Announce extends boolean> = Announce extends true ? undefined : MonthData;
+type Move = <Announce extends boolean = false>(announce?: Announce) => Answer<Announce>;
 
 const days = (from: number, count: number) => Array.from({ length: count }, (_, at) => from + at);
 

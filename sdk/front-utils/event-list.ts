@@ -1,4 +1,5 @@
-type Handler = (...values: never[]) => void;
+// biome-ignore lint/suspicious/noExplicitAny: every event has its own arguments
+type Handler = (...values: any[]) => void;
 
 /** Handlers by the name of their event. */
 export class EventList {
@@ -11,6 +12,6 @@ export class EventList {
     delete this.eventList[name];
   }
   emit(name: string, ...values: unknown[]): void {
-    for (const { handler } of this.eventList[name] ?? []) handler(...(values as never[]));
+    for (const { handler } of this.eventList[name] ?? []) handler(...values);
   }
 }

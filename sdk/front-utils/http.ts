@@ -5,8 +5,6 @@ import { queryToJson } from './query';
 import type { PromptOptions, StrongPrompt } from './strong-prompt';
 import { timeLimit } from './time-limit';
 
-type Data = Record<string, unknown> | URLSearchParams | FormData;
-
 /** Options that aren't named here go to `fetch`. */
 export interface HttpOptions extends Omit<RequestInit, 'headers'> {
   timeout?: number;
@@ -64,13 +62,14 @@ export function createHttp({ reLoginDialog, prompt }: Needs) {
     }
   }
 
-  return async function $http<Answer extends { errNo?: number }>(
+  // biome-ignore lint/suspicious/noExplicitAny: each address answers with fields of its own
+  return async function $http<Answer = any>(
     request: { method: string; url: string },
-    data: Data = {},
+    data: object = {},
     options: HttpOptions = {},
   ): Promise<Answer> {
     try {
-      const answer = await send<Answer>(request, data, options);
+      const answer = await send<Answer & { errNo?: number }>(request, data, options);
       if (SIGNED_OUT.includes(answer?.errNo ?? 0)) askForSignIn(options);
       return answer;
     } catch (error) {
@@ -82,7 +81,7 @@ export function createHttp({ reLoginDialog, prompt }: Needs) {
 
 async function send<Answer>(
   { method, url }: { method: string; url: string },
-  data: Data,
+  data: object,
   { timeout = 10_000, withCredentials, headers, ...others }: HttpOptions,
 ): Promise<Answer> {
   const isGet = method.toLowerCase() === 'get';
