@@ -8,11 +8,10 @@ export interface PromptOptions {
   [more: string]: unknown;
 }
 
-const FRAME_ID = 'strong_prompt';
-
 export class StrongPrompt {
   private readonly handlers = new Map<string, () => void>();
   private count = 0;
+  private shown: HTMLElement[] = [];
 
   constructor(private readonly errorPage: string) {
     // Undefined where a server renders the page.
@@ -28,16 +27,29 @@ export class StrongPrompt {
     const query = Object.entries({ origin: location.origin, eventName, ...texts })
       .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`)
       .join('&');
-    document.getElementById(FRAME_ID)?.remove();
+    this.close();
     const frame = document.createElement('iframe');
-    frame.id = FRAME_ID;
+    frame.id = 'strong_prompt';
     frame.src = `${this.errorPage}?${query}`;
     frame.style.cssText = 'position:fixed;top:0;left:0;width:100%;height:100%;border:0;z-index:9999';
-    document.body.append(frame);
+    // Leads back to the page if the error page doesn't load, as without a network.
+    const cross = document.createElement('button');
+    cross.textContent = '✕';
+    cross.setAttribute('aria-label', '关闭');
+    cross.style.cssText =
+      'position:fixed;top:24px;right:24px;width:40px;height:40px;padding:0;border:0;border-radius:50%;' +
+      'z-index:9999;font-size:20px;color:#fff;background:#555';
+    cross.addEventListener('click', () => this.close());
+    this.shown = [frame, cross];
+    document.body.append(...this.shown);
+  }
+
+  private close(): void {
+    for (const element of this.shown.splice(0)) element.remove();
   }
 
   private answer(eventName: string): void {
-    document.getElementById(FRAME_ID)?.remove();
+    this.close();
     const handler = this.handlers.get(eventName);
     this.handlers.delete(eventName);
     handler?.();

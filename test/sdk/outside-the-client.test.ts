@@ -181,3 +181,13 @@ test.for<[string, Host, Omit<Seen, 'failures'>]>([
 ])("the README's example of %s works in %s", async ([name, host, expected]) => {
   expect(await show(host, name, exampleOf(name))).toMatchObject({ ...expected, failures: [] });
 });
+
+test('students can close the error page of a failed request, because it may fail to load, too', async () => {
+  const code = `FrontUtils.$http({ method: 'get', url: '/gone' }, {}, { strongPrompt: true }).catch(() => {
+    const before = frames.length;
+    document.querySelector('button').click();
+    document.title = before + ' frame, then ' + frames.length;
+  });`;
+  const page = `<script src="script.js"></script>${script(code)}`;
+  expect((await show('a plain browser', 'front-utils', page)).title).toBe('1 frame, then 0');
+});
