@@ -29,6 +29,7 @@ test.each<[unknown, unknown]>([
   [getTimeIntervalCount(0, '1999', 's'), 1],
   [queryToJson('https://x/?x=1&x=2&y& z =%E4%BD%A0&bad=%E4'), { x: ['1', '2'], z: '你', bad: '%E4' }],
   [String(formOf({ a: { b: [1, 2] }, c: null })), 'a%5Bb%5D%5B0%5D=1&a%5Bb%5D%5B1%5D=2&c='],
+  [String(formOf({ day: new Date(0) })), 'day=1970-01-01T00%3A00%3A00.000Z'],
   [qelImgSrc('qel12_a'), 'https://img12.velmora.example/qel12_a.jpg'],
   [qelImgSrc('qel_a.png', 'p/'), `${IMAGES}qel_a.png`],
   [qelImgSrc('https://x/a.PNG'), 'https://x/a.PNG'],

@@ -120,7 +120,8 @@ export function formOf(data: Record<string, unknown>): URLSearchParams {
   const form = new URLSearchParams();
   const add = (name: string, value: unknown): void => {
     if (value === undefined) return;
-    if (typeof value !== 'object' || value === null) form.append(name, String(value ?? ''));
+    if (value instanceof Date) add(name, value.toJSON());
+    else if (typeof value !== 'object' || value === null) form.append(name, String(value ?? ''));
     else for (const [key, inner] of Object.entries(value)) add(`${name}[${key}]`, inner);
   };
   for (const [name, value] of Object.entries(data)) add(name, value);

@@ -36,13 +36,22 @@ function textOf(value: unknown): string {
   return ['number', 'string', 'boolean'].includes(typeof value) ? String(value) : '';
 }
 
+/** Undefined on servers, and in sandboxed frames, where reading the property throws. */
+function storageOf(name: 'sessionStorage' | 'localStorage'): Storage | undefined {
+  try {
+    return globalThis[name];
+  } catch {
+    return undefined;
+  }
+}
+
 export class SessionStorage extends NamedStorage {
   constructor(namespace: string) {
-    super(namespace, globalThis.sessionStorage);
+    super(namespace, storageOf('sessionStorage'));
   }
 }
 export class LocalStorage extends NamedStorage {
   constructor(namespace: string) {
-    super(namespace, globalThis.localStorage);
+    super(namespace, storageOf('localStorage'));
   }
 }

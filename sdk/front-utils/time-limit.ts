@@ -1,6 +1,9 @@
-/** `AbortSignal.timeout`, which older browsers lack. Undefined in those that can't cancel requests at all. */
+/**
+ * `AbortSignal.timeout`, which older browsers lack. Undefined in those that can't cancel requests at all, and for 0,
+ * which means no limit.
+ */
 export function timeLimit(milliseconds: number): AbortSignal | undefined {
-  if (typeof AbortController === 'undefined') return undefined;
+  if (!milliseconds || typeof AbortController === 'undefined') return undefined;
   const aborting = new AbortController();
   setTimeout(() => aborting.abort(), milliseconds);
   return aborting.signal;

@@ -4,7 +4,7 @@ import { type Fields, hasValue, isRecord } from '../records';
 export interface RequestOptions {
   url: string;
   baseUrl?: string;
-  method?: 'get' | 'post';
+  method?: string;
   data?: unknown;
   headers?: Record<string, string>;
 }
@@ -56,7 +56,7 @@ export class PendingRequest {
 
 async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outcome> {
   const { url, baseUrl = '', method = 'get', data, headers = {} } = options;
-  const isGet = method === 'get';
+  const isGet = method.toLowerCase() === 'get';
   const response = await fetch(baseUrl + (isGet ? withQuery(url, data) : url), {
     method: method.toUpperCase(),
     headers: { ...typeOf(data, headers), ...headers },
