@@ -61,8 +61,9 @@ export class LocalCommonData extends CommonDataFields {
   getGeneralData(key: string): Transferable {
     return this.common.getLocalData(key);
   }
-  setGeneralData(key: string, data: Transferable): void {
+  setGeneralData(key: string, data: Transferable): Transferable {
     this.common.setLocalData(key, data);
+    return data;
   }
 
   // --- template, interaction and style configuration
