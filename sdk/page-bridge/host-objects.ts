@@ -1,8 +1,8 @@
 /** Where a page finds the client's host objects: its own, or in a frame those of the page around it. */
-import type { DacetClientApi, EV2Client } from '../../src/bridge/page/api';
+import type { DacetClientApi, EV2ClientApi } from '../../src/bridge/page/api';
 
 export type HostV1 = DacetClientApi;
-export type HostV2 = EV2Client;
+export type HostV2 = EV2ClientApi;
 
 export interface JSBridageObject {
   /** `DacetClient`, the host object of the first generation. Undefined outside the client. */
