@@ -15,11 +15,13 @@ import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { appManager } from '../classroom';
-import { runtimeConfig } from '../config';
+import { runtimeConfig, studentAppConfig } from '../config';
 import { beforeClassContainerManager } from '../home/exercise';
+import { beforeClassBvManager } from '../home/views/before-class-view-manager';
 import { windowAdapter } from '../home/window-adapter';
 import { actionReport } from '../monitoring/reports/reports';
 import { beforeClassBVHybrid } from './main/before-class-views';
+import { dacetClientEmitOnBackend as bus } from './main/emit-on';
 import { ipcInit, isolatedInit } from './main/start';
 import { storeHybrid } from './main/store-channels';
 import { DacetClient } from './page/dacet-client';
@@ -301,6 +303,33 @@ test('a call of an isolated page with a callback only returns its arguments, and
   isolatedClient().invokeMethod('GoClassRoom', 'room', reply);
   expect(reply).toHaveBeenCalledExactlyOnceWith(['room', { callback: true }]);
   expect(entryHandle).not.toHaveBeenCalled();
+});
+
+test('listeners in the client hear an event of a page, and their answer reaches the page with the keyboard', async () => {
+  studentAppConfig._bootstrap();
+  beforeClassBvManager.setBW(home);
+  const view = await beforeClassBvManager.createBrowserView({}, { type: 'COMMON_BV', alias: 'shop' });
+  const above = view!.page as FakePage;
+  const events = sharedClient().invokeEmitOn;
+  const heard = vi.fn();
+  const stops = [1, 2].map(at => bus.on('chosen', ({ page }, lesson) => heard(at, page.id, lesson)));
+  events.on('noted', answer => heard('home', answer));
+  sharedClient(above).invokeEmitOn.on('noted', answer => heard('view', answer));
+
+  events.emit('chosen', 'for other pages');
+  events.emit('chosen', 'a lesson', 'mainProcess');
+  bus.send2RenderProcess('noted', 'yes');
+  above.focus();
+  bus.send2RenderProcess('noted', 'no');
+  for (const stop of stops) stop();
+  events.emit('chosen', 'too late', 'mainProcess');
+  expect(heard.mock.calls).toEqual([
+    [1, home.page.id, 'a lesson'],
+    [2, home.page.id, 'a lesson'],
+    ['home', 'yes'],
+    ['view', 'no'],
+  ]);
+  await beforeClassBvManager.destroyAllBV();
 });
 
 test('every page reads at once what another page or the main process has stored', async () => {

@@ -16,7 +16,7 @@ import { mediaRequests } from '../../vocabulary/contracts/media';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { beforeClassBVHybrid } from './before-class-views';
 import { dispatch } from './delegate-dispatcher';
-import { DacetClientEmitOnBackend } from './emit-on';
+import { dacetClientEmitOnBackend as bus } from './emit-on';
 import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
@@ -65,7 +65,6 @@ const serveAllPages = once(() => {
 /** For pages that share their globals with the bridge script. */
 export const ipcInit = once(() => {
   serveAllPages();
-  const bus = new DacetClientEmitOnBackend();
   serve(bus, busMessages, {
     FileManagerChannel: answerFileRequest,
     IpcLectureDownloadChannel: (event, { event: method, data }) => {
