@@ -56,34 +56,37 @@ export class ApmService {
   private async sendAll(timeout: number): Promise<void> {
     while (this.setting && this.waiting.length > 0) {
       const points = this.waiting.splice(0, BATCH);
-      if (await this.send(points, timeout)) continue;
+      const text = JSON.stringify({ setting: this.setting, points });
+      if (await this.post(text, timeout).catch(() => false)) continue;
       this.waiting = [...points, ...this.waiting].slice(-MAX_WAITING);
       return;
     }
   }
-
-  private async send(points: WaitingPoint[], timeout: number): Promise<boolean> {
-    try {
-      return await this.post(JSON.stringify({ setting: this.setting, points }), timeout);
-    } catch (error) {
-      APM.error('apmElectronBase error', fetchFailure(error));
-      return false;
-    }
-  }
 }
 
-/** Uses `fetch`, because `netRequest` reports each failed request as a new point. */
+/** Uses `fetch`, because `netRequest` reports each failed request as a new point. Never rejects. */
 export function postTo(address: string): (body: string, timeout: number) => Promise<boolean> {
+  /** Why the last batch has failed, so that an outage leaves one line, not one every 30 seconds. */
+  let failure: string | number | undefined;
+  const note = (reason: typeof failure) => {
+    if (reason !== undefined && reason !== failure) APM.error('apmElectronBase error', reason);
+    failure = reason;
+  };
   return async (body, timeout) => {
-    const answer = await fetch(address, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body,
-      signal: AbortSignal.timeout(timeout),
-    });
-    await answer.body?.cancel();
-    if (!answer.ok) APM.error('apmElectronBase error', answer.status);
-    // A batch that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later points.
-    return answer.status < 500;
+    try {
+      const answer = await fetch(address, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body,
+        signal: AbortSignal.timeout(timeout),
+      });
+      await answer.body?.cancel();
+      note(answer.ok ? undefined : answer.status);
+      // A batch that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later points.
+      return answer.status < 500;
+    } catch (error) {
+      note(fetchFailure(error));
+      return false;
+    }
   };
 }

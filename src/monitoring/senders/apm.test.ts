@@ -83,7 +83,8 @@ test.each([
 ])('a response with the status %d ends a batch: %s, and leaves %d lines', async (status, isDone, lines) => {
   const log = vi.spyOn(APM, 'error');
   vi.stubGlobal('fetch', async () => new Response('', { status }));
-  expect(await postTo('https://apm.example')('{}', 1000)).toBe(isDone);
+  const post = postTo('https://apm.example');
+  expect([await post('{}', 1000), await post('{}', 1000)]).toEqual([isDone, isDone]);
   expect(log).toHaveBeenCalledTimes(lines);
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
