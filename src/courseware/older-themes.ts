@@ -44,7 +44,7 @@ export async function downloadTheme(resourceList: readonly ListedPackage[], id: 
         ThemeDownloadLog.error(messageOf(error), url);
       }
     }
-    await rm(directory, { recursive: true, force: true });
+    await rm(join(directory, filename), { force: true });
     // If no address has answered, the theme may still be there from an earlier download.
     if (existenceKind(targetUnzipPath) === 'dir')
       theme._cacheThemeConfig(id, { extData: { sourceType: numberOf(item.sourceType) }, targetUnzipPath });
