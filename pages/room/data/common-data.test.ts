@@ -59,7 +59,7 @@ test('new class data stands in the log, but no token', () => {
   dataOver(own).data.getToken();
   const lines = vi.mocked(console.log).mock.calls.map(line => line.join(''));
   expect(lines).toContain(
-    '[CommonData]: base数据streamConf被设置为{"streamConf":{"appId":"a","token":"***","streamRoomId":"r"}}',
+    '[CommonData]: base数据streamConf被设置为{"appId":"a","token":"***","streamRoomId":"r"}',
   );
   expect(lines.join()).not.toContain('secret-token');
   expect(own.getToken()).toBe('secret-token');

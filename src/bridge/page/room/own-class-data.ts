@@ -10,7 +10,9 @@ export function ownClassData(start: Readonly<Record<string, unknown>>): LocalCom
   for (const [name, value] of Object.entries(start)) data.setGeneralData(name, value);
   store.onChange(({ key }) => {
     const name = key.replace(COMMONDATA_CACHE_PREFIX, '');
-    console.log(`[CommonData]: base数据${name}被设置为`, masked({ [name]: data.getGeneralData(name) }));
+    // The mask goes by names, so the value is masked as a member, and then taken out of its record.
+    const record = masked({ [name]: data.getGeneralData(name) });
+    console.log(`[CommonData]: base数据${name}被设置为`, record.slice(JSON.stringify(name).length + 2, -1));
   });
   return data;
 }
