@@ -54,7 +54,8 @@ export class FileHelper {
 
   _writeFileResponse(path: string, data: unknown, options: Encoding = 'utf8'): Promise<boolean> | undefined {
     if (!hasPath(path, '异步写入文件，文件路径入参为空')) return undefined;
-    return writeWhole(path, Buffer.from(toJSON(data), encodingOf(options) ?? 'utf8')).then(
+    const write = async () => writeWhole(path, Buffer.from(toJSON(data), encodingOf(options) ?? 'utf8'));
+    return write().then(
       () => {
         FileLog.info(`文件写入成功，文件路径: ${path}`);
         return true;
