@@ -20,6 +20,8 @@ import { beforeClassContainerManager } from '../home/exercise';
 import { beforeClassBvManager } from '../home/views/before-class-view-manager';
 import { windowAdapter } from '../home/window-adapter';
 import { actionReport } from '../monitoring/reports/reports';
+import { serve } from '../network/serve-channels';
+import { channelsFor } from '../vocabulary/contracts/channel';
 import { beforeClassBVHybrid } from './main/before-class-views';
 import { dacetClientEmitOnBackend as bus } from './main/emit-on';
 import { ipcInit, isolatedInit } from './main/start';
@@ -312,7 +314,10 @@ test('listeners in the client hear an event of a page, and their answer reaches 
   const above = view!.page as FakePage;
   const events = sharedClient().invokeEmitOn;
   const heard = vi.fn();
-  const stops = [1, 2].map(at => bus.on('chosen', ({ page }, lesson) => heard(at, page.id, lesson)));
+  const table = { chosen: channelsFor('guiding').message<(lesson: string) => void>() };
+  const stops = [1, 2].map(at =>
+    serve(bus, table, { chosen: ({ page }, lesson) => heard(at, page.id, lesson) }),
+  );
   events.on('noted', answer => heard('home', answer));
   sharedClient(above).invokeEmitOn.on('noted', answer => heard('view', answer));
 

@@ -31,10 +31,6 @@ export class LaunchWindow extends WindowController {
     this.addEventListener();
   }
 
-  has(window: Window): boolean {
-    return this.isOpen && this.current === window;
-  }
-
   addEventListener(): void {
     const { page } = this.current;
     const told: PushTarget<LaunchPushes> = page;
@@ -61,9 +57,9 @@ export const globalBwController = {
   },
 };
 
-/** Of either kind. */
+/** Whether this is the launch window, of the older or of the newer window manager. */
 export const isLaunchWindow = (window: Window): boolean =>
-  window === globalBwController.launchBw || launchWindow.has(window);
+  window === globalBwController.launchBw || window === launchWindow.BW;
 
 /** Closes the launch window, of either kind, once the home window is there. */
 export function endLaunchWindow(): void {

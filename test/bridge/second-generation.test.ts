@@ -82,6 +82,7 @@ test('a page that uses a copy of the host object can close its window, too', asy
 
 test('a named channel answers new requests for as long as it should, and sends messages to the named window', async () => {
   const { systemChannel } = await import('../../src/bridge/main/room/named-channels');
+  const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
   const ask = () =>
     page.executeJavaScript(`EV2Client.system.send('sum', 1, 2).then(({ data }) => data, error => error)`);
   systemChannel.on('sum', (a: number, b: number) => a + b);
@@ -90,7 +91,10 @@ test('a named channel answers new requests for as long as it should, and sends m
   systemChannel.off('sum');
   expect(await ask()).toBe('未知的 IPC 消息 sum');
   systemChannel.on('sum', () => 0);
-  systemChannel.dispose();
+  // The next class, in the same window.
+  v2ActionManager._destroy();
+  v2ActionManager._bootstrap();
+  v2ActionManager._setMainWindow(room);
   expect(await ask()).toBe('未知的 IPC 消息 sum');
 
   await page.executeJavaScript(`{

@@ -52,7 +52,7 @@ export class CommonUIHub {
   private cacheCommonUIConfig: Promise<OverlayVersions> | null = null;
   private cacheCommonUIPath: Promise<ShippedPage> | null = null;
 
-  // Each opens one kind of overlay. For room pages that do without `CommonUIApi`: its `UIDefaultBounding` tells the areas.
+  // Each opens one kind of overlay, in the area that the caller gives. `CommonUIApi.UIDefaultBounding` has the usual areas.
   dialog = this.opener('Dialog');
   toast = this.opener('Toast');
   energyShow = this.opener('EnergyShow');

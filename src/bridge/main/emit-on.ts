@@ -9,7 +9,10 @@ import { TargetName, TargetType } from '../../vocabulary';
 import type { EmitEnvelope } from '../../vocabulary/contracts/first-generation';
 import { Events } from '../../vocabulary/emitter';
 
-/** Serve events with `serve`, like channels: its table says who may send them. An event can have several listeners. */
+/**
+ * An event can have several listeners. Add them with `serve`, as for channels: its table says which pages may send the event.
+ * `on` alone hears all pages but strangers', courseware too.
+ */
 class DacetClientEmitOnBackend implements Pick<Messages, 'on'> {
   private readonly listeners = new Events<Record<string, Parameters<MessageListener>>>();
 

@@ -36,7 +36,10 @@ function once(serve: () => void): () => void {
   };
 }
 
-/** Kept here, because pages can write any text of any length into the state. */
+/**
+ * Ids of the processes in which players have run. They are never read back from the state, because pages can write text of any
+ * length there.
+ */
 const playerProcesses = new Set<number>();
 
 const serveAllPages = once(() => {

@@ -36,7 +36,10 @@ class StoreHybrid {
     });
   }
 
-  /** Stops answering pages until the next start. Copies that pages already have stay current. */
+  /**
+   * Stops answering pages until the next start. Copies that pages already have stay current. Pages that open meanwhile have
+   * an empty copy until they are loaded again.
+   */
   _destroy(): void {
     this.stopServing?.();
     this.stopServing = undefined;

@@ -32,19 +32,19 @@ export class HostRequestChannel<Requests> {
     private readonly channel: keyof typeof namedRequests,
     private readonly operations: Operations<Requests>,
   ) {
-    this.dispose();
+    this.restore();
   }
 
   /** Leaves only the channel's own operations: forgets those that `on` has added, and brings back what `off` has removed. */
-  dispose(): void {
+  restore(): void {
     this.listeners.clear();
     for (const [name, operation] of Object.entries<Operation>(this.operations))
       this.listeners.set(name, operation);
   }
 
   /**
-   * Answers the requests of this name until the class ends. Courseware may send them, too, unless the channel's row in
-   * `namedRequests` asks for more rights.
+   * Answers the requests of this name until the class ends; each class has to add it again. Courseware may send them, too,
+   * unless the channel's row in `namedRequests` asks for more rights.
    */
   on(name: string, operation: Operation): void {
     if (this.listeners.has(name)) throw new Error(`消息处理 ${name} 已存在`);

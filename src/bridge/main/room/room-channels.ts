@@ -66,7 +66,7 @@ export class V2ActionManager {
     PageApiLog.info('V2ActionManager-_destroy');
     for (const stop of this.served) stop();
     this.served = [];
-    for (const channel of [systemChannel, monitorChannel]) channel.dispose();
+    for (const channel of [systemChannel, monitorChannel]) channel.restore();
     this.mainWindow = null;
   }
 
