@@ -8,6 +8,7 @@ import { type Context, OFFLINE_HOME, type Step } from './context';
 export const offlineRoomSteps: Step[] = [
   ['a downloaded lesson plays offline, with pause, seek, speed', playLesson],
   ['the offline room has full screen, screenshots and help', useRoom],
+  ['a lesson plays on when the student decides to stay', stay],
   ['a lesson resumes where the student left off, even after a crash', comeBack],
 ];
 
@@ -92,17 +93,24 @@ async function useRoom(context: Context) {
   return String(pictures[0]);
 }
 
+async function stay(context: Context) {
+  const { client } = context;
+  const { id } = await client.page(ROOM);
+  // Jumps to the middle, because a lesson that has reached its end stands still.
+  await clickControl(context, id, 'progress');
+  await client.close(id);
+  // As on a display, where the browser asks the page first.
+  await client.run(id, `dispatchEvent(new Event('beforeunload'))`);
+  await client.click(id, '[role=dialog] .confirm');
+  const second = await client.run(id, SECOND);
+  await client.until(id, `${SECOND} > ${second}`);
+}
+
 async function comeBack(context: Context) {
   const { client } = context;
   const ways: Record<string, (room: number) => Promise<void>> = {
     'a lost page': room => client.crash(room),
     'the cross': async room => {
-      await client.close(room);
-      // As on a display, where the browser asks the page first.
-      await client.run(room, `dispatchEvent(new Event('beforeunload'))`);
-      await client.click(room, '[role=dialog] .confirm');
-      const second = await client.run(room, SECOND);
-      await client.until(room, `${SECOND} > ${second}`);
       await client.close(room);
       await client.click(room, '[role=dialog] .close');
     },

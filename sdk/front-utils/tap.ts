@@ -22,7 +22,8 @@ export function createTap(): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
   const noteTouch = () => {
     touchedAt = Date.now();
   };
-  // For the whole page: after a touch that removes an element, the click reaches the one below. Servers have no `addEventListener`.
+  // For the whole page: after a touch that removes an element, the click reaches the one below. Servers have no
+  // `addEventListener`.
   globalThis.addEventListener?.('touchend', noteTouch, true);
   return {
     mounted(element, { value, modifiers }) {

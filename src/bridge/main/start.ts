@@ -37,8 +37,8 @@ function once(serve: () => void): () => void {
 }
 
 /**
- * Ids of the processes in which players have run. They are never read back from the state, because pages can write text of any
- * length there.
+ * Ids of the processes in which players have run. They are never read back from the state, because pages can write text
+ * of any length there.
  */
 const playerProcesses = new Set<number>();
 
