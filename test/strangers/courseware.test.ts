@@ -1,5 +1,5 @@
 /** What hostile courseware can reach. Courseware is a page that the client has fetched, for a class or for practice. */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -356,7 +356,7 @@ const WAYS: Way[] = [
     'reads a file as a recording of the classroom',
     mark => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(mark)}.webm',
       file: 'qelliveprotocol://${secret()}' })`,
-    mark => existsSync(join(recordings, `${basename(mark)}.webm`)),
+    mark => existsSync(recordings) && readdirSync(recordings).some(name => name.includes(basename(mark))),
   ],
   ['reads a file after it opened a view there', mark => afterView(`${outside}/none.html`, secret())(mark)],
   ['reads a file after it opened a view of the picture folder', mark => afterView(pictures, secret())(mark)],

@@ -54,7 +54,7 @@ test.each([
 ])('a recording that a page names %j is saved as %j', async (given, written) => {
   const { uploadFile } = await saveFile(recording, given, folder, async () => {});
   expect(uploadFile).toBe(written?.replace('webm', 'mp4') ?? '');
-  expect(await readdir(folder)).toEqual(written ? [written] : []);
+  expect(await readdir(folder)).toEqual(written ? [expect.stringMatching(`^[0-9a-f]+-${written}$`)] : []);
 });
 
 test('a recording that is refused or too large stays on the disk', async () => {
@@ -76,7 +76,14 @@ test('a recording that could not be uploaded stays, however old it is', async ()
   await writeFile(file, 'video');
   await utimes(file, 0, 0);
   await saveFile(recording, 'new.webm', folder, async () => {});
-  expect((await readdir(folder)).sort()).toEqual(['new.webm', 'old.webm']);
+  expect(await readdir(folder)).toHaveLength(2);
+});
+
+test('recordings of the same name are kept, and one whose upload is repeated leaves no copy', async () => {
+  const save = (text: string) => saveFile(Buffer.from(text), `${text}/answer.webm`, folder, async () => {});
+  const saved = await Promise.all(['lesson-1', 'lesson-2', 'lesson-2'].map(save));
+  expect(new Set(saved.map(({ uploadFile }) => uploadFile))).toEqual(new Set(['answer.mp4']));
+  expect(await readdir(folder)).toHaveLength(2);
 });
 
 test('two requests at once each get the recording of their own address', async () => {

@@ -1,6 +1,8 @@
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { crc32 } from 'node:zlib';
 import { CosLog } from '../../base/log/logger';
+import { writeWhole } from '../../base/store/whole-files';
 import { retry } from '../../base/tools/attempts';
 import { messageOf } from '../../base/tools/failures';
 import { APP_COS_VIDEO_PATH } from '../../config';
@@ -71,10 +73,11 @@ export async function saveFile(
 ): Promise<SavedVideo> {
   try {
     const name = recordingName(filename);
-    const webm = join(folder, name);
+    // Recordings of several lessons may have the same name. One whose upload is repeated keeps its place.
+    const webm = join(folder, `${crc32(buffer).toString(16)}-${name}`);
     const localPath = withEnding(webm, 'mp4');
     await mkdir(folder, { recursive: true });
-    await retry(() => writeFile(webm, buffer), { attempts: 4 }).catch(error => {
+    await retry(() => writeWhole(webm, buffer), { attempts: 4 }).catch(error => {
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
     });
