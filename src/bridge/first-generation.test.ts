@@ -367,6 +367,8 @@ test('the store and the hooks of practice games can be closed to pages, and open
   expect(await ask('PC_BEFORECLASS_V2:FileReader', { filePath: '' })).toMatchObject({ errNo: 1 });
   localData.set('lesson', 2);
   expect(copy.get('lesson')).toBe(2);
+  copy.set('lesson', 3);
+  await vi.waitFor(() => expect(localData.get('lesson')).toBe(3));
 
   storeHybrid._initContextBridgeMode();
   beforeClassBVHybrid.init();

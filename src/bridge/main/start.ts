@@ -23,7 +23,7 @@ import { serveIsolatedMethods } from './isolated-transport';
 import { serveLectureChannels } from './lesson-download-channels';
 import { savePicture } from './pictures';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
-import { storeHybrid } from './store-channels';
+import { serveStoreCopies, storeHybrid } from './store-channels';
 import { serveV3 } from './v3-methods';
 
 /** Runs `serve` at the first call only: new windows call it again, but channels stay served until the client ends. */
@@ -45,6 +45,7 @@ const playerProcesses = new Set<number>();
 const serveAllPages = once(() => {
   appState.setState(STATE.HOME.IS_IPC_INIT, true);
   storeHybrid._initContextBridgeMode();
+  serveStoreCopies();
   serveV3(messages);
   serveHostWindow(messages);
   servePreDownload(messages, 'v2');

@@ -9,44 +9,47 @@ import {
   type StorePushes,
   type StoreRequest,
   storeChannels,
+  storeCopyChannels,
 } from '../../vocabulary/contracts/store';
 
-/** The persisted store for pages: their questions, and the copies that they keep of it. */
+/** Answers the questions of pages about the persisted store. */
 class StoreHybrid {
-  private readonly followers = new Set<Page>();
-  private stopServing: Unsubscribe | undefined;
-  private stopTelling: Unsubscribe | undefined;
+  private stopAnswering: Unsubscribe | undefined;
 
   _initContextBridgeMode(): void {
-    this.stopServing ??= serve(messages, storeChannels, {
+    this.stopAnswering ??= serve(messages, storeChannels, {
       'store-sync': (_event, request) => useStore(request, undefined),
       'store-async': (_event, request) => useStore(request, true),
-      'store-follow': ({ page }) => {
-        // The request of a page that is closed while it opens may arrive after the page has gone.
-        if (!this.followers.has(page) && !page.isDestroyed) {
-          this.followers.add(page);
-          page.once('destroyed', () => this.followers.delete(page));
-        }
-        return localData.toJSON();
-      },
-      'store-change': (_event, change) => localData.apply(change),
-    });
-    this.stopTelling ??= localData.onChange(change => {
-      for (const page of this.followers) tell(page, change);
     });
   }
 
-  /**
-   * Stops answering pages until the next start. Copies that pages already have stay current. Pages that open meanwhile have
-   * an empty copy until they are loaded again.
-   */
+  /** Until the next start, pages can use only their own copies of the store. */
   _destroy(): void {
-    this.stopServing?.();
-    this.stopServing = undefined;
+    this.stopAnswering?.();
+    this.stopAnswering = undefined;
   }
 }
 
 export const storeHybrid = new StoreHybrid();
+
+/** Keeps the copies that pages have of the persisted store the same as the store itself. */
+export function serveStoreCopies(): void {
+  const followers = new Set<Page>();
+  serve(messages, storeCopyChannels, {
+    'store-follow': ({ page }) => {
+      // The request of a page that is closed while it opens may arrive after the page has gone.
+      if (!followers.has(page) && !page.isDestroyed) {
+        followers.add(page);
+        page.once('destroyed', () => followers.delete(page));
+      }
+      return localData.toJSON();
+    },
+    'store-change': (_event, change) => localData.apply(change),
+  });
+  localData.onChange(change => {
+    for (const page of followers) tell(page, change);
+  });
+}
 
 const tell = (page: PushTarget<StorePushes>, change: PageChange) => page.send('store-changed', change);
 

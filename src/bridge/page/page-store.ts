@@ -11,6 +11,7 @@ import type {
   StoreRecord,
   StoreRequest,
   storeChannels,
+  storeCopyChannels,
 } from '../../vocabulary/contracts/store';
 import type { TypedPort } from './typed-port';
 
@@ -20,7 +21,9 @@ export interface PageStore extends KeyValueStore {
   delAsync(key: string): Promise<unknown>;
 }
 
-type StorePort = Pick<PagePort, 'isRootFrame'> & TypedPort<typeof storeChannels> & PushSource<StorePushes>;
+type StorePort = Pick<PagePort, 'isRootFrame'> &
+  TypedPort<typeof storeChannels & typeof storeCopyChannels> &
+  PushSource<StorePushes>;
 
 export function createPageStore(port: StorePort): PageStore {
   const { get, set, del } = port.isRootFrame ? mirror(port) : askedStore(port);

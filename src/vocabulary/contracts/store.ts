@@ -28,6 +28,9 @@ export const storeChannels = {
   /** The answer of a "get" is the value. */
   'store-sync': question<(request: StoreRequest) => unknown>({ stores: written }),
   'store-async': request<(request: StoreRequest) => unknown>({ stores: written }),
+};
+
+export const storeCopyChannels = {
   /** The answer is a copy of the store. The page is told every change from then on, its own included. */
   'store-follow': question<() => StoreRecord>(),
   /** What the page has changed in its copy. */
