@@ -1,5 +1,5 @@
 /** A page's reactive state, which other code changes by actions and mutations only. */
-import { reactive } from 'vue';
+import { computed, reactive } from 'vue';
 
 type Payload = unknown;
 export interface StoreModule<State extends object = object> {
@@ -23,7 +23,7 @@ interface AnyModule {
 export class PageStore<State extends object> {
   readonly state: State;
   /** The state of all modules, and their own getters. A module's names begin with its own: "ui/IS_FULL_SCREEN". */
-  readonly getters: Readonly<Record<string, unknown>> = {};
+  readonly getters: Readonly<Record<string, unknown>> = reactive({});
   private readonly modules = new Map<string, object>();
   private readonly actions = new Map<string, (payload: Payload) => void>();
   private readonly mutations = new Map<string, (payload: Payload) => void>();
@@ -64,7 +64,7 @@ export class PageStore<State extends object> {
     const kept = reactive(state);
     this.modules.set(prefix, kept);
     const provide = (key: string, get: () => unknown) =>
-      Object.defineProperty(this.getters, prefix + key, { get, enumerable: true, configurable: true });
+      Object.assign(this.getters, { [prefix + key]: computed(get) });
     for (const key of Object.keys(state)) provide(key, () => Reflect.get(kept, key));
     for (const [key, get] of Object.entries(getters ?? {})) provide(key, () => get(kept as never));
     const install = (changes: Changes, into: typeof this.actions) => {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { nextTick, watch } from 'vue';
+import { computed, nextTick, watch } from 'vue';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { createRoomStore, uiModule } = await import('./room-store');
@@ -65,6 +65,16 @@ test('a registered module needs no actions, and can have getters of its own', ()
   });
   store.commit('quiz/ask');
   expect(store.getters['quiz/share']).toBe(0.5);
+});
+
+test('a page that has read a getter sees the module that is registered later, or once more', () => {
+  const store = createRoomStore(readCommonData({}), asHost(bus()));
+  const shown = computed(() => store.getters['quiz/right']);
+  expect(shown.value).toBeUndefined();
+  for (const right of [1, 2]) {
+    store.registerModule('quiz', { state: { right } });
+    expect(shown.value).toBe(right);
+  }
 });
 
 test.each(['listenToVuexChange', 'listenToStoreChange'])(
