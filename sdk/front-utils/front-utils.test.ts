@@ -139,3 +139,27 @@ test('a sound can be read while it plays, and a list without pictures and sounds
   expect(await resolveObjectURL(sound!.result.src)?.text()).toBe('sound');
   expect(await load('https://x/text.json')).toEqual([]);
 });
+
+test('a fault in a listener keeps no list from being complete, and the next list can begin then', async () => {
+  vi.stubGlobal('fetch', async () => new Response('sound'));
+  vi.stubGlobal('Audio', EventTarget);
+  const faults: unknown[] = [];
+  const note = (fault: unknown) => void faults.push(fault);
+  process.on('unhandledRejection', note);
+  const preload = new Preload();
+  const failed = vi.fn();
+  preload.on('FILE_ERROR', failed);
+  preload.on('FILE_LOADED', () => {
+    throw 'a fault of the page';
+  });
+  preload.loadFile('https://x/1.mp3');
+  await new Promise<void>(resolve =>
+    preload.on('FILE_COMPLETE', () => {
+      preload.loadFile('https://x/2.mp3');
+      preload.on('FILE_COMPLETE', () => resolve());
+    }),
+  );
+  await vi.waitFor(() => expect(faults).toEqual(['a fault of the page']));
+  process.off('unhandledRejection', note);
+  expect(failed).not.toHaveBeenCalled();
+});

@@ -6,7 +6,8 @@ export type PreloadItem = string | { src: string; id?: string; timeout?: number 
 interface Loaded {
   id: string;
   result: HTMLImageElement | HTMLAudioElement;
-  response: Blob;
+  /** The bytes of a sound, the blob of a picture. */
+  response: Blob | ArrayBuffer;
   blob: Blob;
   arraybuffer?: ArrayBuffer;
 }
@@ -52,31 +53,45 @@ export class Preload extends EventList {
     this.batch = [];
   }
 
-  private async load({ src, id = src, timeout = LIMIT_MS }: Exclude<PreloadItem, string>): Promise<void> {
+  private async load(item: Exclude<PreloadItem, string>): Promise<void> {
+    const { src, id = src } = item;
+    let event: [name: string, data: object];
     try {
-      const answer = await fetch(src, { signal: timeLimit(timeout) });
-      if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
-      const loaded = await elementFor(id, src, await answer.blob());
+      const loaded = await fetchItem(item);
       this.results.set(id, loaded);
       this.batch.push(loaded);
-      this.emit('FILE_LOADED', loaded);
+      event = ['FILE_LOADED', loaded];
     } catch (error) {
-      this.emit('FILE_ERROR', { id, src, error });
+      event = ['FILE_ERROR', { id, src, error }];
     }
     this.running--;
-    this.complete();
+    try {
+      this.emit(...event);
+    } finally {
+      this.complete();
+    }
   }
 
   private complete(): void {
     if (this.running > 0) return;
-    this.emit('FILE_COMPLETE', this.batch);
+    const { batch } = this;
+    const listeners = this.eventList.FILE_COMPLETE ?? [];
+    // First, because a listener may begin the next batch.
     this.forget();
+    for (const { handler } of listeners) handler(batch);
   }
 }
 
 const pathOf = (src: string) => src.replace(/[?#].*/, '');
 
-async function elementFor(id: string, src: string, blob: Blob): Promise<Loaded> {
+async function fetchItem({
+  src,
+  id = src,
+  timeout = LIMIT_MS,
+}: Exclude<PreloadItem, string>): Promise<Loaded> {
+  const answer = await fetch(src, { signal: timeLimit(timeout) });
+  if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
+  const blob = await answer.blob();
   const isPicture = KINDS.picture.test(pathOf(src));
   const result = isPicture ? new Image() : new Audio();
   const address = URL.createObjectURL(blob);
@@ -85,6 +100,7 @@ async function elementFor(id: string, src: string, blob: Blob): Promise<Loaded> 
     result.addEventListener(event, () => URL.revokeObjectURL(address), { once: true });
   }
   result.src = address;
-  const bytes = isPicture ? {} : { arraybuffer: await blob.arrayBuffer() };
-  return { id, result, response: blob, blob, ...bytes };
+  if (isPicture) return { id, result, response: blob, blob };
+  const arraybuffer = await blob.arrayBuffer();
+  return { id, result, response: arraybuffer, blob, arraybuffer };
 }
