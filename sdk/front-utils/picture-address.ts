@@ -6,6 +6,6 @@ const isWhole = (value: string) => /^https?:\/\/.*\.(jpe?g|png|gif|bmp)$/i.test(
 export function qelImgSrc(value: string, prefix?: string, isAlternate?: boolean): string {
   if (!value || isWhole(value)) return value;
   const folder = isAlternate === true ? 'pic' : 'abpic';
-  const place = hostOf(value) || prefix || `${QUESTION_IMAGE_HOST}qasite/${folder}/item/`;
+  const place = hostOf(value) || prefix || `${QUESTION_IMAGE_HOST}${folder}/item/`;
   return place + value + (/jpg|jpeg|png|gif|bmp/.test(value) ? '' : '.jpg');
 }
