@@ -185,7 +185,8 @@ test.each<[string, string, (first: Client) => unknown]>([
     async first => {
       await first.browserPid();
       first.kill('SIGTERM');
-      await new Client().ended;
+      // Any line: on a busy machine, the first client may have ended before this one has started.
+      await new Client().line('');
     },
   ],
 ])('%s', async (_name, option, startAgain) => {
