@@ -2,7 +2,7 @@ import { BwManagerLog } from '../base/log/logger';
 import { renderProtocol } from '../config';
 import { grayControl } from '../settings/gray-control';
 import type { Window } from '../shell/types';
-import { OSKAL_KEY } from '../vocabulary';
+import { OSKAL_KEY, type UpdateEvent } from '../vocabulary';
 import { globalBwController, launchWindow } from '../windows/launch-window';
 import type { HomePageList } from './home-address';
 import { BeforeClassWindow } from './home-window';
@@ -18,6 +18,11 @@ export class BwManager {
   /** For code that is added to the client. */
   beforeClass(): void {
     this.window.beforeClass.bootstrap();
+  }
+
+  /** For code that is added to the client: offers an update, if there is one, in place of the home window. */
+  async update(event: UpdateEvent): Promise<void> {
+    await upcalls.checkUpdate(event);
   }
 }
 
