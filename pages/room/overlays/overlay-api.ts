@@ -7,7 +7,12 @@ import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
 import type { Room } from '../room';
 import { emitReturnData } from '../store/store-sync';
-import { isAIAccompany, isNewInteractResultOn, isNewLabelResultOn } from '../store/switches';
+import {
+  isAIAccompany,
+  isDigitalHumanProgressBar,
+  isNewInteractResultOn,
+  isNewLabelResultOn,
+} from '../store/switches';
 import { RoomBusEvent } from '../vocabulary/bus-events';
 import { sourceType } from '../vocabulary/class-data';
 import { HybridActionName } from '../vocabulary/hybrid-actions';
@@ -18,7 +23,7 @@ import {
   CommonUIType,
   transientSingleTypes,
 } from '../vocabulary/overlays';
-import { RoomViewEvent, StyleConfKey } from '../vocabulary/view-events';
+import { RoomViewEvent } from '../vocabulary/view-events';
 import { aiTipsBounding, type Bounding, besideOf, energyBounding, NOWHERE, OverlayAreas } from './areas';
 import { CommonUIHub } from './overlay-hub';
 import type { CommonUIBV, EventRules } from './overlay-view';
@@ -46,7 +51,6 @@ interface Opening {
 }
 
 const HUB = '[common-ui-hub] ';
-const DIGITAL_HUMAN_BAR = 2;
 const NAME_NUMBERS = 1000;
 const DIALOG_NUMBERS = 10_000;
 
@@ -224,9 +228,7 @@ export class CommonUIApi {
   }
 
   private async openHelpCenter(): Promise<CommonUIBV | null> {
-    const hideForceClose =
-      this.room.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
-    console.log('[styleConf] 是数字人进度条么? ', hideForceClose ? '是' : '否');
+    const hideForceClose = isDigitalHumanProgressBar(this.room);
     const params = { skin: this.themes.getSkinDialog(), hideForceClose };
     return this.open('HelpCenter', params);
   }

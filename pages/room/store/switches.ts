@@ -2,6 +2,7 @@
 import type { RoomCommonData } from '../data/common-data';
 import { RoomLogger } from '../kernel/logger';
 import { SwitchConfigName } from '../vocabulary/class-data';
+import { StyleConfKey } from '../vocabulary/view-events';
 
 interface SwitchEntry {
   name: string;
@@ -36,6 +37,14 @@ export function isNewInteractResultOn(data: RoomCommonData): boolean {
 export function isNewLabelResultOn(data: RoomCommonData): boolean {
   const is = isOn(entryOf(data, SwitchConfigName.isNewLabelResult));
   RoomLogger.info('remark', '[SwitchConfig] 是新称号?', is);
+  return is;
+}
+
+/** The type of control bar that a class with a digital human has. */
+const DIGITAL_HUMAN_BAR = 2;
+export function isDigitalHumanProgressBar(data: RoomCommonData): boolean {
+  const is = data.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
+  console.log('[styleConf] 是数字人进度条么? ', is ? '是' : '否');
   return is;
 }
 
