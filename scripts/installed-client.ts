@@ -52,10 +52,18 @@ export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Bu
 }
 
 async function archiveClient(archive: string, appRoot: string): Promise<void> {
+  await writeArchive(archive, appRoot, await shippedFiles(appRoot));
+}
+
+/**
+ * The built client's files without source maps, and without pages for hosting: these load a script from the network, and
+ * whatever runs in a page of the client may start programs.
+ */
+export async function shippedFiles(appRoot: string): Promise<string[]> {
   const all = await readdir(appRoot, { recursive: true, withFileTypes: true });
-  const files = all.filter(entry => entry.isFile() && !entry.name.endsWith('.map'));
+  const files = all.filter(entry => entry.isFile() && !/\.map$|-hycache\.html$/.test(entry.name));
   const paths = files.map(({ parentPath, name }) => relative(appRoot, join(parentPath, name)));
-  await writeArchive(archive, appRoot, paths.map(path => path.replaceAll('\\', '/')).sort());
+  return paths.map(path => path.replaceAll('\\', '/')).sort();
 }
 
 async function configOf(appRoot: string): Promise<RuntimeConfig> {

@@ -1,7 +1,8 @@
 /** What the client names by an address, for itself or for pages of the service, has to be in its build. */
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { shippedFiles } from '../../scripts/installed-client';
 import { renderProtocol } from '../../src/config/pages';
 
 const ROOT = join(import.meta.dirname, '../../build/app');
@@ -10,4 +11,12 @@ test('every address in renderProtocol has a page in the build, except that of an
   const pathOf = (address: string) => join(ROOT, address.replace('vedozeroz://', ''));
   const missing = Object.values(renderProtocol).filter(address => !existsSync(pathOf(address)));
   expect(missing).toEqual([renderProtocol.beforeClassCocosDemo]);
+});
+
+test('no page of an installed client loads a script from the network', async () => {
+  const pages = (await shippedFiles(ROOT)).filter(path => path.endsWith('.html'));
+  const loading = pages.filter(path =>
+    /<script[^>]+src="https?:/.test(readFileSync(join(ROOT, path), 'utf8')),
+  );
+  expect([pages.length > 10, loading]).toEqual([true, []]);
 });
