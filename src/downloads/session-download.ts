@@ -26,7 +26,8 @@ export const sessionDownload = {
     const cookie = (await shellCookies.get(url)).map(({ name, value }) => `${name}=${value}`).join('; ');
     const job = new Downloader(url, directory, {
       fileName: filename,
-      override: true,
+      // Without a name of the caller's, the server chooses one, and must not replace another file.
+      override: filename !== '',
       isLarge: true,
       outlasts: NETWORK_RETURNS_WITHIN,
       // A header has one letter for each byte, and pages also write Chinese letters into cookies.
