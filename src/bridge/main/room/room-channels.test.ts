@@ -11,6 +11,7 @@ import { appManager } from '../../../classroom';
 import { MainWindow } from '../../../classroom/rooms/main-window';
 import { runtimeConfig, studentAppConfig } from '../../../config';
 import { sourceManager } from '../../../courseware/source-manager';
+import { systemChannel } from './named-channels';
 import { V2ActionManager } from './room-channels';
 
 beforeEach(resetFakeShell);
@@ -116,4 +117,13 @@ test('the "monitor" channel handles requests by name, and answers failures with 
   });
   expect(await ask('EV2NodePlayerUbs', '{no json')).toMatchObject({ type: 'error', errNo: 1 });
   expect(await ask('EV2NodePlayerUbs', '[{"target":1}]')).toMatchObject({ type: 'success', errNo: 0 });
+});
+
+test('a class can add the same request as the last one, even if it opens before that has ended', () => {
+  const manager = new V2ActionManager(fakeShell.messages as never);
+  for (const room of [new MainWindow(), new MainWindow()]) {
+    manager._setMainWindow(room);
+    systemChannel.on('sum', () => 0);
+  }
+  manager._destroy();
 });

@@ -57,6 +57,8 @@ export class V2ActionManager {
 
   /** Sets the window for all calls from now on. It changes when the class moves on to another room. */
   _setMainWindow(mainWindow: MainWindow): void {
+    // In a switch of classes, `_destroy` comes too late to end what the former class has added.
+    if (this.mainWindow) restoreNamedChannels();
     this.mainWindow = mainWindow;
   }
 
@@ -66,7 +68,7 @@ export class V2ActionManager {
     PageApiLog.info('V2ActionManager-_destroy');
     for (const stop of this.served) stop();
     this.served = [];
-    for (const channel of [systemChannel, monitorChannel]) channel.restore();
+    restoreNamedChannels();
     this.mainWindow = null;
   }
 
@@ -78,6 +80,10 @@ export class V2ActionManager {
       return handler(new RoomCall(channel, event, this.mainWindow), ...args);
     }) as unknown as Handlers<Table>;
   }
+}
+
+function restoreNamedChannels(): void {
+  for (const channel of [systemChannel, monitorChannel]) channel.restore();
 }
 
 export const v2ActionManager = new V2ActionManager();
