@@ -9,6 +9,7 @@ const step = (v: string) => [{ t: 'd' as const, v }];
 pool.appendDataPage('/course');
 for (const t of [1, 2]) pool.setData(DataType.Event, click(t));
 pool.appendDataPage('/paid');
+pool.setData(DataType.Event, { ...click(3), id: 'pay' });
 for (const status of [500, 200]) pool.setData(DataType.Network, { uri: '/pay', status });
 pool.setData(DataType.Context, { grade: 3 });
 
@@ -16,6 +17,7 @@ test.each<[Target, unknown]>([
   [{ ty: DataType.Event, et: 'click', eid: 'buy', lb: 1, ks: step('t') }, 2],
   [{ ty: DataType.Event, et: 'click', eid: 'buy', ks: step('t') }, ''],
   [{ ty: DataType.Event, et: 'click', lb: 1 }, ''],
+  [{ ty: DataType.Event, et: 'click', eid: 'pay', lb: 2 }, ''],
   [{ ty: DataType.Network, u: '/pay', ks: step('status') }, 200],
   [{ ty: DataType.Context }, { grade: 3 }],
   [{ ty: DataType.Global, ks: step('paid') }, '-1'],

@@ -103,18 +103,12 @@ export class DataPoolManager {
   }
 
   private source({ ty, et, eid, u }: Target, page?: DataPage): unknown {
-    switch (ty) {
-      case DataType.Global:
-        return this.global;
-      case DataType.Event:
-        return this.searchEvent(et, eid, page);
-      case DataType.Network:
-        return this.searchNetwork(u, page);
-      case DataType.Context:
-        return page?.contexts;
-      default:
-        return undefined;
-    }
+    if (ty === DataType.Global) return this.global;
+    // Without a page, the searches below would look at the current one.
+    if (!page) return undefined;
+    if (ty === DataType.Event) return this.searchEvent(et, eid, page);
+    if (ty === DataType.Network) return this.searchNetwork(u, page);
+    return ty === DataType.Context ? page.contexts : undefined;
   }
 }
 
