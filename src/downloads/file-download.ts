@@ -79,10 +79,10 @@ export async function download(
     );
     onError?.(failure, job);
   });
-  const ended = job.start();
+  // Before the start: if this callback fails, nobody would await the download.
   onStarted?.(url, job);
-  const file = await ended.catch(() => {
-    throw failure;
+  const file = await job.start().catch(error => {
+    throw failure ?? error;
   });
   return file && resultOf(file, url);
 }
