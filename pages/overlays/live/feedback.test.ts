@@ -32,7 +32,7 @@ test('the tip ends with the title that the student has just got, or else with th
 
 test('a broken record of the streak costs the badge, not the feedback, and leaves a line', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const bizExtData = { aiRemind: { multiCorrect: null } } as never;
+  const bizExtData = { aiRemind: { multiCorrect: null } };
   expect(streakOf({ type: 0, isAIAccompany: true, bizExtData })).toBe(0);
   expect(error).toHaveBeenCalledOnce();
 });

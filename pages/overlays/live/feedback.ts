@@ -47,7 +47,7 @@ export interface AnswerData extends TitleFields {
   isEnhancedLabel?: boolean;
   isLowDevice?: boolean;
   isAIAccompany?: boolean;
-  bizExtData?: (TitleFields & { aiRemind?: { multiCorrect?: { num?: number | string } } }) | null;
+  bizExtData?: (TitleFields & { aiRemind?: { multiCorrect?: { num?: number | string } | null } }) | null;
 }
 
 interface Kind {
@@ -97,13 +97,9 @@ export const creditOf = ({ creditClerk }: AnswerData): number =>
 /** How many answers in a row were right, where the learning companion counts them. */
 export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): number | string {
   if (!isAIAccompany || type !== AnswerType.AnswerRight) return 0;
-  try {
-    const { multiCorrect: { num } = {} } = bizExtData?.aiRemind || {};
-    return num || 0;
-  } catch (error) {
-    console.error('[common-ui] [EnhancedFeedback] 设置连对失败', error);
-    return 0;
-  }
+  const streak = bizExtData?.aiRemind?.multiCorrect;
+  if (streak === null) console.error('[common-ui] [EnhancedFeedback] 设置连对失败', streak);
+  return streak?.num || 0;
 }
 
 /** The record's own fields override those in its `bizExtData`. */
