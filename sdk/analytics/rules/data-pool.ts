@@ -11,6 +11,7 @@ interface DataPage {
   pid: string;
   /** When it was made, in milliseconds. */
   st: number;
+  /** Always 0. */
   et: number;
   /** By type and element, the oldest first. */
   events: Partial<Record<EventType, Record<string, PageEvent[]>>>;
@@ -66,10 +67,11 @@ export class DataPoolManager {
     else if (kind === DataType.Context) Object.assign(page.contexts, data);
     else if (kind === DataType.Event) {
       const event = data as unknown as PageEvent;
-      page.events[event.ty] = withEntry(page.events[event.ty], event.id, event);
+      page.events[event.ty] ??= noLists();
+      append(page.events[event.ty]!, event.id, event);
     } else if (kind === DataType.Network) {
       const request = data as Fields;
-      page.networks = withEntry(page.networks, String(request.uri), request);
+      append(page.networks, String(request.uri), request);
     } else statsConsole.error('Invalid DataType.');
     return data;
   }
@@ -115,7 +117,9 @@ export class DataPoolManager {
 /** A record without a prototype, because an element may be called "constructor". */
 const noLists = (): Record<string, never[]> => Object.create(null);
 
-const withEntry = <Entry>(lists: Record<string, Entry[]> = noLists(), name: string, entry: Entry) =>
-  Object.assign(noLists(), lists, { [name]: [...(lists[name] ?? []), entry].slice(-KEPT) });
+function append<Entry>(lists: Record<string, Entry[]>, name: string, entry: Entry): void {
+  lists[name] ??= [];
+  if (lists[name].push(entry) > KEPT) lists[name].shift();
+}
 
 const newest = <Entry>(list: readonly Entry[]): Entry | undefined => list[list.length - 1];
