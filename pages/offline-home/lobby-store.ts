@@ -41,8 +41,8 @@ export const USER_INFO: Record<string, unknown> =
     console.error('win_student_userInfo', error),
   ) ?? {};
 
-/** Called once: on this page nobody signs in or out. */
-export function signIn(): void {
+/** Puts the student into the store. Once is enough, because nobody signs in or out on this page. */
+export function storeStudent(): void {
   const { isLogin, uid, uname, avatar } = USER_INFO;
   if (!isLogin) return;
   LobbyStore.dispatch('setIsLogin', true);
