@@ -67,12 +67,12 @@ export class PageStore<State extends object> {
       Object.assign(this.getters, { [prefix + key]: computed(get) });
     for (const key of Object.keys(state)) provide(key, () => Reflect.get(kept, key));
     for (const [key, get] of Object.entries(getters ?? {})) provide(key, () => get(kept as never));
-    const install = (changes: Changes, into: typeof this.actions) => {
+    const add = (changes: Changes, to: typeof this.actions) => {
       for (const [name, change] of Object.entries(changes))
-        into.set(prefix + name, payload => change(kept as never, payload as never));
+        to.set(prefix + name, payload => change(kept as never, payload as never));
     };
-    install(actions, this.actions);
-    install({ ...actions, ...mutations }, this.mutations);
+    add(actions, this.actions);
+    add({ ...actions, ...mutations }, this.mutations);
     return kept;
   }
 }
