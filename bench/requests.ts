@@ -17,7 +17,7 @@ const ROUNDS = 9;
 const FILES = 300;
 const CALLS = 60;
 
-/** The file is empty, so that nothing but the request takes time. */
+/** Defines both measurements in a page. They request an empty file, so that nothing but the request takes time. */
 const PAGE = `{
   const address = () => '/packages/empty?' + Math.random();
   const timeOf = async work => {

@@ -1,4 +1,4 @@
-/** Movements that are drawn frame by frame. */
+/** Animations that are drawn frame by frame. */
 
 /** An easing function with the signature of older libraries, whose first argument is unused. */
 export type Easing = (_: undefined, time: number, from: number, change: number, duration: number) => number;

@@ -1,4 +1,4 @@
-/** Helpers for the service's pages: texts for dates, requests, storage, sizes, pictures, movements. */
+/** Helpers for the service's pages: texts for dates, requests, storage, sizes, pictures, animations. */
 import { reLoginDialog } from '../hybrid/dialogs';
 import { userAgent } from '../native/page';
 import { MAIN_ORIGIN } from '../router/settings';

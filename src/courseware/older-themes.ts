@@ -23,7 +23,10 @@ type LessonId = number | string;
 /** The file that each theme has. */
 const THEME = 'config.json';
 
-/** Downloads all addresses of each theme, and unpacks each file over the one before. Never fails. */
+/**
+ * Downloads from all addresses of each theme, because they aren't alternatives, and unpacks each file over the one before.
+ * Failures are only logged.
+ */
 export async function downloadTheme(resourceList: readonly ListedPackage[], id: LessonId): Promise<void> {
   for (const item of resourceList) {
     const names = [String(id), String(item.sourceType), item.digest];

@@ -63,5 +63,5 @@ export function trackEvent({ name, params }: Tracked): void {
   console.log('[track] 埋点 name', name);
   if (VITE_ANALYTICS_URL) stats.track(name, params);
 }
-/** For events that say that an overlay was seen. The service tells them by their names. */
+/** The same function, under the name for events that say that an overlay was seen. */
 export const trackAppView = trackEvent;

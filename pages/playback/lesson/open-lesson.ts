@@ -11,7 +11,7 @@ type ScreenConfig = InstanceType<typeof LessonPage>['$props']['screenConfig'];
 
 export function openLesson(screenConfig: ScreenConfig): void {
   const PLAYER_TYPE: RoomKind = 2;
-  // `UpdatePrompt` reads `IS_PLAYER`, and scripts of the service can read them all. `recommendList` is for `SubjectSlider`.
+  // `UpdatePrompt` reads `IS_PLAYER`. The others are only for scripts of the service.
   const globals = {
     GLOBAL_BUS,
     IS_PLAYER: true,

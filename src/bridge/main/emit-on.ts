@@ -11,7 +11,7 @@ import { Events } from '../../vocabulary/emitter';
 
 /**
  * An event can have several listeners. Add them with `serve`, as for channels: its table says which pages may send the event.
- * `on` alone hears all pages but strangers', courseware too.
+ * A listener that is added by `on` alone also hears events of courseware.
  */
 class DacetClientEmitOnBackend implements Pick<Messages, 'on'> {
   private readonly listeners = new Events<Record<string, Parameters<MessageListener>>>();

@@ -26,7 +26,7 @@ import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStoreCopies, storeHybrid } from './store-channels';
 import { serveV3 } from './v3-methods';
 
-/** Runs `serve` at the first call only: new windows call it again, but channels stay served until the client ends. */
+/** Runs `serve` at the first call only: new windows call it again, but the channels are served already. */
 function once(serve: () => void): () => void {
   let isServed = false;
   return () => {

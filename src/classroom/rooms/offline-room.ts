@@ -47,7 +47,7 @@ export class RoomManager {
     // Must come before the window is shown, because a window that is already visible gets no splash.
     showWithPage(window, { cover, show: () => showRoomWindow(window) });
     // Load the page only when the window is shown. On systems that can't hide a window, the window gets its size only
-    // then, and the page would ask the student to enter again.
+    // then. When its window changes its size, the page asks the student to enter again.
     window.show();
     const load = () => window.whenShown().then(() => room.loadURL(address));
     inBackground('offline room', openPage({ window, load }));

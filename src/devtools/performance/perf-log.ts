@@ -140,6 +140,7 @@ export class PerfAnalysisManager {
   }
 }
 
+/** The first manager. It is no longer the one in use after a call of `resetInstance`. */
 export const perfAnalysisManager = PerfAnalysisManager.getInstance();
 
 /** Starts a run as soon as the shell is ready. The returned function ends it. */
