@@ -36,7 +36,7 @@ if (port.isRootFrame) {
 
 if (port.start.isCoreConfigMode) testBridgeScript(page);
 
-/** Marks the pages of a client that developers have started from its own folder. */
+/** Marks the pages of a client in core mode (`isCoreConfigMode`). */
 function testBridgeScript(global: HomeGlobals): void {
   global.____test____ = '1';
 }
