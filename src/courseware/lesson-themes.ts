@@ -1,5 +1,6 @@
 /** The theme packages of lessons: where each lies, and what pages read of it. */
 import { join } from 'node:path';
+import { commonData } from '../base/class-data/common-data';
 import { existenceKind } from '../base/files/file-system';
 import { ThemeDownloadLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
@@ -112,12 +113,13 @@ export class LiveRoomThemes {
   }
 }
 
-/** When there are too many lessons, drops all of them but this one. */
+/** When there are too many lessons, drops all of them but this one and that of the open class. */
 function withoutOthers(themes: StoredThemes, id: LessonId): StoredThemes {
   const lessons = Object.keys(themes);
   if (lessons.length <= THEME_CACHE_CLEAR_MAX) return themes;
   ThemeDownloadLog.info('cacheThemePath皮肤设置 缓存过多的历史课程配置：', lessons, ' 清理完成。');
-  return { [id]: themes[id] };
+  const kept = [id, commonData.getLiveRoomId()].map(String);
+  return Object.fromEntries(Object.entries(themes).filter(([lesson]) => kept.includes(lesson)));
 }
 
 export const theme = new LiveRoomThemes();

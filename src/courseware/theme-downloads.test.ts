@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { zipOf } from '../../scripts/zip';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
+import { commonData } from '../base/class-data/common-data';
 import { localData } from '../base/store/local-data';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
@@ -90,6 +91,15 @@ test.each(['', 'skin/'])('the older way to download themes finds one in the fold
   await expect(getThemeFileById('config', 8, 14)).resolves.toEqual({ type: 14 });
   await expect(getThemeFileById('board', 8, 14)).resolves.toBe(join(folder, 'animation/board.png'));
   await expect(getThemeFileById('config', 8, 11)).resolves.toBeUndefined();
+});
+
+test('of too many stored lessons, the open class keeps its themes', () => {
+  commonData.setGeneralData('liveRoomId', 3);
+  for (let id = 1; id <= 6; id++) {
+    theme._cacheThemeConfig(id, { extData: { sourceType: 11 }, targetUnzipPath: `/${id}` });
+  }
+  const stored = localData.get(LocalDataKey.THEME_CONFIG);
+  expect(stored).toEqual({ 3: { 11: '/3' }, 6: { 11: '/6' } });
 });
 
 test('a theme that fails, or whose digest leads elsewhere, replaces none', async () => {
