@@ -30,6 +30,8 @@ export const sessionDownload = {
       override: filename !== '',
       isLarge: true,
       outlasts: NETWORK_RETURNS_WITHIN,
+      timeout: 60_000,
+      reconnectAfter: 10_000,
       // A header has one letter for each byte, and pages also write Chinese letters into cookies.
       headers: cookie ? { cookie: Buffer.from(cookie).toString('latin1') } : {},
       asGiven: true,

@@ -154,7 +154,7 @@ interface AddressList {
   url: readonly string[];
 }
 
-/** Of all downloads of a list that have begun: sizes in bytes, progress in percent. */
+/** Sizes in bytes of the downloads of a list that have begun, and the progress of all in percent. */
 export interface BatchProgress {
   totalSize: number;
   downloadedSize: number;
@@ -181,7 +181,7 @@ export class BatchTaskDownloader {
     return settleAll(tasks, task => {
       const tell = (event: 'onStart' | 'onProgress' | 'onSkip') => (stats: TransferStats) => {
         begun.set(task, stats);
-        progressCallback(progressOf([...begun.values()]));
+        progressCallback(progressOf([...begun.values()], tasks.length));
         task.callbacks?.[event]?.(stats);
       };
       const told = { onStart: tell('onStart'), onProgress: tell('onProgress'), onSkip: tell('onSkip') };
@@ -207,11 +207,13 @@ function settleAll<Item>(
   );
 }
 
-function progressOf(stats: readonly TransferStats[]): BatchProgress {
+function progressOf(stats: readonly TransferStats[], downloads: number): BatchProgress {
   // Servers don't always say how long a file is.
   const totalSize = stats.reduce((sum, { total, downloaded }) => sum + Math.max(total, downloaded), 0);
   const downloadedSize = stats.reduce((sum, { downloaded }) => sum + downloaded, 0);
-  const progress = totalSize > 0 ? (downloadedSize / totalSize) * 100 : 0;
+  // The sizes of those that haven't begun are unknown.
+  const begun = stats.length / downloads;
+  const progress = totalSize > 0 ? (downloadedSize / totalSize) * begun * 100 : 0;
   return { totalSize, downloadedSize, progress };
 }
 
