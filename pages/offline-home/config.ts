@@ -1,5 +1,7 @@
-/** The way to the client, and the addresses with which lessons are opened. */
+/** The way to the client, the addresses with which lessons are opened, and default avatars. */
 import { client, clientOrNobody } from '../kit/dacet-client';
+import defaultAvatar from '../kit/pictures/avatar.svg';
+import unloggedAvatar from './pictures/stranger-avatar.svg';
 
 /**
  * The value of the first pair with exactly this name; a pair without "=" is ignored. A "+" isn't decoded to a space,
@@ -30,6 +32,9 @@ export const config = {
   OFFLINE_MIX_URL: 'file:///common_resource/mix-room-local/room.html',
   /** What kind of room the client is asked for. */
   GO_CLASSROOM_TYPE: { commonLiving: 0, commonPlayback: 1, vuvLiving: 2, vuvPlayBack: 3 },
+  AVATAR_DEFAULT: defaultAvatar,
+  /** For a page on which nobody is signed in. */
+  AVATAR_UNLOGGED: unloggedAvatar,
 } as const;
 
 /**
