@@ -52,6 +52,9 @@ export const PC_STAGE_ENUM = {
 } as const;
 export type PC_STAGE_ENUM = ValueOf<typeof PC_STAGE_ENUM>;
 
+/** Steps on the way into class. Pages register an address for each; a step without one shows the page of INIT. */
+export const GoRoomStep = { INIT: 'init', GROUP: 'group', DOWNLOAD: 'download' } as const;
+
 /** Key of the room address in a room configuration. */
 export const GO_CLASSROOM_URL_KEY = 'enter';
 

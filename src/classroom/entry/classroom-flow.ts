@@ -1,11 +1,8 @@
 import { commonData } from '../../base/class-data/common-data';
 import { inBackground } from '../../base/log/background';
 import { PCStageLog } from '../../base/log/logger';
-import { IEntryEnum, PC_STAGE_ENUM } from '../../vocabulary';
+import { GoRoomStep, IEntryEnum, PC_STAGE_ENUM } from '../../vocabulary';
 import { appManager } from './app-manager';
-
-/** The first page of a way into class; also shown where a step has none of its own. */
-const INIT = 'init';
 
 /** Whatever shows the pages: the classroom's window, or the page that asks. */
 export interface PageTarget {
@@ -34,8 +31,8 @@ export class ClassroomV2 {
       flow: string[];
       pageConfig: Record<string, string>;
     };
-    const step = to || flow[flow.indexOf(from) + 1] || INIT;
-    const url = pageConfig[step] || pageConfig[INIT] || '';
+    const step = to || flow[flow.indexOf(from) + 1] || GoRoomStep.INIT;
+    const url = pageConfig[step] || pageConfig[GoRoomStep.INIT] || '';
     PCStageLog.debug('pageSwitch', url, config);
     if (target) await this._jumpUrl(url, config, target);
   }
