@@ -5,6 +5,7 @@ import { formatProtocolURL } from '../../base/tools/urls';
 import { PROJECT_PATH } from '../../config';
 import { network } from '../../shell';
 import type { SchemePrivileges, Schemes } from '../../shell/types';
+import { PC_SCHEMES } from '../../vocabulary';
 import { findFile } from '../local-files';
 
 export interface StreamAnswer {
@@ -21,14 +22,18 @@ const STREAM_HEADERS = {
 
 /** Installs the handlers of the client's own URL schemes, one for each scheme. */
 export class ProtocolService {
+  /** Begins with the client's own schemes: pages of the first one would lose their storage if it were another. */
+  private declared: readonly { scheme: string; privileges: SchemePrivileges }[] = PC_SCHEMES;
+
   constructor(
     private readonly schemes: Schemes,
     private readonly applicationFolder: string,
   ) {}
 
-  /** Declares all schemes at once, before the shell is ready. */
-  async init(schemes: readonly { scheme: string; privileges: SchemePrivileges }[]): Promise<void> {
-    this.schemes.registerPrivileged([...schemes]);
+  /** Declares schemes in addition to those that are declared already. Call it before the shell is ready. */
+  async init(schemes: typeof this.declared): Promise<void> {
+    this.declared = [...new Set([...this.declared, ...schemes])];
+    this.schemes.registerPrivileged([...this.declared]);
     ProtocolLog.info('初始化端内自定义协议注册');
   }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SchemeStream, Schemes } from '../../shell/types';
+import { PC_SCHEMES } from '../../vocabulary';
 import { braskFile } from './brask';
 import { ContainerProtocol } from './container-protocol';
 import { ProtocolConvert } from './protocol-convert';
@@ -71,6 +72,16 @@ test('a scheme can have only one handler, whose headers override the default one
   expect(() => service.interceptCustomFileProtocol('preloadcached')).toThrow(
     'schema: preloadcached 已注册过，请修改协议名称',
   );
+});
+
+test("schemes of added code come after the client's own, whenever they are declared", async () => {
+  const registerPrivileged = vi.fn<Schemes['registerPrivileged']>();
+  const service = new ProtocolService({ registerPrivileged } as unknown as Schemes, root);
+  await service.init([{ scheme: 'early', privileges: {} }]);
+  await service.init(PC_SCHEMES);
+  await service.init([{ scheme: 'late', privileges: {} }]);
+  const declared = registerPrivileged.mock.lastCall![0].map(({ scheme }) => scheme);
+  expect(declared).toEqual([...PC_SCHEMES.map(({ scheme }) => scheme), 'early', 'late']);
 });
 
 test("the schemes of the client's pages are registered even if another scheme fails", () => {
