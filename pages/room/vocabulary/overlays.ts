@@ -123,3 +123,6 @@ export const CommonUIConfig: OverlayVersions = {
 /** What a tip of the learning companion is about: the values of its field `fun`. */
 export const AiTipsKind = { ErrorNode: 1, MultiInactive: 2, LeaveSeat: 3, DistanceMonitor: 4 } as const;
 export type AiTipsKind = ValueOf<typeof AiTipsKind>;
+
+/** How the teacher praises a student: the values of `data.type` in the record of `singlePraise`. */
+export const PraiseKind = { Support: 0, Touch: 1, Love: 2 } as const;
