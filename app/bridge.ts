@@ -5,16 +5,17 @@ import { localData } from '../src/base/store/local-data';
 import { appState, STATE } from '../src/base/store/state-hub';
 import { runtimeConfig } from '../src/config';
 import { beforeClassBvManager } from '../src/home/views/before-class-view-manager';
-import { windowAdapter } from '../src/home/window-adapter';
+import { bwManager as newerWindows, windowAdapter } from '../src/home/window-adapter';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { grayControl } from '../src/settings/gray-control';
+import { updateFlow as update } from '../src/update/flow';
 import { hotUpdateManager as hotUpdate } from '../src/update/hot/hot-update-manager';
 import { LocalDataKey, MemoryKey, OSKAL_KEY, VANTOR_KEY } from '../src/vocabulary';
+import { action, debug } from './wiring';
 
 export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 export { netRequest as request } from '../src/base/http/net-request';
 export { studentAppConfig as appConfig } from '../src/config';
-export { bwManager } from '../src/home/window-adapter';
 export { protocolInstance as protocolService } from '../src/network/schemes/protocol-service';
 export * from '../src/vocabulary';
 export * as CONSTANTS from './constants';
@@ -45,6 +46,11 @@ export const windowManager = {
   /** Whether the newer window manager is in use. */
   bwStats: () => windowAdapter.bwManager,
 };
+
+/** The newer window manager. `src/home` can't import all of its windows, so the others are added here. */
+export const bwManager = Object.assign(newerWindows, {
+  window: { ...newerWindows.window, update, debug, action },
+});
 
 /** The views stacked over the home window. */
 export const baseBeforeClassBvManager = {

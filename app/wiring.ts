@@ -32,8 +32,8 @@ connectBase({
 connectDownloads({ cdn: cdnRetryService });
 
 const checkUpdate = (event: UpdateEvent) => updateFlow.checkUpdate(event);
-const action = new ActionWindow(isolatedInit);
-const debug = new DebugWindow(() => action.bootstrap());
+export const action = new ActionWindow(isolatedInit);
+export const debug = new DebugWindow(() => action.bootstrap());
 
 connectHomeWindow({
   // Called before the home page is loaded, so that the page's calls are answered.
