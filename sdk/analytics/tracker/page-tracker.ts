@@ -34,8 +34,7 @@ export class PageTracker {
   init(): void {
     this.parseUrl();
     this.core.dataPoolManager.appendDataPage(this.route);
-    const look = () => attempt('visionCheck error', () => this.visionCheck());
-    this.visionCheckTimer = setInterval(look, LOOK_EVERY);
+    this.visionCheck();
     const onClick = ({ target }: Event) => attempt('click error', () => this.click(target as Element));
     document.addEventListener('click', onClick, true);
     this.pageCheck();
@@ -77,9 +76,15 @@ export class PageTracker {
     this.viewCache.clear();
   }
 
-  /** From now on, no element counts as seen. Clicks are still recorded. */
+  /** From now on, no element counts as seen, until `visionCheck` is called. Clicks are still recorded. */
   clearVisionCheckTimer(): void {
     clearInterval(this.visionCheckTimer);
+  }
+
+  visionCheck(): void {
+    this.clearVisionCheckTimer();
+    const check = () => attempt('visionCheck error', () => this.checkElements());
+    this.visionCheckTimer = setInterval(check, LOOK_EVERY);
   }
 
   private pageCheck(): void {
@@ -97,7 +102,7 @@ export class PageTracker {
     };
   }
 
-  private visionCheck(): void {
+  private checkElements(): void {
     if (document.hidden) return;
     const { composer } = this.core;
     const types = ['viewShow', 'viewHide'] as const;
