@@ -481,6 +481,21 @@ test.each([
   expect(installerByPage.url).toBe(url);
 });
 
+test('a single file that its page stops leaves nothing on the disk, and arrives when it is requested again', async () => {
+  const { downloads, told } = manager();
+  const folder = mkdtempSync(join(root, 'single-'));
+  const url = service.origin + addPackageFile('exercises.pdf', Buffer.alloc(200_000)).path;
+  const request = lesson('exercises', { type: 0, url, path: folder });
+  setFaults({ 'exercises.pdf': { speed: 50_000 } });
+  await downloads.startDownload(request);
+  await told('exercises', 'progressCallback');
+  await downloads.stopDownload({ id: 'exercises' });
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
+  setFaults({});
+  await downloads.startDownload(request);
+  expect(await told('exercises')).toMatchObject({ code: 200, total: 200_000 });
+});
+
 test('a start removes lessons whose files are missing, and marks interrupted downloads as stopped', async () => {
   const record = (id: string, status: number) => ({ [id]: { ...lesson(id), status } });
   mkdirSync(folderOf('half'), { recursive: true });

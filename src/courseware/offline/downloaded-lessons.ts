@@ -125,6 +125,7 @@ export class DownloadedLessons {
 
   async stopDownload({ id }: { id: string }): Promise<void> {
     await this.ready;
+    this.files.stopSaving(id);
     const all = [...this.entries.values()].filter(({ request }) => String(request.id) === String(id));
     const own = this.entries.get(keyOf({ id, extInfo: { uid: signedIn() } }));
     const entry = own ?? all.at(-1);

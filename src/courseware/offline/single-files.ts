@@ -32,7 +32,8 @@ export interface NotesRequest {
 }
 
 export class SingleFiles {
-  private readonly files = new Set<Downloader>();
+  /** Plain files that are being saved, with the ids that their pages have given them. */
+  private readonly files = new Map<Downloader, string>();
   /** Notes that are being saved, of one lesson at a time. */
   private notes: Downloader | undefined;
   /** The dialog for the notes' folder is open, or about to open. */
@@ -56,7 +57,14 @@ export class SingleFiles {
         },
       },
     );
-    this.files.add(file);
+    this.files.set(file, String(id));
+  }
+
+  /** Stops the plain files with this id. */
+  stopSaving(id: string): void {
+    for (const [file, ownId] of this.files) {
+      if (ownId === String(id)) file.stop();
+    }
   }
 
   /** Saves a lesson's notes in a folder that the student picks. */
@@ -91,7 +99,7 @@ export class SingleFiles {
   }
 
   stop(): void {
-    for (const file of this.files) file.stop();
+    for (const file of this.files.keys()) file.stop();
     this.notes?.stop();
     this.notes = undefined;
   }
