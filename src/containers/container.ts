@@ -18,6 +18,8 @@ export class Container {
   /** The latest earlier activity that had a page. The page may still be running its DESTROY hook. */
   private lastActivity: Activity | undefined;
   private recovered = pending();
+  /** The latest signals for `recover` that came while the container wasn't active. */
+  private recoverSignals: unknown[] | undefined;
   /** Whether a page of it has needed more than its time for a hook. */
   isSlow = false;
   private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();
@@ -119,12 +121,22 @@ export class Container {
     this.activity.receiveSignal(signals);
   }
 
-  /** Resolves when the page has processed the recovered signals; rejects when the page goes before that. */
+  /**
+   * Resolves when the page has processed the recovered signals; rejects when the page goes before that. While the
+   * container isn't active, it resolves at once, and the page gets the signals as soon as it is.
+   */
   async recover(signals: unknown[]): Promise<void> {
+    if (!this.active) {
+      this.recoverSignals = signals;
+      return;
+    }
     this.recovered = pending();
-    const script = `void signalRecover(${JSON.stringify(signals)})`;
-    await this.activity.inTurn(async () => this.activity.view?.run(script, '信令'));
+    await this.activity.inTurn(() => this.sendRecovered(signals));
     await this.recovered.promise;
+  }
+
+  private async sendRecovered(signals: unknown[]): Promise<void> {
+    await this.activity.view?.run(`void signalRecover(${JSON.stringify(signals)})`, '信令');
   }
 
   recoverFinished(sender: Pick<Page, 'id'>): void {
@@ -137,6 +149,10 @@ export class Container {
   entered(activity: Activity): void {
     if (activity !== this.activity) return;
     if (!activity.view) this.recovered.reject(new Error('容器实例不存在'));
+    if (this.active && this.recoverSignals) {
+      void this.sendRecovered(this.recoverSignals);
+      this.recoverSignals = undefined;
+    }
     for (const handler of this.getStateHandlers(this.state)) handler(this);
   }
 

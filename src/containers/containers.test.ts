@@ -91,6 +91,15 @@ test('recover() resolves when the page of the container reports its end, not whe
   expect(host.told.at(-1)).toContain('signalRecover([{"sig_no":5');
 });
 
+test('signals for recover() that come before the start reach the page ahead of all others', async () => {
+  const container = course();
+  await container.recover([{ n: 1 }]);
+  const started = container.start({});
+  container.receiveSignal([{ n: 2 }]);
+  await started;
+  expect(host.told).toEqual(['BOOTSTRAP', 'signalRecover([{"n":1}])', 'receiveSignal([{"n":2}])']);
+});
+
 test('a signal that can be neither handled nor logged does not keep later ones from their containers', async () => {
   const sig_uid = { toString: 0 } as never;
   await finished(dispatcher._handleSignalDispatch([{ sig_no: 99, sig_uid }, ...signals(1)]));
