@@ -78,6 +78,15 @@ test('a lesson of several rooms is downloaded as one, and its end is reported on
   expect(whenThere).toHaveBeenCalledTimes(1);
 });
 
+test('a lesson that ends after the next one has started is reported as itself', async () => {
+  service.lessonVideoUrl = { m3u8Byte: 1 };
+  await downloads.startDownload(downloads.unEndFiles[0]!);
+  await downloads.startDownload({ id: 'c', lessonId: 9, courseId: 3 } as never);
+  answer('downloadFinish', { id: 'b', result: 0, path: '/b' });
+  expect(whenThere).toHaveBeenLastCalledWith(expect.objectContaining({ lessonId: 8 }));
+  expect(beacon).toHaveBeenLastCalledWith('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: 8, resultCode: 0 });
+});
+
 test('a lesson that is paused before its address has come is not fetched', async () => {
   service.lessonVideoUrl = { m3u8Byte: 1 };
   const starting = downloads.startDownload(downloads.unEndFiles[0]!);

@@ -36,6 +36,8 @@ const NO_LAST_DAY = 2555942400000;
 export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownloadNeeds): DownloadHost {
   /** The lesson whose address is being asked for. */
   let wanted: { id: string } | undefined;
+  /** Lessons whose downloads were started, by id. One may end after the next has started. */
+  const started = new Map<string, PlaybackDownloadItem>();
   return {
     async lessons(uid) {
       return lessonsOf(await plugIn.ask<Listed>('getTotalCache', { uid }, 'allCacheFile'));
@@ -60,11 +62,14 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
       const rooms = answer?.errNo === 0 ? [answer.data ?? []].flat() : [];
       if (rooms.length === 0) return undefined;
       const VideoSize = megabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
+      started.set(id, item);
       plugIn.on<DownloadProgress>('downloadProgress', news => listener({ ...news, type: 'progress' }));
       plugIn.on<{ id: string; result: number; path?: string }>('downloadFinish', ({ id, result, path }) => {
-        beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId, resultCode: result });
+        const ended = started.get(id);
+        if (!ended) return;
+        beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: ended.lessonId, resultCode: result });
         listener({ type: 'done', id, code: CODES[result] ?? Failed, path });
-        if (result === 0) whenThere(item);
+        if (result === 0) whenThere(ended);
       });
       plugIn.send('startDownload', requestFor(item, rooms, VideoSize), 'startDownload');
       beacon('KELT_PLAYBACK_DOWNLOAD_START', { lessonId });
