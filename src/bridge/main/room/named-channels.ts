@@ -43,8 +43,9 @@ export class HostRequestChannel<Requests> {
   }
 
   /**
-   * Answers the requests of this name until the class ends; each class has to add it again. Courseware may send them, too,
-   * unless the channel's row in `namedRequests` asks for more rights.
+   * Answers the requests of this name until the class ends. Each class has to add it again when it has been entered: what is
+   * added on the way there may be lost. Courseware may send these requests, too, unless the channel's row in
+   * `namedRequests` asks for more rights.
    */
   on(name: string, operation: Operation): void {
     if (this.listeners.has(name)) throw new Error(`消息处理 ${name} 已存在`);
