@@ -329,6 +329,18 @@ test('a container page that reports each hook twice is started only once', async
   expect(host.views.size).toBe(0);
 });
 
+test('a page that the student reloads while it starts gets its parameters again', async () => {
+  let isReloaded = false;
+  host.behaviour = (page, hook) => {
+    if (hook !== 'BOOTSTRAP' || isReloaded) return finish(page, hook);
+    isReloaded = true;
+    page.emit('did-navigate', page.url);
+    finish(page, 'LOAD');
+  };
+  await dispatch(1);
+  expect(host.told).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
+});
+
 test('a package without its entry page fails at once, and the next signal is served', async () => {
   const empty = join(folder, 'empty');
   mkdirSync(empty);

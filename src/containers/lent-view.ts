@@ -60,7 +60,9 @@ export class LentView {
   private view: ContainerView | undefined;
   private hasEnded = false;
   /** The hook that the page is running. Settles with the name of the hook that the page reports as finished. */
-  private asked: (Pending<string> & { hook: Hooks }) | undefined;
+  private asked: (Pending<string> & { hook: Hooks; work(): Promise<void> }) | undefined;
+  /** The page has another document than the one that has reported LOAD. */
+  private hasNewDocument = false;
   /** Reports that came before the window handed over the view. Only then is it known whether they are from its page. */
   private readonly earlyReports: { sender: Pick<Page, 'id'>; report: HookReport }[] = [];
   private readonly unwatch: Unsubscribe[] = [];
@@ -104,6 +106,9 @@ export class LentView {
     // The activity ended while the window was making the view.
     if (this.hasEnded) return this.giveBack();
     this.unwatch.push(
+      this.view.page.on('did-navigate', () => {
+        this.hasNewDocument = true;
+      }),
       this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
       this.view.page.on('destroyed', () => this.listener.takenAway()),
       this.view.page.on('unresponsive', () => inBackground(`hearing of ${name}`, this.checkResponsive())),
@@ -140,7 +145,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
    * the report. Each wait has its own limit.
    */
   private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
-    const asked = { hook, ...pending<string>() };
+    const asked = { hook, work, ...pending<string>() };
     this.asked = asked;
     const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : this.limit;
     const hasResponded = Promise.race([work(), asked.promise]).then(() => true);
@@ -190,9 +195,14 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     const { asked } = this;
     const hook = asked?.hook;
     const { LOAD, BOOTSTRAP, DESTROY } = Hooks;
+    const isReloaded = finished === LOAD && this.hasNewDocument;
+    if (isReloaded) this.hasNewDocument = false;
     if (finished === LOAD && hook !== LOAD && hook !== DESTROY) {
-      // Some pages report LOAD twice. Taken for a reload, the second report would send the parameters twice.
-      if (hook === BOOTSTRAP) return;
+      if (hook === BOOTSTRAP) {
+        // Some pages report LOAD twice. Taken for a reload, the second report would send the parameters twice.
+        if (isReloaded) void asked?.work();
+        return;
+      }
       const back = this.listener.reloaded();
       inBackground(`return of ${this.config.containerName}`, back);
       asked?.resolve(back);
