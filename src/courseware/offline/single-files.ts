@@ -58,6 +58,7 @@ export class SingleFiles {
       },
     );
     this.files.set(file, String(id));
+    file.on('stop', () => this.files.delete(file));
   }
 
   /** Stops the plain files with this id. */
