@@ -4,7 +4,7 @@ import type { PlaybackExercise } from './exercises';
 
 /** Pixels: half of the knob, and what lies behind the last second that can be chosen. */
 const HALF_KNOB = 5;
-const END = 10;
+export const END = 10;
 
 /** The second `place` pixels from the bar's beginning; undefined past its end. */
 export function secondAt(place: number, width: number, length: number): number | undefined {
