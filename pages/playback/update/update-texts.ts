@@ -1,6 +1,6 @@
-/** "1、...", one line for each. */
-export const notesOf = (content = ''): string[] =>
-  content
+/** "1、...", one line for each. The service may send null if there are none. */
+export const notesOf = (content?: string | null): string[] =>
+  (content ?? '')
     .split('-#')
     .filter(Boolean)
     .map((line, at) => `${at + 1}、${line}`);
