@@ -30,8 +30,12 @@ export class LayoutConfigReader {
     this.room = layout.room!;
   }
 
-  /** Of several areas with one id, the last one wins for all that it sets. */
+  /**
+   * The outermost area is the room, whatever its id. Of several areas with one id, the last one wins for all that it
+   * sets.
+   */
   getItemConfig(viewId: number, node = this.room): LayoutBox {
+    if (viewId === ViewId.room) return { ...HIDDEN, ...styleOf(this.room) };
     const box = { ...HIDDEN };
     this.search(box, viewId, node);
     return box;

@@ -79,6 +79,12 @@ test('areas of the layout become boxes with styles, and areas that it lacks are 
   expect(reader.getTeacherAvatarUi()).toMatchObject({ display: 'none', width: '0px' });
 });
 
+test('the outermost area is the room, whatever its id', () => {
+  const room = node(0, { children: [node(10010), node(10002)] });
+  const reader = new LayoutConfigReader({ room } as never);
+  expect(reader.getRoomUi()).toMatchObject({ display: 'block', height: '50%' });
+});
+
 test('a layout without a header, which has the exit button, is not used', () => {
   const reader = new LayoutConfigReader({ room: node(10001) } as never);
   expect([reader.getHeaderUi().display, reader.getCourseUi().display]).toEqual(['block', 'block']);
