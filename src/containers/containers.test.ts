@@ -334,11 +334,28 @@ test('a page that the student reloads while it starts gets its parameters again'
   host.behaviour = (page, hook) => {
     if (hook !== 'BOOTSTRAP' || isReloaded) return finish(page, hook);
     isReloaded = true;
-    page.emit('did-navigate', page.url);
-    finish(page, 'LOAD');
+    // The page has run the script by then.
+    setImmediate(() => {
+      page.emit('did-navigate', page.url);
+      finish(page, 'LOAD');
+    });
   };
   await dispatch(1);
   expect(host.told).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
+});
+
+test('a page that reloads before the script of its start has reached it gets its parameters once', async () => {
+  let isReloaded = false;
+  host.behaviour = (page, hook) => {
+    if (hook === 'BOOTSTRAP' && !isReloaded) {
+      isReloaded = true;
+      page.emit('did-navigate', page.url);
+      finish(page, 'LOAD');
+    }
+    finish(page, hook);
+  };
+  await dispatch(1);
+  expect(host.told).toEqual(['BOOTSTRAP']);
 });
 
 test('a package without its entry page fails at once, and the next signal is served', async () => {

@@ -60,7 +60,7 @@ export class LentView {
   private view: ContainerView | undefined;
   private hasEnded = false;
   /** The hook that the page is running. Settles with the name of the hook that the page reports as finished. */
-  private asked: (Pending<string> & { hook: Hooks; work(): Promise<void> }) | undefined;
+  private asked: (Pending<string> & { hook: Hooks; isTold: boolean; work(): Promise<void> }) | undefined;
   /** The page has another document than the one that has reported LOAD. */
   private hasNewDocument = false;
   /** Reports that came before the window handed over the view. Only then is it known whether they are from its page. */
@@ -145,10 +145,19 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
    * the report. Each wait has its own limit.
    */
   private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
-    const asked = { hook, work, ...pending<string>() };
+    const asked = {
+      hook,
+      isTold: false,
+      async work(): Promise<void> {
+        asked.isTold = false;
+        await work();
+        asked.isTold = true;
+      },
+      ...pending<string>(),
+    };
     this.asked = asked;
     const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : this.limit;
-    const hasResponded = Promise.race([work(), asked.promise]).then(() => true);
+    const hasResponded = Promise.race([asked.work(), asked.promise]).then(() => true);
     try {
       if (await within(hasResponded, limit)) {
         const finished = await within(asked.promise, this.limit);
@@ -200,7 +209,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     if (finished === LOAD && hook !== LOAD && hook !== DESTROY) {
       if (hook === BOOTSTRAP) {
         // Some pages report LOAD twice. Taken for a reload, the second report would send the parameters twice.
-        if (isReloaded) void asked?.work();
+        // A script that still waits for the document reaches the new one by itself.
+        if (isReloaded && asked?.isTold) void asked.work();
         return;
       }
       const back = this.listener.reloaded();
