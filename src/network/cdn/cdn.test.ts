@@ -1,6 +1,7 @@
+import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { type AddressInfo, createServer as createSocketServer } from 'node:net';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { cdnStats } from '../../config';
 import { CDNRetryRequest, type CdnRetryCache } from './cdn-retry-request';
 import { CDNRetryService } from './cdn-retry-service';
@@ -82,6 +83,18 @@ test('checkDomain accepts a host that answers with a status from 200 to 299, or 
   expect(await checkDomain(`${origin}/200`)).toBe(false);
   expect(await checkDomain('https://no host/200')).toBe(false);
 });
+
+test('checkDomain gives up a host that accepts connections but is silent in the TLS handshake after five seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const server = createSocketServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const probed = checkDomain(`https://127.0.0.1:${(server.address() as AddressInfo).port}/x`);
+  await once(server, 'connection');
+  vi.advanceTimersByTime(5000);
+  expect(await probed).toBe(false);
+  server.close();
+}, 9000);
 
 const seconds = () => Math.floor(Date.now() / 1000);
 

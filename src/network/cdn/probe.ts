@@ -19,17 +19,19 @@ export async function checkDomain(url: string): Promise<boolean> {
 function answers(url: string): Promise<boolean> {
   return new Promise(resolve => {
     const isSecure = /^https:/i.test(url);
-    const request = (isSecure ? https : http).get(url, {
-      agent: isSecure ? pools.https : pools.http,
-      timeout,
+    const request = (isSecure ? https : http).get(url, { agent: isSecure ? pools.https : pools.http });
+    // The request's own `timeout` gives a host that is silent in the TLS handshake twice as long.
+    const silence = setTimeout(() => request.destroy(new Error(`nothing for ${timeout} ms`)), timeout);
+    request.on('socket', socket => {
+      for (const step of ['lookup', 'connect', 'secureConnect']) socket.once(step, () => silence.refresh());
     });
+    request.on('close', () => clearTimeout(silence));
     request.on('response', response => {
       const { statusCode = 0, statusMessage } = response;
       CDNRetry.info(`CDNRetry: URL: ${url} 状态码: ${statusCode}, 检查结果: ${statusMessage}`);
       resolve((statusCode >= 200 && statusCode < 300) || statusCode === 304);
       response.destroy();
     });
-    request.on('timeout', () => request.destroy(new Error(`nothing for ${timeout} ms`)));
     request.on('error', error => {
       CDNRetry.error(`CDNRetry: URL: ${url}不可用, 原因: ${error.message}`);
       resolve(false);
