@@ -93,7 +93,7 @@ function tablesOf(courseware: Given['courseware']): Pick<LessonRecord, 'interact
     return { interactConfAll: {}, styleConf: SPEED_SWITCH_OFF };
   }
   try {
-    const tableOf = (text?: string): Settings => (text ? JSON.parse(text) : {});
+    const tableOf = (text?: string): Settings => (text && JSON.parse(text)) || {};
     return { interactConfAll: tableOf(courseware.interactConf), styleConf: tableOf(courseware.styleConf) };
   } catch (error) {
     log('getMixRoomLiveConfig has error', error);

@@ -40,6 +40,11 @@ test('fields of extInfo come before those of mixRoomPlayBackData, and uiConfig i
   expect(lesson.getUiConfig()).toBeUndefined();
 });
 
+test('settings that are the text "null" count as missing', () => {
+  const lesson = lessonWith({ courseware: { styleConf: 'null' } });
+  expect(lesson.getStyleConfValue('speed_switch')).toEqual({});
+});
+
 test.each([undefined, { id: '9', extInfo: {} }])('a room without a lesson still has a layout: %j', record => {
   const lesson = createCommonData(record as never);
   expect([lesson.getLiveRoomId(), lesson.getPath(), lesson.getScissorInfo()]).toEqual([0, '', {}]);
