@@ -90,6 +90,10 @@ test('refused requests ask the student once to sign in again, and a failed one c
   expect(reLoginDialog).toHaveBeenCalledOnce();
   reLoginDialog.mock.calls[0]![1]({ res: 1 });
   expect(reLoginCallback).toHaveBeenCalledOnce();
+  await get('third');
+  reLoginDialog.mock.calls[1]![1]();
+  await get('fourth');
+  expect(reLoginDialog, 'after an empty answer').toHaveBeenCalledTimes(3);
   await expect(get('gone', { strongPrompt: true })).rejects.toMatchObject({
     errNo: 1,
     errstr: '请求错误,未找到该资源',

@@ -40,7 +40,7 @@ const TEXTS: Record<number, string> = {
 const SIGNED_OUT = [3, 99];
 
 interface Needs {
-  reLoginDialog(options: { needCallBack: 1 }, hear: (answer: { res?: number }) => void): void;
+  reLoginDialog(options: { needCallBack: 1 }, hear: (answer?: { res?: number } | null) => void): void;
   prompt: Pick<StrongPrompt, 'showPrompt'>;
 }
 
@@ -52,9 +52,9 @@ export function createHttp({ reLoginDialog, prompt }: Needs) {
     if (isAsking) return;
     isAsking = true;
     try {
-      reLoginDialog({ needCallBack: 1 }, ({ res }) => {
+      reLoginDialog({ needCallBack: 1 }, answer => {
         isAsking = false;
-        if (res === 1) reLoginCallback();
+        if (answer?.res === 1) reLoginCallback();
       });
     } catch (error) {
       isAsking = false;
