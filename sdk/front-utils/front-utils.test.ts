@@ -33,6 +33,7 @@ test.each<[unknown, unknown]>([
   [qelImgSrc('qel12_a'), 'https://img12.velmora.example/qel12_a.jpg'],
   [qelImgSrc('qel_a.png', 'p/'), `${IMAGES}qel_a.png`],
   [qelImgSrc('https://x/a.PNG'), 'https://x/a.PNG'],
+  [qelImgSrc(null), ''],
   [qelImgSrc('a', '', true), `${IMAGES}qasite/pic/item/a.jpg`],
   [Math.round(rootSize(1280, 720)), 178],
 ])('a helper function returns %j', (answer, expected) => expect(answer).toEqual(expected));
