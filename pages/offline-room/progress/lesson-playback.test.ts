@@ -143,6 +143,20 @@ test('a lesson that has ended starts again, and counts as fully watched', async 
   expect(saved()).toMatchObject([['saveOfflinePlayProgress', { playProgress: 100 }]]);
 });
 
+test('a seek that ends while the student already chooses another second leaves that choice alone', async () => {
+  const { playback, player } = await room();
+  playback.seek(100);
+  playback.hold();
+  playback.state.currentSecond = 300;
+  player.tell('onSeekCompleted');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(playback.state.currentSecond).toBe(300);
+  playback.release();
+  playback.seek(300);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(playback.state.currentSecond).toBe(303);
+});
+
 test('after a failure of the player the lesson restarts at the same second, with the speed that the student chose', async () => {
   const { playback, player, bus, begin } = await room();
   const states: unknown[] = [];

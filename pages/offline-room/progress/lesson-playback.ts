@@ -66,6 +66,8 @@ export class LessonPlayback {
   /** False while the film opens and after a failure: the player's position means nothing then. */
   private isShowing = false;
   private hasLeft = false;
+  /** Set while the student chooses a position: it doesn't follow the player's then. */
+  private isHeld = false;
   private poll: ReturnType<typeof setTimeout> | undefined;
   private speakerLevel: number | undefined;
 
@@ -117,6 +119,16 @@ export class LessonPlayback {
 
   stopFollowing(): void {
     clearTimeout(this.poll);
+  }
+
+  hold(): void {
+    this.isHeld = true;
+    this.stopFollowing();
+  }
+
+  /** Comes before the seek to the chosen position. */
+  release(): void {
+    this.isHeld = false;
   }
 
   /** Runs when the student leaves the room and when its window closes; only the first call counts. */
@@ -226,6 +238,7 @@ export class LessonPlayback {
 
   private followPosition(): void {
     this.stopFollowing();
+    if (this.isHeld) return;
     this.poll = setTimeout(() => {
       const { maxDuration, currentSecond } = this.state;
       const position = this.needs.player.getCurrentPosition();

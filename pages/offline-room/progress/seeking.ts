@@ -14,7 +14,7 @@ export function useSeeking(playback: LessonPlayback, panel: Panel) {
     seeking,
     seekSoon,
     begin(isForward = true): void {
-      playback.stopFollowing();
+      playback.hold();
       from = playback.state.currentSecond;
       Object.assign(seeking, { isOn: true, isForward });
       panel.hold();
@@ -25,6 +25,7 @@ export function useSeeking(playback: LessonPlayback, panel: Panel) {
     },
     end(): void {
       seeking.isOn = false;
+      playback.release();
       panel.release();
     },
   };
