@@ -87,6 +87,8 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
 
   function handIn(): void {
     submitDialog.hide();
+    // The teacher may have collected the paper while the dialog was open.
+    if (state.value === 'collected') Toast.hide();
     state.value = 'open';
     void submit();
   }
