@@ -51,13 +51,13 @@ function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry
 /** `answers` and `collected` (what is in the student's book of mistakes) have one entry for each question, in order. */
 export function examEntries(
   subject: readonly ExamQuestion[],
-  answers: readonly EarlierAnswer[] = [],
-  collected: ExamResult['collectionList'] = [],
+  answers?: readonly EarlierAnswer[] | null,
+  collected?: ExamResult['collectionList'],
 ): ExamQuestionEntry[] {
   let number = 0;
   const numbered = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
-    const { userAnswer, isSign, correct } = answers[number] ?? {};
-    const isCollect = isSet(collected[number]?.isCollection);
+    const { userAnswer, isSign, correct } = answers?.[number] ?? {};
+    const isCollect = isSet(collected?.[number]?.isCollection);
     number += 1;
     const selectedOption = [...(userAnswer ?? '')].sort();
     const own = { number, selectedOption, isSign: isSet(isSign), isCorrect: isSet(correct), isCollect };

@@ -32,7 +32,7 @@ export interface AnswerCell extends EarlierAnswer {
 export interface ExamResult {
   basicInfo: { rank: 'S' | 'A' | 'B' | 'C' | 'D'; totalNum: number; rightNum: number };
   answerCardResult: AnswerCell[];
-  collectionList?: { isCollection?: number | boolean }[];
+  collectionList?: { isCollection?: number | boolean }[] | null;
   scoreInfo?: { score: number };
 }
 
@@ -41,7 +41,7 @@ export interface ExamPaper {
   strData?: string;
   subject: ExamQuestion[];
   /** `longTime`: the seconds that the student has spent before. */
-  userOperation?: { examList?: EarlierAnswer[]; longTime?: number };
+  userOperation?: { examList?: EarlierAnswer[] | null; longTime?: number };
   subjectInfomation?: { examid?: string };
   testResult?: ExamResult;
 }
