@@ -124,6 +124,18 @@ test.each<[string, (room: FakeWindow) => unknown, told: number]>([
   expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(told);
 });
 
+test.each<[string, () => unknown[]]>([
+  ['the hidden home page', () => [home.id]],
+  ['the hidden home page, isolated,', () => [{}]],
+])('a class goes on when %s asks to leave it', async (_who, list) => {
+  const room = await enter();
+  const request = { from: ExitRoomType.fromActionV1, options: list() };
+  await appManager.entryHandle(IEntryEnum.ExitRoomEntry, request);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(room.isDestroyed).toBe(false);
+  room.close();
+});
+
 test('a class whose page starts its services while its window closes does not begin', async () => {
   const room = await enter();
   // The window stays for a moment, as if its pages were still saving their data.

@@ -45,10 +45,11 @@ export class ExitRoomEntry {
     return true;
   }
 
-  /** `list`: [the asking window, its page's arguments]. */
+  /** `list`: [the asking window, its page's arguments]. The isolated home page sends only its arguments. */
   private async leaveOlderRoom(list: unknown[], stages: Stages): Promise<void> {
     const asking = findWindow(list[0]);
-    const isHome = asking === windowAdapter.beforeClassMainWindow();
+    const namesWindow = ['number', 'string'].includes(typeof list[0]);
+    const isHome = !namesWindow || asking === windowAdapter.beforeClassMainWindow();
     if (activeRoom.isOpen) {
       // A request of the hidden home page doesn't end the class.
       return isHome ? GoClassRoomLog.info('教室仍在进行') : this.leaveByPage(list);
