@@ -118,6 +118,7 @@ test.each<[string, (room: FakeWindow) => unknown, told: number]>([
   expect(openRooms()).toEqual([]);
   expect(home.isVisible()).toBe(true);
   expect(made.views.every(view => view.isDestroyed)).toBe(true);
+  expect(made.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(goesOn).toHaveBeenCalled();

@@ -167,6 +167,7 @@ export class MainWindow {
     report(FlowHookId.DESTORY);
     BwmLog.info('退出直播教室_开始');
     page.send('closeClassWindow');
+    this.browserViews[BrowserViewNameAlias.ROOM]?.bv.page.send('closeClassWindow');
     // Let the other listeners of the 'close' event send their messages to the pages first.
     await Promise.resolve();
     const pages = Object.values(this.browserViews).map(({ bv }) => bv.page);
