@@ -65,10 +65,11 @@ export class ThemeStore {
     sourceTypes: readonly SourceType[];
     primaryKey?: string;
   }): Promise<false | undefined> {
-    const { useSwitchControl, sourceTypes, primaryKey } = request;
+    const { useSwitchControl, sourceTypes } = request;
     if (useSwitchControl && !this.canUseSkin()) return false;
     try {
-      const asked = { sourceType: sourceTypes, primaryKey: primaryKey ?? this.getPrimaryKey() };
+      const primaryKey = request.primaryKey || this.getPrimaryKey();
+      const asked = { sourceType: sourceTypes, primaryKey };
       const answer = await this.askHost(ThemeExecuteMethod.getThemeConfig, asked);
       log('[skin] getThemeConfig', JSON.stringify(asked));
       if (isRecord(answer)) this.configJSON = answer;
