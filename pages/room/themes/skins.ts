@@ -186,7 +186,7 @@ export class SkinThemeStore extends ThemeStore {
       log('[skin] getInteractSkin 当前课程未配置 theme');
       return {};
     }
-    const kind = LIKE_SELECT.includes(id) ? InteractionCardId.SelectCard : Number(id);
+    const kind = LIKE_SELECT.includes(Number(id)) ? InteractionCardId.SelectCard : Number(id);
     const card = CARDS[kind];
     if (!card) {
       log('[skin] getInteractSkin the pid no skin config');
