@@ -17,7 +17,7 @@ export const EDITIONS = {
 } as const;
 
 const PRODUCT =
-  /V_elmora_vc\/(?<versionCode>\d+)\s+V_elmora_vcname\/(?<version>[\d.]+)\s+appId\/(?<appId>\w+)(?:\s+appName\/(?<appName>\w+))?/;
+  /V_elmora_vc\/(?<versionCode>\d+)\s+V_elmora_vcname\/(?<version>[\d.]+)\s+appId\/(?<appId>[\w-]+)(?:\s+appName\/(?<appName>\w+))?/;
 const SYSTEM = /Macintosh|Windows NT/;
 const SYSTEMS: Readonly<Record<string, string>> = { Macintosh: 'macOS_stu', 'Windows NT': 'win_stu' };
 
