@@ -1,4 +1,4 @@
-/** A short notice over the whole page, which takes no clicks until the notice has gone. */
+/** A short notice over the whole page. Unless it is `passive`, the page takes no clicks until the notice has gone. */
 import { h } from 'vue';
 import { mountApart } from './mount-apart';
 import PassingNotice from './PassingNotice.vue';
@@ -9,13 +9,20 @@ export interface PageToastOptions {
   icon?: string;
   /** Milliseconds. */
   duration?: number;
+  passive?: boolean;
 }
 
 const COVER = { position: 'fixed', inset: 0, zIndex: 9999 } as const;
 
-export function Toast({ msg = '', icon = '', duration = 1500 }: PageToastOptions): { remove(): void } {
+let last = { remove() {} };
+
+/** Takes the place of the notice before it, because both stand in the middle. */
+export function Toast({ msg = '', icon = '', duration = 1500, passive }: PageToastOptions): typeof last {
   const loading = icon === 'loading';
+  const style = { ...COVER, pointerEvents: passive ? 'none' : 'auto' } as const;
   const notice = (onGone: () => void) =>
-    h('div', { style: COVER }, [h(PassingNotice, { msg, duration, loading, onGone })]);
-  return { remove: mountApart(notice) };
+    h('div', { style }, [h(PassingNotice, { msg, duration, loading, onGone })]);
+  last.remove();
+  last = { remove: mountApart(notice) };
+  return last;
 }

@@ -40,6 +40,8 @@ async function goOffline({ client, photograph }: Context) {
   assert.ok(await client.run(id, LONG_NAME_FITS), 'a long name leaves the buttons free');
   await client.click(id, '[aria-label=刷新]');
   await client.until(id, `document.body.innerText.includes('正在连接')`);
+  await client.click(id, '.cached');
+  await client.until(id, `location.hash === '#/cache'`);
 }
 
 async function goOnline({ client, photograph }: Context) {
