@@ -132,6 +132,15 @@ test('a lesson that could not be deleted is listed again', async () => {
   expect([there(), coming().length]).toEqual([['c'], 2]);
 });
 
+test('a started lesson that has a number as its id stays deleted', async () => {
+  setLocalItem('download_loading_list', { 7: [{ ...stored[1]!, id: 5 as never }] });
+  await downloads.getCacheFiles();
+  expect(coming().length).toBe(3);
+  await downloads.deleteFiles([downloads.unEndFiles.at(-1)!.id]);
+  await downloads.getCacheFiles();
+  expect(coming().length).toBe(2);
+});
+
 test('a list that was requested before a deletion does not bring the deleted lesson back', async () => {
   const old = [...stored];
   host.lessons = async () => {

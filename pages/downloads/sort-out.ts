@@ -39,10 +39,10 @@ export function sortOut(
     else addToCourse(ended, { ...withSizes(lesson), cacheStatus });
   }
   const known = new Set(lessons.map(({ id }) => String(id)));
-  const rest = started.filter(({ id }, at) => {
-    const isFirst = started.findIndex(other => String(other.id) === String(id)) === at;
-    return isFirst && !known.has(String(id));
-  });
+  // Pages of the service may have stored numbers as ids.
+  const rest = started
+    .map(item => ({ ...item, id: String(item.id) }))
+    .filter(({ id }, at, all) => !known.has(id) && all.findIndex(other => other.id === id) === at);
   return { unended: [...coming, ...rest].map(withSizes), ended };
 }
 
