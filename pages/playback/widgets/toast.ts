@@ -25,6 +25,8 @@ function create(place: Element): HTMLElement {
   element.id = ID;
   element.className = 'live-toast';
   element.setAttribute('role', 'status');
+  // Not in the stylesheet: containers that let clicks through still take those on what they hold.
+  element.style.pointerEvents = 'none';
   place.append(element);
   // Forces a layout, so that the toast has a state from which it can fade in.
   void element.offsetWidth;
