@@ -9,6 +9,7 @@ test.each([
   ['secsign=t0p&signal_id=5', 'secsign=***&signal_id=5'],
   [{ token: 't0p', signal: 5 }, '{"token":"***","signal":5}'],
   [{ body: JSON.stringify({ connSign: 't0p' }) }, '{"body":"{\\"connSign\\":\\"***\\"}"}'],
+  [{ body: '{"connSign":"t\\/0p"}' }, '{"body":"{\\"connSign\\":\\"***\\"}"}'],
   [{ phone: 13800138000, sign: 1, uid: 2417 }, '{"phone":"***","sign":1,"uid":2417}'],
   [{ body: JSON.stringify({ tel: 13800138000 }) }, '{"body":"{\\"tel\\":\\"***\\"}"}'],
   ['/a?phone=13800138000&userPwd=t0p&b=1', '/a?phone=***&userPwd=***&b=1'],

@@ -8,8 +8,8 @@ const NAMES =
 const HIDDEN = '$1***';
 /** An address may itself be an argument of another one, and then be encoded. */
 const IN_ADDRESS = new RegExp(`((?:[?&]|%3F|%26)${NAMES}(?:=|%3D))(?:(?!%26|%23)[^&#"'\\\\\\s])*`, 'gi');
-/** Also in records that travel as text within others, where quotes are escaped. */
-const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*")[^"\\\\]*`, 'gi');
+/** Also in records that travel as text within others. Quotes are escaped there and, by some services, slashes. */
+const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*")[^"\\\\]*(?:\\\\+[^"\\\\]+)*`, 'gi');
 /** Short numbers are flags, such as "sign":1. The mask gets quotes, so that programs can still read the record. */
 const AS_NUMBER = new RegExp(`("${NAMES}(\\\\*")\\s*:\\s*)\\d{4,}`, 'gi');
 /** The body of a form. */
