@@ -15,7 +15,7 @@ import type { SignalWindow } from './signal-window';
 /** Milliseconds. If a reported time differs by more than this from the last one, the clock has been set. */
 const JUMP = 5000;
 
-const keyOf = ({ time_produce, sig_uid, sig_id }: ClassSignal) => `${time_produce}_${sig_uid ?? sig_id}`;
+const keyOf = ({ time_produce, sig_uid, sig_id }: ClassSignal) => `${time_produce}_${sig_uid || sig_id}`;
 /** A signal that doesn't say when it was made belongs to no moment of the video, and goes at once. */
 const timeOf = ({ time_produce }: ClassSignal) => Number(time_produce) || 0;
 

@@ -45,7 +45,8 @@ test('each signal is sent once to every page that has registered its number, unt
 test("notes wait until the teacher's video has reached them, and two of the same moment both arrive", async () => {
   const { window, heard } = student;
   const { trueTime: start } = room.clock;
-  const at = (time_produce: number, n: number) => ({ sig_no: 5, time_produce, data: { n } });
+  // Some services leave `sig_uid` empty.
+  const at = (time_produce: number, n: number) => ({ sig_no: 5, sig_uid: '', time_produce, data: { n } });
   const picture = (timeStamp: number, createTime = room.clock.now()) =>
     window.say('syncMediaTimeStamp', { timeStamp, createTime });
   const numbers = () => heard.NOTE!.map(({ data, smt }) => [data?.n, smt]);
