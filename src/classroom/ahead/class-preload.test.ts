@@ -95,10 +95,11 @@ test.each<[string, typeof state.request, unknown]>([
   asked.mockReturnValue(new Promise(resolve => (answerComes = resolve)));
   const going = goToClass();
   await vi.waitFor(() => expect(asked).toHaveBeenCalled());
-  pageAsksFor(A);
+  // Even a page that lists nothing waits for an answer.
+  pageAsksFor();
   answerComes(answer);
   await going;
-  expect(transfers).toHaveLength(1);
+  expect(transfers.map(({ items }) => items)).toEqual([[]]);
 });
 
 test.each([

@@ -99,7 +99,7 @@ export class ClassPreload<Courseware = unknown> {
         appState.getState(STATE.ROOM.LESSON_ID),
         appState.getState(STATE.ROOM.COURSE_ID),
       ),
-      sourceHasDiff: missing.length > 0,
+      sourceHasDiff: ahead.isWithoutList || missing.length > 0,
       preReady: !ahead.isRunning,
       preFinishNear30: age < PRE_DOWNLOAD_INTERVAL,
       actionCallGAP: age,

@@ -97,6 +97,11 @@ export class CoursewareOnTheWay {
     return this.run?.isRunning ?? false;
   }
 
+  /** The service hasn't said yet which packages this run brings, and may never do so. */
+  get isWithoutList(): boolean {
+    return this.isRunning && this.run?.sources.size === 0;
+  }
+
   get result(): LectureDownloadEvent | undefined {
     return this.run?.result;
   }
