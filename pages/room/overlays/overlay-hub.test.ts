@@ -161,18 +161,21 @@ test('the page that has opened the first energy board hears of the end of all la
   expect(onCloseClick).toHaveBeenCalledOnce();
 });
 
-test('of two energy boards that come at once, the later one is shown', async () => {
+test('of two energy boards that come at once, the later one is shown, also after a reload', async () => {
   const { host } = fakeHost();
   const { fileReader } = host.invokeMethod;
-  vi.spyOn(host.invokeMethod, 'fileReader').mockImplementationOnce(async (...file) => {
-    await settled();
-    return fileReader(...file);
-  });
   const injected = vi.spyOn(host.bvManager, 'executeJavaScript');
-  const hub = new CommonUIHub(host, room);
-  await Promise.all(['energyShow_1', 'energyShow_2'].map(name => hub.instance(request(name), 'EnergyShow')));
-  await settled();
-  expect(injected.mock.lastCall![0].code).toContain('energyShow_2');
+  for (const page of ['first', 'reloaded']) {
+    vi.spyOn(host.invokeMethod, 'fileReader').mockImplementationOnce(async (...file) => {
+      await settled();
+      return fileReader(...file);
+    });
+    const hub = new CommonUIHub(host, room);
+    const names = [`${page}_1`, `${page}_2`];
+    await Promise.all(names.map(name => hub.instance(request(name), 'EnergyShow')));
+    await settled();
+    expect(injected.mock.lastCall![0].code).toContain(`${page}_2`);
+  }
 });
 
 test.each([

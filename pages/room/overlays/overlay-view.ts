@@ -150,7 +150,8 @@ export class CommonUIBV {
     log(`[common-ui-hub] ${name} 当前是否已经存在? `, exists);
     if (exists) {
       await this.setVisible();
-      const params = { ...options.params, __reset: true };
+      // The next overlay may have come meanwhile: then `this.options` has its data.
+      const params = { ...(this.options ?? options).params, __reset: true };
       void this.executeCode({ id: this.id, name, type, params, bounding: this.bounding });
     } else if (this.retry > 0) {
       this.retry--;
