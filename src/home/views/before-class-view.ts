@@ -60,6 +60,7 @@ export class BVInstance {
   /** The last load has failed. The view is hidden then, because it has the engine's error page. */
   hasFailed = false;
   private isBound = false;
+  private isReady = false;
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
     versionCode: String(runtimeConfig.appVersionCode),
@@ -81,7 +82,6 @@ export class BVInstance {
     this.name = alias || `${type}_${this.id}`;
     this.staticSize = hasSize(given) ? given.staticSize === true : Boolean(bounds);
     this.bounds = firstBounds(given, window);
-    this.view.setAutoResize({ width: true, height: true });
     BvLog.debug('[课前_BV] handleBounds: ', this.bounds);
   }
 
@@ -167,6 +167,8 @@ export class BVInstance {
     });
     page.once('dom-ready', () => {
       BvmLog.info('[课前_BV] dom-ready, setBounds', this.bounds);
+      this.isReady = true;
+      this.view.setAutoResize({ width: true, height: true });
       this.view.setBounds(this.bounds);
       this.events.emitTo('*', BEFORE_EVENT_NAME.BEFORE_BV_OPEN);
     });
@@ -215,10 +217,13 @@ export class BVInstance {
     this.view.setBounds(this.bounds);
   }
 
+  /** A view whose page isn't ready keeps the bounds for later: it would cover the home page with nothing. */
   resizeFromBW({ width, height }: Rectangle): void {
     if (this.staticSize) return;
     const { x, y } = this.bounds;
-    this.resize({ x, y, width, height: height - y });
+    const bounds = { x, y, width, height: height - y };
+    if (this.isReady) this.resize(bounds);
+    else this.bounds = bounds;
   }
 
   /** A code view in front covers the window; behind, it runs on beside the window's left edge. */
