@@ -68,8 +68,11 @@ export function createBeforeClassViews(port: PagePort) {
       hearMain('AFTER_BV_ACTIVATED', listener, isAlone),
 
     onMessage(listener: Listener): string {
-      const id = callbacks.registerCallback(listener);
-      events.on(BEFORE_EVENT_NAME.PASS_MESSAGE, listener);
+      mustBeFunction(listener);
+      // One function may listen under several ids. Each id ends only its own listening.
+      const hear: Listener = (...message) => listener(...message);
+      const id = callbacks.registerCallback(hear);
+      events.on(BEFORE_EVENT_NAME.PASS_MESSAGE, hear);
       return id;
     },
     removeMessageListener: (id: string) => stopHearing(BEFORE_EVENT_NAME.PASS_MESSAGE, id),
@@ -111,7 +114,6 @@ class CallbackRegistry {
   }
 
   registerCallback(callback: Listener): string {
-    mustBeFunction(callback);
     const id = this.generateCallbackId();
     this.callbacks.set(id, (this.callbacks.get(id) ?? new Set()).add(callback));
     return id;

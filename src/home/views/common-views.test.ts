@@ -205,6 +205,8 @@ test('a message reaches every page, its sender too, until a page stops listening
   const pages = [home, await open('a'), await open('b')];
   const heard = pages.map(() => vi.fn());
   const ids = pages.map(({ views }, at) => views.onMessage(heard[at]!));
+  // The same function once more: it goes on listening under its first id.
+  home.views.removeMessageListener(home.views.onMessage(heard[0]!));
   pages[1]!.views.passMessage({ action: 'sold' });
   await settled();
   // Also as a message to each of their windows.
