@@ -67,6 +67,7 @@ test('a started game is listed, takes signals, and comes back to the front', asy
   answers = true;
   await start();
   const view = made.views.at(-1)!;
+  view.page.emit('dom-ready');
   expect(containers.hasRegisteredContainer(NAME)).toBe(true);
   expect(containers.queryNowActiveContainer()).toEqual([{ id: view.id, name: NAME, isCocos: true }]);
   expect(await containers.containerNormal(NAME, { sig_no: 5 })).toBe(true);

@@ -17,6 +17,7 @@ import {
 import type { ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { pageOptions } from '../../windows/bridge-scripts';
 import { loadLocalPage } from '../../windows/loadable-address';
+import { askPage, IS_REFUSAL } from '../../windows/page-content';
 import type { PageSettings } from '../../windows/page-settings';
 import type { MainEventsCenter } from './events-center';
 
@@ -127,15 +128,20 @@ export class BVInstance {
     }
   }
 
-  private load(url: string, options: LoadFileOptions): Promise<void> {
-    if (classifyAddress(url) === 'page') {
+  private async load(url: string, options: LoadFileOptions): Promise<void> {
+    if (classifyAddress(url) === 'page' && URL.canParse(url)) {
       const address = mergeQuery(url, this.query);
       BvmLog.info(`[课前_BV] 加载 url=${address}`);
       return this.page.loadURL(address);
     }
     const [file = ''] = url.split('?');
     BvmLog.info(`[课前_BV] 加载 url=${file} opt=${JSON.stringify(options)}`);
-    return loadLocalPage(this.page, file, options);
+    await loadLocalPage(this.page, file, options);
+    // A file that doesn't exist comes as an empty page, which would cover the home page for good. A game's file has been
+    // looked for, and its page may be too busy to answer.
+    if (this.isCodeType || !(await askPage(this.page, IS_REFUSAL))) return;
+    this.hasFailed = true;
+    throw new Error(`there is no page ${file}`);
   }
 
   async update({ bounds, url }: { bounds?: Rectangle; url?: string }): Promise<void> {
@@ -214,16 +220,14 @@ export class BVInstance {
     if (this.isDestroyed) throw new Error('Cannot resize destroyed BVInstance');
     const { x, y, width, height } = this.isCodeType && !this.isFront ? this.parkedBounds() : bounds;
     this.bounds = { x, y, width, height };
-    this.view.setBounds(this.bounds);
+    // Before its page is ready, the view would cover the home page with nothing.
+    if (this.isReady) this.view.setBounds(this.bounds);
   }
 
-  /** A view whose page isn't ready keeps the bounds for later: it would cover the home page with nothing. */
   resizeFromBW({ width, height }: Rectangle): void {
     if (this.staticSize) return;
     const { x, y } = this.bounds;
-    const bounds = { x, y, width, height: height - y };
-    if (this.isReady) this.resize(bounds);
-    else this.bounds = bounds;
+    this.resize({ x, y, width, height: height - y });
   }
 
   /** A code view in front covers the window; behind, it runs on beside the window's left edge. */

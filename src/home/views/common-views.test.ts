@@ -150,6 +150,17 @@ test.each([
   expect(home.activated).toEqual([news]);
 });
 
+test.each(['www.shop.example/pens', 'https://no host/'])(
+  'the address "%s", which leads to no page, leaves no view over the home page',
+  async address => {
+    made.prepareView = ({ page }) => {
+      page.answer = code => code.includes('responseStatus');
+    };
+    expect(await home.views.loadURLByCommonBV(address)).toMatchObject({ id: -1, errNo: 1 });
+    expect(openIds()).toEqual([]);
+  },
+);
+
 test('a view whose first load was replaced by another one is closed if that one fails', async () => {
   vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_ABORTED'));
   await open('a');
