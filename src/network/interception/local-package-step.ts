@@ -51,6 +51,8 @@ export class LocalPackageStep {
       HttpLog.info(`urlMatch  isModuleCached=${isModuleCached}`, url);
       return isModuleCached;
     }
+    // A worker's own script: browsers refuse one that was redirected to another origin.
+    if (resourceType === 'other' && /\.m?js(\?|$)/.test(url)) return false;
     const [page = '', query] = frame.url.split('.html', 2);
     const [module, name] = query === undefined ? [] : segmentsAfter(prefix, page);
     return Boolean(module && name && this.cachedPages.has(`${module}/${name}.html`));
