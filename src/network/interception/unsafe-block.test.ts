@@ -80,6 +80,17 @@ test('a page is not replaced if the student has left the unsafe one before the a
   expect(page.replaceURL).not.toHaveBeenCalled();
 });
 
+test('a second link to the unsafe host, clicked before the first one has led there, is no way around', async () => {
+  page.url = 'https://home.test/';
+  const visit = navigate('https://bad.test/1');
+  page.emit('did-stop-loading');
+  await Promise.resolve();
+  page.url = 'https://bad.test/2';
+  answer({ errNo: 0, data: { block: true } });
+  await visit;
+  expect(page.replaceURL).toHaveBeenCalledTimes(1);
+});
+
 test.each([
   ['is refused', async () => ({ errNo: 5 })],
   ['fails', async () => Promise.reject(new Error('no network'))],

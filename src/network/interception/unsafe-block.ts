@@ -80,7 +80,7 @@ export class UnSafeBlock {
     if (verdict.blockFailed) return;
     this.queryCount += 1;
     HttpLog.info('处理不安全链接', `url: ${url}, isBlock: ${verdict.isBlock}`);
-    if (verdict.isBlock) await this.toInterceptPage(request.page, arrival);
+    if (verdict.isBlock) await this.toInterceptPage(request.page, host, arrival);
   }
 
   private async requestForBlock(url: string, refurl: string): Promise<Omit<Verdict, 'queryTime'>> {
@@ -104,12 +104,14 @@ export class UnSafeBlock {
     }
   }
 
-  private async toInterceptPage(page: Page | null, arrival: Promise<string>): Promise<void> {
+  private async toInterceptPage(page: Page | null, host: string, arrival: Promise<string>): Promise<void> {
     if (!this.needs.showsPage()) return;
     try {
       if (!page) throw new Error('no page to replace');
-      // The student may have gone on, or back, while the address was looked up.
-      if ((await arrival) !== siteShownBy(page)) return;
+      // The student may have gone on, or back, while the address was looked up. If he has clicked on a second link to the
+      // unsafe host, the page arrived there only by that.
+      const arrived = await arrival;
+      if (![arrived, host].includes(siteShownBy(page))) return;
       // The way back must not lead to the unsafe address.
       await page.replaceURL(renderProtocol.unSafe);
     } catch (error) {
