@@ -84,7 +84,8 @@ export class ClassCourseware {
   private _cb: PackageRunReceiver | undefined;
   /** Whether a main run that began on the way to class is still going on. A page that asks for courseware joins it. */
   private startPredownloadRoom = false;
-  private readonly _nowSingleDownloadMap = new Set<string | undefined>();
+  /** Who waits for the packages of single questions, by the places of these packages. */
+  private readonly awaited = new Map<string, PackageRunReceiver[]>();
   /** Whether the lesson's questions are fetched as separate packages. */
   private _enableResourceSplit = false;
   private _source = NOTHING;
@@ -135,7 +136,7 @@ export class ClassCourseware {
     cb: (allDoneList: AllDoneItem[]) => void,
     packages = this._source.idleDownloadList,
   ): void {
-    const list = packages.filter(({ extData }) => !this._nowSingleDownloadMap.has(extData.digest));
+    const list = packages.filter(item => !this.awaited.has(placeOf(item)));
     DownloadLog.info('runMIXRoomLectureIdleDownload ', list);
     if (!this._enableResourceSplit || list.length === 0) {
       cb([]);
@@ -158,13 +159,20 @@ export class ClassCourseware {
       cb(notFound());
       return;
     }
+    const place = placeOf(item);
+    const waiting = this.awaited.get(place);
+    if (waiting) {
+      // Unpacking the package once more would replace the folder when the question is open already.
+      waiting.push(cb);
+      return;
+    }
     DownloadLog.info('runLectureSingleDownload ', item);
-    const { digest } = item.extData;
-    this._nowSingleDownloadMap.add(digest);
+    const receivers = [cb];
+    this.awaited.set(place, receivers);
     const config = { ...this._getConfig(), parallel: 1, markPoint: false, unzipNoticeEarly: 0 };
     const run = new PackageRun().start([item], config, event => {
-      if (isLast(event)) this._nowSingleDownloadMap.delete(digest);
-      cb(event);
+      if (isLast(event)) this.awaited.delete(place);
+      for (const receive of receivers) receive(event);
       if (isLast(event)) this.goOnWithIdleRun();
     });
     inBackground('package of a question', run);
@@ -172,7 +180,7 @@ export class ClassCourseware {
 
   /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
   private goOnWithIdleRun(): void {
-    if (this.idleRun !== 'interrupted' || this._nowSingleDownloadMap.size > 0) return;
+    if (this.idleRun !== 'interrupted' || this.awaited.size > 0) return;
     const rest = this._source.idleDownloadList.filter(item => !existenceKind(item.targetUnzipPath));
     this.runMIXRoomLectureIdleDownload({}, () => {}, rest);
   }
@@ -288,6 +296,9 @@ export class ClassCourseware {
     };
   }
 }
+
+/** One zip may be unpacked for several questions, and one folder may hold the packages of several. */
+const placeOf = ({ fullPath, targetUnzipPath }: PlacedPackage) => `${fullPath} ${targetUnzipPath}`;
 
 const isLast = ({ event }: LectureDownloadEvent) => ENDS.includes(event);
 

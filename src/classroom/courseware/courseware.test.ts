@@ -125,6 +125,12 @@ test('the idle download fetches all remaining packages except the one that a sig
   expect(done).toHaveBeenCalledExactlyOnceWith([]);
 });
 
+test('questions whose packages share a folder wait for a download each', () => {
+  manager.runMIXRoomLectureDownload(lesson(1, { resourcePackageList: [item(23, 1), item(23, 2)] }), vi.fn());
+  for (const tid of [1, 2]) manager.runLectureSingleDownload(tid, vi.fn());
+  expect(runs.slice(1).map(digests)).toEqual([['d231'], ['d232']]);
+});
+
 test('an interrupted idle download goes on when no question waits any more, unless the class is over', () => {
   manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
   manager.runLectureSingleDownload(3, vi.fn());
@@ -278,6 +284,25 @@ test('a package that was downloaded ahead of class is there only when it is unpa
   expect(await isThere()).toBe(false);
   mkdirSync(targetUnzipPath);
   expect(await isThere()).toBe(true);
+});
+
+test('two signals of one question wait for one download, and go on together', async () => {
+  const gate = gateOf();
+  const answers = [gate.handleTid(signal(1))];
+  await vi.waitFor(() => expect(statuses()).toEqual([[1, 1]]));
+  answers.push(gate.handleTid(signal(1)));
+  await vi.waitFor(() => expect(told).toHaveLength(2));
+  expect(statuses()).toEqual([
+    [1, 4],
+    [1, 1],
+  ]);
+  expect(runs).toHaveLength(1);
+  runs[0]!.report('finish');
+  expect(await Promise.all(answers)).toEqual([true, true]);
+  expect(statuses()).toEqual([
+    [1, 2],
+    [1, 2],
+  ]);
 });
 
 test('the page follows the package of the latest question only, but each signal gets its answer', async () => {
