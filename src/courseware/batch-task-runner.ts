@@ -114,8 +114,7 @@ export class BatchTaskRunner {
     this.errors.push({ ...item, error });
     this.listener.onError?.(error, item);
     const { whenErrorStop, ignoreSourceType } = this.config;
-    const isIgnored = error !== undefined && ignoreSourceType.includes(error.sourceType);
-    if (whenErrorStop && !isIgnored) this.batch.stop();
+    if (whenErrorStop && !ignoreSourceType.includes(item.extData.sourceType)) this.batch.stop();
     if (this.isOver) this.listener.onEnd?.(this.results, this.errors);
   }
 

@@ -291,14 +291,17 @@ test('a package that does not fit on the disk when unpacked is not downloaded ag
   expect(asked()).toEqual(['112.zip']);
 });
 
-test('a failed theme package does not make the run fail', async () => {
+test.each<[string, () => void, string?]>([
+  ['is missing', () => setFaults({ '11.zip': { status: 404 } }), '1004_11'],
+  ['is empty', () => addPackageFile('11.zip', Buffer.alloc(0))],
+])('a theme package that %s does not make the run fail', async (_, spoil, errType) => {
   const items = [await item(11), await item(112)];
-  setFaults({ '11.zip': { status: 404 } });
+  spoil();
   const { of } = await run(items, { whenErrorStop: true, ignoreSourceType: WhenErrorIgnoreSource });
   expect(of('downloadError')).toEqual([]);
   expect(of('download').at(-1)!.allDoneList).toMatchObject([
     { sourceType: 112, status: 2 },
-    { sourceType: 11, status: 3, errType: '1004_11' },
+    { sourceType: 11, status: 3, errType },
   ]);
 });
 

@@ -96,7 +96,7 @@ export class PackageRun {
         this.tellProgress('download');
       },
       onEndSingle: (result, item) => this.handleSingle(result, item),
-      onError: error => this.handleError(error),
+      onError: (error, item) => this.handleError(error, item),
       onEnd: (results, errors) => this.handleEnd(results, errors),
     });
     await this.runner.start();
@@ -144,9 +144,9 @@ export class PackageRun {
     }
   }
 
-  private handleError(error?: DownloadTaskError): void {
+  private handleError(error: DownloadTaskError | undefined, { extData }: PlacedPackage): void {
+    if (checkSourceTypeErrorCanIgnore(extData.sourceType)) return;
     const { errType = '-1', type = DownloadErrorEnum.DownloadError } = error ?? {};
-    if (checkSourceTypeErrorCanIgnore(error?.sourceType)) return;
     CoursewareLog.info('lectureDownload 下载报错', error);
     this.tellError({ errType, errMsg: `${lectureErrorTypeMsg[type]} ${errType}` });
     this.mark(errType.includes(DownloadErrorEnum.UNZipError) ? Stage.unzipFailed : Stage.failed);
