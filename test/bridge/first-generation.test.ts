@@ -139,7 +139,7 @@ describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
   });
 });
 
-test('a frame in the home page has its own host object and gets its own answers', async () => {
+test('a frame in the home page has its own host object, gets its own answers and hears its window', async () => {
   const { page } = openWindow('home');
   await page.loadURL(`${service.origin}/frames`);
   const asked = `new Promise(resolve => {
@@ -152,6 +152,10 @@ test('a frame in the home page has its own host object and gets its own answers'
   const shared = `navigator.mark = 'page', [frames[0].navigator.mark, frames[0].console === console]`;
   expect(await page.executeJavaScript(shared)).toEqual(['page', true]);
   await vi.waitUntil(() => page.executeJavaScript(`DacetClient.localData.get('fromFrame')`));
+
+  await page.executeJavaScript(`void frames[0].DacetClient.currentWindow.on('hide', () => (isHidden = 1))`);
+  page.send('bwEvent', 'hide');
+  await vi.waitUntil(() => page.executeJavaScript('globalThis.isHidden'));
 });
 
 function usedMemory(): number {

@@ -1,6 +1,6 @@
 import type { PagePort } from '../../shell/page';
-import type { PushSource } from '../../vocabulary/contracts/channel';
 import type { HostWindowPushes, hostWindowMessages } from '../../vocabulary/contracts/first-generation';
+import type { Listener } from './reply-routing';
 import type { TypedPort } from './typed-port';
 
 /** The window that shows the page; for a view, the window it lies in. */
@@ -11,8 +11,9 @@ export interface HostWindow {
 }
 
 type WindowPort = Pick<PagePort, 'windowId'> &
-  Pick<TypedPort<typeof hostWindowMessages>, 'send'> &
-  PushSource<HostWindowPushes>;
+  Pick<TypedPort<typeof hostWindowMessages>, 'send'> & {
+    on(name: keyof HostWindowPushes, listener: Listener): void;
+  };
 
 export function createHostWindow(port: WindowPort): HostWindow {
   let isFollowing = false;

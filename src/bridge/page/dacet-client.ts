@@ -58,13 +58,17 @@ export class DacetClient implements ClientIdentity {
     this.__container__ = identity.__container__;
     this.__containerId__ = identity.__containerId__;
     this.__browserWindowId__ = identity.__browserWindowId__;
-    this.currentWindow = createHostWindow(port);
     this.localData = createPageStore(port);
     this.BeforeClassBvManager = createBeforeClassViews(port);
     this.invokeMethodV3 = createCallV3(port);
     this.MediaDevices = createMediaDevices(port);
 
     this.routing = new ReplyRouting(scope, port);
+    // Frames within the page hear of the window in the same way as they get their answers.
+    this.currentWindow = createHostWindow({
+      ...port,
+      on: (name, listener) => this.routing.add(name, listener),
+    });
     this.methods = createPageMethods(port, () => this.routing.asker);
     injectPreDownload('v1', this.methods, port, this.localData);
     scope.InvokeMethodBody = this.methods;

@@ -3,6 +3,7 @@
  * from the answer's `fromid` whose listeners get it.
  */
 import type { PagePort } from '../../shell/page';
+import type { HostWindowPushes } from '../../vocabulary/contracts/first-generation';
 import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 
 export type Listener = (payload: unknown) => void;
@@ -35,7 +36,8 @@ const WITHOUT_ASKER = new Set<string>([
   'ReFileDelete',
   'RePathChildren',
   'ReisPC',
-] satisfies DacetClientListenMethod[]);
+  'bwEvent',
+] satisfies (DacetClientListenMethod | keyof HostWindowPushes)[]);
 
 export class ReplyRouting {
   private readonly own: ListenerTable = new Map();
