@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, normalize, win32 } from 'node:path';
 import { exists } from '../../base/files/file-system';
+import { isWindows } from '../../base/tools/environment';
 import type { Page } from '../../shell/types';
 
 const QUALITY = 100;
@@ -20,8 +21,11 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
   return Buffer.from(bytes).toString('base64');
 }
 
+/** Windows refuses folders with a colon or a quotation mark in their names. */
+const UNWANTED = new RegExp(`[\`~!@#$^&*()=|{}';,[\\].<>?${isWindows ? ':"' : ''}]`, 'g');
+
 /**
- * Removes characters that a folder's name can't contain, because older pages make folder names of lesson titles.
+ * Removes special characters from names of folders, because older pages make these names of lesson titles.
  * Folders that exist already keep their names, and so does the file. A name that would become empty becomes "_":
  * without that folder, a ".." after it would lead to another place.
  */
@@ -33,9 +37,7 @@ export async function cleanFolders(path: string): Promise<string> {
   const file = parts.pop()!;
   let folder = root;
   for (const part of parts) {
-    folder += (await exists(`${folder}${part}/`))
-      ? `${part}/`
-      : `${part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '') || '_'}/`;
+    folder += (await exists(`${folder}${part}/`)) ? `${part}/` : `${part.replace(UNWANTED, '') || '_'}/`;
   }
   return folder + file;
 }
