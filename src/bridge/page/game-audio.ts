@@ -129,7 +129,12 @@ function safelyPause(key: string, { audio, tellEnd }: Entry): void {
       return;
     }
     audio.pause();
-    tellEnd();
+    // Other sounds must stop and start even if the game's function fails, as it may when its scene has gone.
+    try {
+      tellEnd();
+    } catch (error) {
+      console.error(`AudioManager_safelyPauseAudio_${key}`, error);
+    }
   };
   if (audio.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) pause();
   else setTimeout(pause, LOADING_GRACE);
