@@ -82,7 +82,7 @@ export class EventsCenter {
       listOf(keys).map(async key => {
         const handler = this.handlers.get(key);
         if (!handler) throw { code: 404, message: noHandler(key) };
-        return settled(key, handler, args);
+        return settled(key, handler, args, true);
       }),
     );
     return typeof keys === 'string' ? results[0] : results;
@@ -98,16 +98,21 @@ export class EventsCenter {
   }
 }
 
-/** Calls a handler. If it fails, the result is a record that describes the failure. */
+/**
+ * Calls a handler. If it fails, the result is a record that describes the failure. Only `isLocal` adds the error itself,
+ * because not every error can be sent to another page.
+ */
 export async function settled(
   event: string,
   handler: NamedListener,
   args: readonly unknown[],
+  isLocal = false,
 ): Promise<unknown> {
   try {
     return await handler(...args);
   } catch (error) {
-    return { code: 500, message: failure(event, "Execution exception'"), payload: error };
+    const record = { code: 500, message: failure(event, "Execution exception'") };
+    return isLocal ? { ...record, payload: error } : record;
   }
 }
 
