@@ -11,6 +11,7 @@ import { isMac } from '../base/tools/environment';
 import { runtimeConfig, studentAppConfig, UPDATE_TRUST } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import { chooseInstallerPath, installerByPage } from '../downloads/installer-place';
+import { taskDownloadManager } from '../downloads/task-downloads';
 import { BeforeClassWindow, type WindowGeneration } from '../home/home-window';
 import { bwManager, windowAdapter } from '../home/window-adapter';
 import { tracingInstance } from '../monitoring/senders/tracking';
@@ -143,6 +144,20 @@ test.each<[string, string, () => void]>([
   expect([reports(), made.quits, tracked.at(-1)]).toEqual([[], 0, -1]);
   press('UPDATE_SHOW_MAIN');
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+});
+
+test.each([
+  ['that breaks off does not count as failed', { status: 404 }],
+  ['that is complete opens no installer', {}],
+])('if the student closes the client, a download %s', async (_what, fault) => {
+  updates.fileFaults = fault;
+  await flow.checkUpdate(SIGN_IN);
+  press('UPDATE_DOWNING');
+  const isQuitting = vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValue(true);
+  const installer = await vi.waitUntil(() => service.requests.find(({ path }) => path.endsWith('.exe')));
+  await taskDownloadManager.singleDownloader.checkTaskStatus(service.origin + installer.path).download!.ended;
+  isQuitting.mockRestore();
+  expect([tracked, desktop.openPath.mock.calls]).toEqual([[3, 4], []]);
 });
 
 const { privateKey } = generateKeyPairSync('ed25519');

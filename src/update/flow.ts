@@ -209,6 +209,8 @@ export class UpdateFlow {
   }
 
   private fail(failure: UpdateFailure, ...reason: string[]): void {
+    // The student has closed the client, and that has ended the download.
+    if (application.isQuitting) return;
     this.hasFailed = true;
     AppUpgradeLog.error(`[版本更新]：${reason.join('')}`);
     trackUpgrade(UpgradeResult.FAILED);
@@ -216,8 +218,12 @@ export class UpdateFlow {
     this.window.tell('UPDATE_ERROR', failure);
   }
 
-  /** Opens the installer. The upgrade is reported, and the client quits, only when that has worked. */
+  /**
+   * Opens the installer, unless the student has just closed the client. The upgrade is reported, and the client quits,
+   * only when that has worked.
+   */
   private async install(url: string, taskId: UpdateInfo['taskId'] = 0): Promise<void> {
+    if (application.isQuitting) return;
     this.moveOfferTo('installing');
     trackUpgrade(UpgradeResult.DOWNLOADED);
     // The service expects it twice from the older windows.
