@@ -5,6 +5,8 @@ import { Events } from '../vocabulary/emitter';
  */
 class Bandwidth extends Events<{ reserved: []; released: [] }> {
   isReserved = false;
+  /** When the last class has given the bandwidth back. */
+  releasedAt = 0;
 
   reserve(): void {
     if (this.isReserved) return;
@@ -14,6 +16,7 @@ class Bandwidth extends Events<{ reserved: []; released: [] }> {
 
   /** Also emits if nothing was reserved: the hot update stops for a downloaded lesson, too, and begins anew then. */
   release(): void {
+    if (this.isReserved) this.releasedAt = Date.now();
     this.isReserved = false;
     this.emit('released');
   }

@@ -20,6 +20,7 @@ import { localData } from '../../base/store/local-data';
 import { appState } from '../../base/store/state-hub';
 import { StoreDocument } from '../../base/store/store-document';
 import { runtimeConfig } from '../../config';
+import { bandwidth } from '../../downloads/bandwidth';
 import { heavyWork } from '../../downloads/heavy-work';
 import { chooseInstallerPath, installerByPage } from '../../downloads/installer-place';
 import {
@@ -234,6 +235,18 @@ test('segments with the same file name are all downloaded, and played in their o
     'same.ts',
   ]);
   expect(readFileSync(played[3]!).equals(film(names[1]!))).toBe(true);
+});
+
+test('a lesson whose download has waited for a class is not reported as a slow one', async () => {
+  const { downloads, reports, told } = manager();
+  setFaults({ '*': { speed: 60_000 } });
+  await downloads.startDownload(lesson('interrupted'));
+  await told('interrupted', 'progressCallback');
+  bandwidth.reserve();
+  bandwidth.release();
+  setFaults({});
+  expect(await told('interrupted')).toMatchObject({ code: 200 });
+  expect(reports).toEqual([]);
 });
 
 test('a playlist without segments is reported as an error', async () => {

@@ -9,6 +9,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
 import { KeyedQueue } from '../../base/tools/keyed-queue';
 import { throttle } from '../../base/tools/throttle';
+import { bandwidth } from '../../downloads/bandwidth';
 import {
   IInnerDownloadStatus,
   ILectureDownloadCodeNo,
@@ -204,7 +205,7 @@ export class DownloadedLessons {
     switch (result.is) {
       case 'whole':
         this.complete(entry, result.file);
-        inBackground('lesson figures', this.report(request, result.file, Date.now() - startedAt));
+        inBackground('lesson figures', this.report(request, result.file, startedAt));
         if (leftBehind) inBackground('lesson in its former folder', removeFolder(leftBehind));
         break;
       case 'failed':
@@ -290,13 +291,17 @@ export class DownloadedLessons {
   private async report(
     request: OfflineLectureRequest,
     { total }: LessonFile,
-    duration: number,
+    startedAt: number,
   ): Promise<void> {
     const { rust, extInfo } = request;
     if (rust === undefined || rust === null) {
       return OfflineLog.info('lecture_download_metrics 此次任务没有rust参数，不打点');
     }
-    const costTime = rounded(duration / 1000);
+    // The download has waited for a class, and would look slow.
+    if (bandwidth.releasedAt > startedAt) {
+      return OfflineLog.info('lecture_download_metrics 此次任务暂停过 不打点', request.id);
+    }
+    const costTime = rounded((Date.now() - startedAt) / 1000);
     const totalSize = rounded(total / MEGABYTE);
     await this.needs.report({
       lessonId: extInfo.lessonId,
