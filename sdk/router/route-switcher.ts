@@ -41,7 +41,8 @@ export class RouteSwitcher {
       const copy = JSON.parse(JSON.stringify(options));
       return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...copy }, answer);
     }
-    to.pageKey = pageKey(to);
+    // At a second click many pages pass the same record again, which then has only the key.
+    if (to.module) to.pageKey = pageKey(to);
     delete to.module;
     delete to.page;
     delete to.params;

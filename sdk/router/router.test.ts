@@ -17,10 +17,14 @@ test.for([
   expect(messages[0]).toMatchObject({ action, param });
 });
 
-test('in the client older pages ask for the page by its key', async () => {
+test('in the client older pages ask for the page by its key, also if they pass the same record again', async () => {
   const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
-  void sdk.pageTo(target());
-  expect(asked[0]?.slice(0, 2)).toMatchObject(['core_openUrl', { pageKey: KEY }]);
+  const to = target();
+  for (const _click of [1, 2]) void sdk.pageTo(to);
+  expect(asked.map(([action, { pageKey }]) => [action, pageKey])).toEqual([
+    ['core_openUrl', KEY],
+    ['core_openUrl', KEY],
+  ]);
 });
 
 test.for<[to: Record<string, unknown>, userAgent: string, expected: unknown]>([
