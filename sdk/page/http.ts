@@ -19,6 +19,9 @@ export interface HttpResponse {
   data: any;
 }
 
+/** The type of a text such as "a=1&b=2". By default `fetch` calls it plain text, in which servers look for no fields. */
+const FORM = 'application/x-www-form-urlencoded';
+
 /**
  * Sends a request from the page itself. Rejects if the server can't be reached, or if it answers with an error status.
  * In the second case the error has the answer as `response`.
@@ -30,7 +33,8 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   const hasBody = data !== undefined && !/^(get|head)$/i.test(method);
   // `Headers` ignores case. In a plain record, a page's "Content-Type" would be sent beside our "content-type".
   const headers = new Headers(request.headers);
-  if (hasBody && isJson && !headers.has('content-type')) headers.set('content-type', 'application/json');
+  const type = isJson ? 'application/json' : typeof data === 'string' && FORM;
+  if (hasBody && type && !headers.has('content-type')) headers.set('content-type', type);
   const answer = await fetch(address, {
     method: method.toUpperCase(),
     headers,

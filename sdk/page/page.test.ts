@@ -194,8 +194,9 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
   ]);
   const type = 'application/json;charset=UTF-8';
   expect(await sdk.pureRequest({ ...request, headers: { 'Content-Type': type } })).toEqual({ a: 1 });
+  await sdk.pureRequest({ ...request, params: 'q=1' });
   const types = send.mock.calls.map(([, { headers }]) => new Headers(headers).get('content-type'));
-  expect(types).toEqual(['application/json', type]);
+  expect(types).toEqual(['application/json', type, 'application/x-www-form-urlencoded']);
   await expect(sdk.request({ url: 'https://host/c' }, hear)).rejects.toMatchObject({
     response: { status: 500 },
   });
