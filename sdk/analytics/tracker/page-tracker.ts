@@ -35,8 +35,7 @@ export class PageTracker {
     this.parseUrl();
     this.core.dataPoolManager.appendDataPage(this.route);
     this.visionCheck();
-    const onClick = ({ target }: Event) => attempt('click error', () => this.click(target as Element));
-    document.addEventListener('click', onClick, true);
+    document.addEventListener('click', this.onClick, true);
     this.pageCheck();
   }
 
@@ -86,6 +85,10 @@ export class PageTracker {
     const check = () => attempt('visionCheck error', () => this.checkElements());
     this.visionCheckTimer = setInterval(check, LOOK_EVERY);
   }
+
+  /** Always the same function, so that the browser adds it only once, even if a page calls `init` again. */
+  private readonly onClick = ({ target }: Event) =>
+    attempt('click error', () => this.click(target as Element));
 
   private pageCheck(): void {
     const tell = () => attempt('pageCheck error', () => (document.hidden ? this.onHide() : this.onShow()));
