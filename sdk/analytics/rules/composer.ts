@@ -43,6 +43,7 @@ export class Composer {
     const { config, platform, statsGate } = this.to;
     if (config.useLocalRules) {
       this.use({ rules: [] });
+      statsGate.init();
       return;
     }
     let index: Fields;
