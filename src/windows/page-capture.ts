@@ -4,7 +4,7 @@ import { LONGEST_NAME, LONGEST_PATH } from '../base/files/plain-names';
 import { defaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
-import { decodedBase64 } from '../base/tools/base64';
+import { base64OfPicture, decodedBase64 } from '../base/tools/base64';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
 import type { Page, Rectangle } from '../shell/types';
@@ -48,7 +48,7 @@ export async function SaveImg(
 ): Promise<{ filePath: string; base64: string }> {
   IpcLog.info('[SaveImg] 开始保存图片操作');
   const { data = '', fileType = IMG_TYPE.JPEG, fileName = '' } = options;
-  const bytes = decodedBase64(data.replace(/^data:image\/\w+;base64,/, ''));
+  const bytes = decodedBase64(base64OfPicture(data));
   const filePath = await write('SaveImg', placeIn(options), fileNameOf(fileName, fileType), bytes);
   IpcLog.info(`[SaveImg] 图片保存完成: ${filePath}`);
   return { filePath, base64: data };

@@ -55,7 +55,7 @@ test('a picture that a page names by a number does not replace the one before it
 test('a picture whose folder cannot be written is saved in the default folder', async () => {
   const file = join(pictures, 'a-file');
   writeFileSync(file, '');
-  const data = `data:image/png;base64,${Buffer.from('drawing').toString('base64')}`;
+  const data = `data:image/svg+xml;base64,${Buffer.from('drawing').toString('base64')}`;
   const { filePath, base64 } = await SaveImg({ data, saveTo: join(file, 'below'), fileName: 'mine' });
   expect(filePath).toBe(join(pictures, 'mine.jpeg'));
   expect(readFileSync(filePath, 'utf8')).toBe('drawing');

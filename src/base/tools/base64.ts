@@ -1,6 +1,9 @@
 const PIECE = 1024 * 1024;
 const FOREIGN = /[^\w+/-]+/g;
 
+/** The Base64 text of a picture that a page gives as a data URL of any type, or as bare Base64 text. */
+export const base64OfPicture = (text: string): string => text.replace(/^data:image\/[^,]+;base64,/, '');
+
 /** Decodes a Base64 text piece by piece, so that a caller can let other work run between the pieces of a large one. */
 export function decodedBase64(text: string): Iterable<Uint8Array> {
   return {

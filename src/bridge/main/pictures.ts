@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, normalize, win32 } from 'node:path';
 import { exists } from '../../base/files/file-system';
+import { base64OfPicture } from '../../base/tools/base64';
 import { isWindows } from '../../base/tools/environment';
 import type { Page } from '../../shell/types';
 
@@ -42,10 +43,7 @@ export async function cleanFolders(path: string): Promise<string> {
   return folder + file;
 }
 
-/** A data URL, or bare Base64 text. */
-export function decodePicture(text: string): Buffer {
-  return Buffer.from(text.replace(/^data:image\/\w+;base64,/, ''), 'base64');
-}
+export const decodePicture = (text: string): Buffer => Buffer.from(base64OfPicture(text), 'base64');
 
 /** The folder has to be there. */
 export function savePicture(text: string, path: string): Promise<void> {
