@@ -162,6 +162,7 @@ test.each(['the page asks to leave', 'the window is closed'])(
     const { appManager, connectClassroom, EV2AppInit } = await import('../../src/classroom');
     const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
     const { localData } = await import('../../src/base/store/local-data');
+    const { globalEventHub } = await import('../../src/base/events/lifecycle-hub');
     connectClassroom({ pageChannels: v2ActionManager });
     appManager.bindEvent();
     EV2AppInit.GoClassRoom({ enter: `${service.origin}/bridge-page` });
@@ -171,8 +172,13 @@ test.each(['the page asks to leave', 'the window is closed'])(
     mainManager!.addBrowserView({ name: 'room', url: `${service.origin}/bridge-page/room-view` });
     const view = mainManager!.browserViews.room!.bv.page;
     await new Promise<void>(resolve => view.once('did-finish-load', resolve));
+    mainManager!.addBrowserView({ name: 'question', url: `${service.origin}/bridge-page/room-view` });
+    const question = mainManager!.browserViews.question!.bv.page;
+    await new Promise<void>(resolve => question.once('did-finish-load', resolve));
+    // As the services of a class do with courseware.
+    globalEventHub.once('APP_BEFORE_CLASSEXIT', () => mainManager!.destroyBrowserView({ name: 'question' }));
     const saved: string[] = [];
-    for (const [name, page] of Object.entries({ window: window!.page, view })) {
+    for (const [name, page] of Object.entries({ window: window!.page, view, question })) {
       saved.push(`${way} ${name} told`, `${way} ${name} left`);
       await page.executeJavaScript(`(() => {
       const save = when => void EV2Client.invokeMethod.feStorageLocalData({

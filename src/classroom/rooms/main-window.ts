@@ -20,6 +20,7 @@ import type {
   Transferable,
   Unsubscribe,
   Window,
+  WindowEvents,
   WindowOptions,
 } from '../../shell/types';
 import {
@@ -34,6 +35,7 @@ import {
   VERSION,
 } from '../../vocabulary';
 import type { EmitExtInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import { Events } from '../../vocabulary/emitter';
 import { bridgeScript, pageOptions } from '../../windows/bridge-scripts';
 import { closeMode, openMode } from '../../windows/eye-protection';
 import { _isTips_, loadLocalPage } from '../../windows/loadable-address';
@@ -63,6 +65,8 @@ export class MainWindow {
   browserViewManager: BrowserViewManager | null = null;
   /** Called with the page of the view that shows the classroom, as soon as the view is made. */
   onRoomView: (page: Page) => void = () => {};
+  /** For pages that want to know when the window closes. Later listeners of its own event run when courseware has gone. */
+  readonly ending = new Events<Pick<WindowEvents, 'close'>>();
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
   /** All window sizes that pages have been given. They may be outdated, because the window may have grown since. */
@@ -126,6 +130,7 @@ export class MainWindow {
     window.on('show', () => log('BW页面展示', page.userAgent));
     window.on('close', closing => {
       page.closeDevTools();
+      this.ending.emit('close', closing);
       closing.waitFor(this.endPages(page));
     });
     window.on('closed', () => BwmLog.info(`BW页面关闭结束_bwId:${id}`));

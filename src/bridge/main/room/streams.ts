@@ -30,10 +30,11 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
       generalGetFile(folder, files => event.reply(channel, files)),
     ),
 
-  EV2BeforeBwClose: ({ event, channel, window }) =>
+  EV2BeforeBwClose: ({ event, channel, room }) =>
+    room &&
     whileThere(
       event,
-      window.on('close', closing => {
+      room.ending.on('close', closing => {
         event.reply(channel);
         // The page answers when its own listeners have run, and have saved how far the student is.
         closing.waitFor(within(event.page.executeJavaScript('0'), LAST_WORK_LIMIT));
