@@ -667,7 +667,7 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
       new DacetClient.FileManager().writeFile({ path: path + '/notes.json', content: 'own notes' }, done));
     const { data } = await bvManager.createBrowserView({ name: 'own', url: location.href });
     return [
-      (await invokeMethod.fileReader('${join(lesson, 'index.html')}')).content.includes('courseware'),
+      (await invokeMethod.fileReader(location.href)).content.includes('courseware'),
       (await invokeMethod.fileReader(path + '/notes.json')).content,
       (await invokeMethod.saveImg({ data: 'AAAA', fileName: 'kept' })).errNo,
       (await bvManager.updateBrowserView({ name: 'question', bounding: { x: 0, y: 0, width: 50, height: 50 } })).errMsg,

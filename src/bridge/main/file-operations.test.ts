@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test } from 'vitest';
 import { localData } from '../../base/store/local-data';
+import { addressMap } from '../../shell/network/address-map';
 import { ILectureDownloadListStatus } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
 import { busFileOperations, isolatedFileOperations } from './file-operations';
@@ -75,7 +76,8 @@ test('an empty path, which would mean the folder the client runs in, deletes and
 test("a file's address and a path with backslashes are read like its path", async () => {
   const path = join(folder, '一 节.txt');
   await busFileOperations.writeFile({ path, content: 'text' });
-  for (const written of [pathToFileURL(path).href, path.replaceAll('/', '\\')]) {
+  const address = pathToFileURL(path).href;
+  for (const written of [address, addressMap.toEngine(address), path.replaceAll('/', '\\')]) {
     expect(await fileReader(written)).toEqual({ status: 0, message: '', content: 'text' });
   }
 });
