@@ -2,9 +2,17 @@ import { appState, STATE } from '../store/state-hub';
 
 const SYNC_LIMIT_MS = 60_000;
 
-/** When an answer was sent, by its headers. A cached one has its original date, and its age in seconds since then. */
-export const dateOf = ({ date, age }: Record<string, string>): string | undefined =>
-  date && age ? new Date(Date.parse(date) + Number(age) * 1000).toUTCString() : date;
+/**
+ * When an answer was sent, by its headers. One from a cache has been there for `age` seconds. Some caches leave its
+ * original date, others write the current one, so the time that is nearer to our clock counts.
+ */
+export function dateOf({ date, age }: Record<string, string>): string | undefined {
+  if (!date || !age) return date;
+  const now = Date.now();
+  const written = Date.parse(date);
+  const later = written + Number(age) * 1000;
+  return Math.abs(later - now) < Math.abs(written - now) ? new Date(later).toUTCString() : date;
+}
 
 /** How far the service's clock is from ours, taken from the answers' Date headers, once a minute at most. */
 export class ServerOffset {

@@ -5,7 +5,7 @@ import { UpdateSystemTimeLog } from '../log/logger';
 import { appState, STATE } from '../store/state-hub';
 import { UpdateNtpDate } from './clock-check';
 import { getNtpTime } from './ntp';
-import { ServerOffset } from './server-offset';
+import { dateOf, ServerOffset } from './server-offset';
 
 const TWO_HOURS = 7_200_000;
 const start = Date.UTC(2026, 2, 1);
@@ -36,6 +36,14 @@ test('the server offset is updated once a minute at most, but at once when the l
   hear(61 - 7200, 62);
   hear(63 + 7200, 63);
   expect(offsets).toEqual([5000, -1000, 7201_000, -7200_000]);
+});
+
+test.each([
+  ['leaves the original date', start - 10_800_000],
+  ['writes the current date', start],
+])('an answer from a cache that %s tells the current time', (_, date) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: start });
+  expect(dateOf({ date: new Date(date).toUTCString(), age: '10800' })).toBe(new Date(start).toUTCString());
 });
 
 interface Outcome {
