@@ -59,6 +59,11 @@ test('a record is sent as a form', () => {
   expect(_beforeRequest('/a', { body: form }).body).toBe(form);
 });
 
+test('a picture that is sent as text has the time that a slow line needs', () => {
+  const secondsFor = (body: string) => _beforeRequest('/a', { body }).timeout! / 1000;
+  expect([secondsFor(''), secondsFor('x'.repeat(3_000_000))]).toEqual([30, 330]);
+});
+
 test.each([
   ['https://www.class.com', 'https://api.class.com:81/x', true],
   ['https://www.class.com', 'https://class.com.evil.com', false],

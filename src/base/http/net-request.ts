@@ -29,6 +29,8 @@ export interface NetResponse extends HttpResponse {
 const ANSWER_LIMIT_MS = 30_000;
 /** Long enough for pictures and logs over a slow connection. */
 const UPLOAD_LIMIT_MS = 600_000;
+/** Bytes a millisecond. Pages also send pictures as text. */
+const SLOWEST_LINE = 10;
 
 let isServiceAddress: ((address: string) => boolean) | undefined;
 
@@ -62,7 +64,10 @@ export function _beforeRequest(url: string, { query, ...options }: NetRequestOpt
 }
 
 /** Timeout of requests whose caller names none, so that a silent service doesn't keep it waiting for ever. */
-const limitOf = (body: HttpRequest['body']) => (body instanceof FormData ? UPLOAD_LIMIT_MS : ANSWER_LIMIT_MS);
+const limitOf = (body: HttpRequest['body']) =>
+  body instanceof FormData
+    ? UPLOAD_LIMIT_MS
+    : ANSWER_LIMIT_MS + Math.ceil((body?.length ?? 0) / SLOWEST_LINE);
 
 const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
 
