@@ -3,6 +3,7 @@ import { isMac } from '../base/tools/environment';
 import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
 import { NEED_REDIRECT } from '../network/interception/url-steps';
 import { splitAtToken } from '../network/local-files';
+import { TIPS } from '../vocabulary';
 
 export interface HomePageList {
   launch: string;
@@ -12,13 +13,14 @@ export interface HomePageList {
 
 /** Address of the home page, with a new time stamp on every call. */
 export function getOnlineURL(): string {
-  const { appMainHome, appHost, appVersionCode } = runtimeConfig;
+  const { appMainHome, appHost, appVersionCode, tips } = runtimeConfig;
   const page = appMainHome.startsWith('http') ? appMainHome : `${appHost}/${appMainHome}`;
   const query = Object.entries({
     os: isMac ? 'macos' : 'stuwin',
     versionCode: appVersionCode ?? '',
     isVuv: 1,
     timestamp: Date.now(),
+    ...(tips && { [TIPS]: tips }),
   });
   return `${page}?${query.map(pair => pair.map(encodeURIComponent).join('=')).join('&')}`;
 }

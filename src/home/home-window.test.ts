@@ -1,5 +1,5 @@
 import { runInNewContext } from 'node:vm';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
@@ -158,6 +158,14 @@ test('the home page comes from the same host again when the network is back or a
   home.secondInstance([`${runtimeConfig.appUrlScheme}://open`]);
   const linked = new URL(homeWindow().page.url).origin;
   expect([first, later, linked]).toEqual([apis.DREM, apis.DREM, apis.DREM]);
+});
+
+test('in a test environment, the home page carries the mark also when a link opens it', () => {
+  onTestFinished(() => void delete runtimeConfig.tips);
+  runtimeConfig.tips = 1;
+  home.bootstrap();
+  home.secondInstance([`${runtimeConfig.appUrlScheme}://open?from=web`]);
+  expect(new URL(homeWindow().page.url).searchParams.get('__tips__')).toBe('1');
 });
 
 test('a file address on another machine is not loaded, and throws no error', () => {
