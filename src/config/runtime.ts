@@ -28,7 +28,7 @@ export interface RuntimeConfig {
   /** Origin of the online home page and of relative request paths. */
   appHost: string;
   /** An address, or a path on `appHost`. */
-  appMainHome: string;
+  appMainHome?: string;
   appOfflineMainHome: string;
   appUrlScheme: string;
   /** Folder below the static folder that holds the local pages of offline rooms. */

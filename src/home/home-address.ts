@@ -13,7 +13,7 @@ export interface HomePageList {
 
 /** Address of the home page, with a new time stamp on every call. */
 export function getOnlineURL(): string {
-  const { appMainHome, appHost, appVersionCode, tips } = runtimeConfig;
+  const { appMainHome = '', appHost, appVersionCode, tips } = runtimeConfig;
   const page = appMainHome.startsWith('http') ? appMainHome : `${appHost}/${appMainHome}`;
   const query = Object.entries({
     os: isMac ? 'macos' : 'stuwin',

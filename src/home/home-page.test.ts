@@ -12,7 +12,7 @@ import { HomePage, takeStorageSnapshot } from './home-page';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { windowAdapter } from './window-adapter';
 
-const ONLINE = expect.stringContaining(runtimeConfig.appMainHome);
+const ONLINE = expect.stringContaining(runtimeConfig.appMainHome!);
 const OFFLINE = runtimeConfig.appOfflineMainHome;
 const ERROR = renderProtocol.programError;
 
