@@ -179,7 +179,7 @@ async function enterTestRoom({ photograph }: Context) {
   const { id } = await client.page(SWITCH_PAGE);
   await client.type(id, '.mix-room [placeholder=courseId]', '310');
   await client.type(id, '.mix-room [placeholder=lessonId]', '8106');
-  await client.click(id, '.mix-room .ids button');
+  await client.press(id, 'Enter');
   const room = await client.page(CLASSROOM, 30_000);
   await client.until(room.id, says('林老师'));
   await client.close((await client.page(DEBUG_PAGE)).id);
