@@ -26,7 +26,7 @@ function manager(name: Manager): DacetClientApi[Manager] {
 }
 
 const FOLDER = 'D:/test';
-const examples = [...answeredCalls(FOLDER), ...silentCalls, ...callsByHand];
+const examples = [...answeredCalls(FOLDER, client()?.openContextBridge), ...silentCalls, ...callsByHand];
 
 type Method = CallExample[0];
 /** `args` replaces the arguments of the usual example. A function among them is the callback for the answer. */
@@ -46,7 +46,7 @@ const BUTTONS: readonly Button[] = [
   ['开启护眼模式', 'EyeproMode', [1, '202, 239, 209']],
   ['关闭护眼模式', 'EyeproMode', [0, '202, 239, 209']],
   ['截图测试', 'ScreenShot'],
-  ['删除截图', 'DeletePic'],
+  ['删除截图', 'DeletePic', [`${FOLDER}/page.jpg`]],
   ['上传图片测试', 'UploadFile', [`${FOLDER}/page.jpg`, 1]],
   ['保存图片到本地', 'savePic', [PICTURE, `${FOLDER}/saved.png`]],
   ['获取课程信息', 'GetCourseInfo'],
@@ -83,11 +83,12 @@ export interface HostCall {
 }
 
 export const hostCalls: readonly HostCall[] = BUTTONS.map(([label, method, own]) => {
-  const [, args, event] = examples.find(example => example[0] === method)!;
+  // One name ends with a blank, except in isolated pages.
+  const [name, args, event] = examples.find(example => example[0].trim() === method)!;
   return {
     label,
     run() {
-      client().invokeMethod(method, ...(own ?? args));
+      client().invokeMethod(name, ...(own ?? args));
       if (event) client().addEventListener(event, value => console.log('args ---------->', value));
     },
   };
@@ -120,7 +121,12 @@ const fileExamples: Partial<Record<FILE_METHOD, Partial<FileParams>>> = {
 
 export const fileManagerCalls: readonly HostCall[] = Object.values(FILE_METHOD).map(method => ({
   label: method,
-  run: () => manager('FileManager')[method](fileExamples[method], answer),
+  // Isolated and other pages both know this method by the other spelling.
+  run: () =>
+    manager('FileManager')[method === 'getPcPathConfig' ? 'getPCPathConfig' : method](
+      fileExamples[method],
+      answer,
+    ),
 }));
 
 const MEDIA_METHODS = [

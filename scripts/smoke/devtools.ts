@@ -149,10 +149,14 @@ async function useTestPages({ photograph }: Context) {
     id,
     `globalThis.said = []; const { log } = console; console.log = (...values) => { said.push(JSON.stringify(values)); log(...values); }`,
   );
-  await client.until(id, says('获取系统版本'));
-  await press(id, '获取系统版本');
-  await press(id, 'checkDiskSpace');
-  await client.until(id, `['RetOSVersion', 'free'].every(word => said.some(text => text.includes(word)))`);
+  await client.until(id, says('获取文件缓存路径'));
+  // The methods of these two buttons have other names in isolated pages.
+  await press(id, '获取文件缓存路径');
+  await press(id, 'getPcPathConfig');
+  await client.until(
+    id,
+    `['RetGetAppDataTemDirectory', 'APP_DATA_PATH'].every(word => said.some(text => text.includes(word)))`,
+  );
   await photograph('host-calls', client);
   await client.run(home, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
   // A key that is pressed while a view closes is lost.
