@@ -1,9 +1,12 @@
 import { makeTextPieces, PIECE_TAKEN, PIECES_AT_ONCE } from '../messages/text-pieces';
-import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
+import { makeValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
+import { reportFocusAndTitle } from './focus-and-title';
 import { KEYBOARD_MOVED } from './focus-return';
 import { followFullScreen, LEAVE_SCREEN } from './full-screen';
+import { makeOutbox } from './outbox';
+import { reportDragging } from './window-dragging';
 
 /** What a page tells the shell itself; the client's own messages travel as "send", "ask" and "block". */
 export type PageNews =
@@ -43,21 +46,32 @@ export interface PortConfig {
   pieceTaken: string;
 }
 
+/** The functions that `runInPage` gets as text. Each of them uses nothing from its own module but types. */
+const PARTS = {
+  followFullScreen,
+  makeOutbox,
+  makeTextPieces,
+  makeValueCodec,
+  reportDragging,
+  reportFocusAndTitle,
+};
+
 /** The whole text that runs in a page before its own first script. */
 export function pageScript(config: PortConfig, bridgeSource: string): string {
+  const parts = Object.entries(PARTS).map(([name, part]) => `${name}: ${part}`);
   // The development runner wraps functions in calls of `__name`, which pages don't have.
   return `(() => { 'use strict'; const __name = f => f;
-(${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, ${makeTextPieces}, ${followFullScreen}, function () {
+(${runInPage})(${JSON.stringify(config)}, { ${parts} }, function () {
 ${bridgeSource}
 }); })();`;
 }
 
-type Given = Omit<
+type PageConfig = Omit<
   PortConfig,
   'global' | 'lastWord' | 'keyboardMoved' | 'leaveScreen' | 'piecesAtOnce' | 'pieceTaken'
 >;
 
-export const makePortConfig = (config: Given): PortConfig => ({
+export const makePortConfig = (config: PageConfig): PortConfig => ({
   ...config,
   piecesAtOnce: PIECES_AT_ONCE,
   pieceTaken: PIECE_TAKEN,
@@ -71,22 +85,15 @@ export const makePortConfig = (config: Given): PortConfig => ({
  * Runs in the page and therefore uses nothing from this module but types. It shares the page's globals: whatever is
  * needed later is taken before the page can change it.
  */
-function runInPage(
-  config: PortConfig,
-  makeCodec: typeof makeValueCodec,
-  makePieces: typeof makeTextPieces,
-  followScreen: typeof followFullScreen,
-  runBridge: () => void,
-): void {
+function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => void): void {
   const scope = globalThis as unknown as Record<string, Transferable>;
-  const carry: ((text: string) => void) | undefined = scope[config.binding];
+  const sendToShell: ((text: string) => void) | undefined = scope[config.binding];
   delete scope[config.binding];
   const host = window.parent;
   const isRootFrame = host === window.top && host !== window;
-  if (!carry || !(isRootFrame || config.nestedFrames)) return;
+  if (!sendToShell || !(isRootFrame || config.nestedFrames)) return;
 
-  const { stringify } = JSON;
-  const { XMLHttpRequest, removeEventListener, reportError } = window;
+  const { XMLHttpRequest, reportError } = window;
   const bytesToText = (bytes: Uint8Array): string => {
     let text = '';
     for (let i = 0; i < bytes.length; i += 8192) {
@@ -94,82 +101,21 @@ function runInPage(
     }
     return btoa(text);
   };
-  const codec: ValueCodec = makeCodec(
+  const codec = parts.makeValueCodec(
     bytes => ('toBase64' in bytes ? (bytes as { toBase64(): string }).toBase64() : bytesToText(bytes)),
     text => Uint8Array.from(atob(text), letter => letter.charCodeAt(0)),
   );
+  const { cut, joiner } = parts.makeTextPieces();
+  const outbox = parts.makeOutbox(config, isRootFrame, sendToShell, codec.encode, cut);
+  const { post } = outbox;
+  const report = (news: PageNews) => post('news', '', '', news);
 
-  const pieces = makePieces();
-  /**
-   * The document that is being left. Pages save the student's work then, but the engine no longer delivers all messages.
-   * The script can outlive it, as `FRAME_SCRIPT` explains.
-   */
-  let left: Document | null = null;
-  const isLeaving = () => left === document;
-  let lastWords = 0;
-  const documentId = Math.random();
-  const setLeaving = ({ type, isTrusted }: Event) => {
-    if (!isTrusted) return;
-    left = type === 'pagehide' ? document : null;
-    if (left) hurry();
-  };
-  addEventListener('pagehide', setLeaving, true);
-  addEventListener('pageshow', setLeaving, true);
-
-  /**
-   * A message that waits to be sent. A long one goes in pieces, so that other pages' messages get through in between,
-   * and the page's next messages wait for it.
-   */
-  type Outgoing = { kind: string; rest: string[]; pieces: string[]; sent: number; next: Outgoing | null };
-  let first: Outgoing | null = null;
-  let last: Outgoing | null = null;
-  let onTheWay = 0;
-  const sendOn = (all: boolean) => {
-    while (first && (all || onTheWay < config.piecesAtOnce)) {
-      const { pieces: parts, sent } = first;
-      first.sent += 1;
-      if (first.sent < parts.length) onTheWay += 1;
-      else first = first.next;
-      carry(parts[sent]!);
-    }
-  };
-
-  // Put together as text, so that nothing the page has changed can alter what kind of message it is.
-  const textsOf = (kind: string, key: string, [first, ...rest]: string[]) => [
-    `["${kind}",${stringify(key)},${first}`,
-    ...rest,
-  ];
-  /**
-   * Sends a message of a page that is being left both through the engine and through the window's page, because only
-   * one of the two may still work. By the key the shell notices a message that arrives twice.
-   */
-  const sayLast = (kind: string, rest: string[]) => {
-    const texts = textsOf(kind, `${config.lastWord}${documentId}-${++lastWords}`, rest);
-    const word: LastWord = { secret: config.secret, text: texts.join(''), isRootFrame };
-    window.top!.postMessage(word, '*');
-    for (const piece of pieces.cut(texts)) carry(piece);
-  };
-  const hurry = () => {
-    for (; first; first = first.next) sayLast(first.kind, first.rest);
-  };
-  const post = (kind: string, key: string, channel: string, values: Transferable) => {
-    const [json, ...texts] = codec.encode(values);
-    const rest = [`${stringify(`${channel}`)}]\n${json}`, ...texts];
-    if (isLeaving()) return sayLast(kind, rest);
-    const message = { kind, rest, pieces: pieces.cut(textsOf(kind, key, rest)), sent: 0, next: null };
-    if (first) last!.next = message;
-    else first = message;
-    last = message;
-    sendOn(false);
-  };
-  const tell = (news: PageNews) => post('news', '', '', news);
-
-  type Pending = { resolve: (value: Transferable) => void; reject: (error: Error) => void };
-  const pending: Record<string, Pending> = { __proto__: null } as never;
+  type Request = { resolve: (answer: Transferable) => void; reject: (error: Error) => void };
+  const openRequests: Record<string, Request> = { __proto__: null } as never;
   const listeners: Record<string, ((...args: Transferable[]) => void)[]> = { __proto__: null } as never;
   let lastKey = 0;
 
-  const deliver = (channel: string, values: Transferable[]) => {
+  const callListeners = (channel: string, values: Transferable[]) => {
     for (const listener of listeners[channel] ?? []) {
       try {
         listener(...values);
@@ -180,7 +126,7 @@ function runInPage(
   };
 
   type Message = [number: number, kind: string, name: string, value: Transferable];
-  const early: Record<number, Message> = { __proto__: null } as never;
+  const earlyMessages: Record<number, Message> = { __proto__: null } as never;
   let lastNumber = 0;
   /**
    * Takes messages in the order of their numbers, and each only once. While the page is being replaced they come from
@@ -189,19 +135,20 @@ function runInPage(
   const receive = (text: string) => {
     const message: Message = codec.decode(text);
     if (message[0] <= lastNumber) return;
-    early[message[0]] = message;
-    for (let next = early[lastNumber + 1]; next; next = early[lastNumber + 1]) {
+    earlyMessages[message[0]] = message;
+    for (let next = earlyMessages[lastNumber + 1]; next; next = earlyMessages[lastNumber + 1]) {
       lastNumber += 1;
-      delete early[lastNumber];
-      take(next);
+      delete earlyMessages[lastNumber];
+      handle(next);
     }
   };
-  const take = ([, kind, name, value]: Message) => {
-    if (kind === 'push') return deliver(name, value);
-    const question = pending[name];
-    delete pending[name];
-    if (kind === 'answer') question?.resolve(value);
-    else question?.reject(new Error(value));
+  /** `name` is the channel of a push, or the key of an answered request. */
+  const handle = ([, kind, name, value]: Message) => {
+    if (kind === 'push') return callListeners(name, value);
+    const request = openRequests[name];
+    delete openRequests[name];
+    if (kind === 'answer') request?.resolve(value);
+    else request?.reject(new Error(value));
   };
 
   const requestSync = (kind: string, channel: string, values: Transferable[]): Transferable => {
@@ -209,9 +156,9 @@ function runInPage(
     const key = `${config.secret}-${lastKey}-${Math.random()}`;
     post(kind, key, channel, values);
     // The page is blocked from here on and could send no further pieces.
-    sendOn(true);
+    outbox.flush();
     // A page that is being left has no use for the answer, and the engine refuses its blocking requests.
-    if (isLeaving()) return undefined;
+    if (outbox.isPageLeaving()) return undefined;
     const answer = new XMLHttpRequest();
     answer.open('GET', config.blockingAddress + key, false);
     answer.send();
@@ -219,29 +166,27 @@ function runInPage(
     return codec.decode(answer.responseText);
   };
 
-  const join = pieces.joiner();
+  const join = joiner();
   const receivePiece = (piece: string) => {
-    if (piece === config.pieceTaken) {
-      onTheWay -= 1;
-      return sendOn(false);
-    }
+    if (piece === config.pieceTaken) return outbox.pieceTaken();
     const text = join(piece);
     if (text !== null) receive(text);
   };
   // The engine hands the function over to the shell; the page never gets hold of it.
   console.debug(config.secret, receivePiece);
   console.clear = () => {};
-  const hostMessage = (event: MessageEvent) => {
+  const onHostMessage = (event: MessageEvent) => {
     if (event.source !== host || event.data?.secret !== config.secret) return;
     event.stopImmediatePropagation();
     receive(event.data.text);
   };
-  addEventListener('message', hostMessage as EventListener, true);
+  addEventListener('message', onHostMessage as EventListener, true);
 
   if (isRootFrame) {
     makeTopLevel();
-    watchPage();
-    watchDragging();
+    parts.reportFocusAndTitle(config.keyboardMoved, report);
+    parts.followFullScreen(config.leaveScreen, on => report({ is: 'full-screen', on }));
+    parts.reportDragging(report);
   }
   if (config.bridge) startBridge();
 
@@ -250,86 +195,6 @@ function runInPage(
     const own = { configurable: true, enumerable: true };
     Object.defineProperty(window, 'parent', { ...own, value: window, writable: true });
     Object.defineProperty(window, 'frameElement', { ...own, value: null });
-  }
-
-  function watchPage(): void {
-    addEventListener('focus', event => event.target === window && tell({ is: 'focus', on: true }), true);
-    addEventListener(
-      'blur',
-      event => {
-        // A nested frame that takes the focus leaves it in this page.
-        if (event.target === window)
-          setTimeout(() => document.hasFocus() || tell({ is: 'focus', on: false }));
-      },
-      true,
-    );
-    // The browser tells only a nested frame that it gets the keyboard from another page, or loses it to one.
-    const hearNested = (event: MessageEvent) => {
-      if (event.data !== config.keyboardMoved) return;
-      event.stopImmediatePropagation();
-      tell({ is: 'focus', on: document.hasFocus() });
-    };
-    addEventListener('message', hearNested, true);
-    followScreen(config.leaveScreen, on => tell({ is: 'full-screen', on }));
-    let title = '';
-    const titleChanged = () => {
-      if (document.title === title) return;
-      title = document.title;
-      tell({ is: 'title', title });
-    };
-    addEventListener('DOMContentLoaded', () => {
-      // The browser itself obeys `autofocus` only when it draws the page.
-      if (document.activeElement === document.body)
-        document.querySelector<HTMLElement>('[autofocus]')?.focus();
-      if (document.activeElement === document.body && !document.hasFocus()) tell({ is: 'unfocused' });
-      titleChanged();
-      const observer = new MutationObserver(titleChanged);
-      observer.observe(document.head ?? document, { childList: true, characterData: true, subtree: true });
-    });
-  }
-
-  /** The engine knows drag regions in a window's own page only, so they are followed by hand. */
-  function watchDragging(): void {
-    // Only the user drags the window: events that a page has made itself don't count.
-    const isDragRegion = (event: Event): boolean => {
-      if (!event.isTrusted) return false;
-      for (const node of event.composedPath()) {
-        const region = node instanceof Element ? getComputedStyle(node).getPropertyValue('app-region') : '';
-        if (region === 'drag' || region === 'no-drag') return region === 'drag';
-      }
-      return false;
-    };
-    let isDragging = false;
-    /** Prevents scrolling, which would cancel the pointer events of the finger that drags the window. */
-    const keepFinger = (event: Event) => event.preventDefault();
-    const report = (event: MouseEvent, phase: 'start' | 'move' | 'end' | 'double-click') => {
-      // For touches, the engine's `screenX` is relative to the window, not to the screen.
-      const isFinger = (event as PointerEvent).pointerType === 'touch';
-      const x = isFinger ? screenX + event.clientX : event.screenX;
-      const y = isFinger ? screenY + event.clientY : event.screenY;
-      tell({ is: 'drag', phase, x, y });
-    };
-    addEventListener(
-      'pointerdown',
-      event => {
-        if (!event.isPrimary || event.button !== 0 || !isDragRegion(event)) return;
-        isDragging = true;
-        addEventListener('touchmove', keepFinger, { capture: true, passive: false });
-        (event.target as Element).setPointerCapture(event.pointerId);
-        report(event, 'start');
-      },
-      true,
-    );
-    addEventListener('pointermove', event => isDragging && event.isPrimary && report(event, 'move'), true);
-    const end = (event: PointerEvent) => {
-      if (!event.isPrimary) return;
-      if (isDragging) report(event, 'end');
-      isDragging = false;
-      removeEventListener('touchmove', keepFinger, true);
-    };
-    addEventListener('pointerup', end, true);
-    addEventListener('pointercancel', end, true);
-    addEventListener('dblclick', event => isDragRegion(event) && report(event, 'double-click'), true);
   }
 
   function startBridge(): void {
@@ -345,7 +210,7 @@ function runInPage(
             lastKey += 1;
             const key = `${lastKey}`;
             post('ask', key, channel, args);
-            pending[key] = { resolve, reject };
+            openRequests[key] = { resolve, reject };
           }),
         requestSync: (channel, ...args) => requestSync('block', channel, args),
         on: (channel, listener) => {
@@ -358,7 +223,7 @@ function runInPage(
       scope[config.global] = port;
       runBridge();
     } catch (error) {
-      tell({
+      report({
         is: 'bridge-error',
         script: config.bridge,
         error: error instanceof Error ? `${error.stack}` : `${error}`,
