@@ -1,6 +1,6 @@
 import { forEachDocument } from '../tools/each-document';
 import { scriptOf } from '../tools/script-of';
-import { pageAround } from './page-around';
+import { findRootPage } from './page-around';
 
 /**
  * Frames send the host page messages with this key, whose value is the number of milliseconds for which the student
@@ -13,42 +13,43 @@ export const TYPING_KEY = 'velmoraTyping';
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
  * typing there. A question that opened would interrupt the word, and the next space would press its button.
  */
-export const GUARD_FOCUS = scriptOf(guardFocus, pageAround, forEachDocument, TYPING_KEY);
+export const GUARD_FOCUS = scriptOf(guardFocus, findRootPage, forEachDocument, TYPING_KEY);
 
-function guardFocus(findRoot: typeof pageAround, forEach: typeof forEachDocument, key: string): void {
+function guardFocus(findRoot: typeof findRootPage, forEach: typeof forEachDocument, key: string): void {
   const { top } = window;
   const root = findRoot();
-  const tell = (time: number) => top?.postMessage({ [key]: time }, '*');
-  /** Milliseconds after a letter for which the student is still typing. */
-  const PAUSE = 3000;
+  const reportTyping = (typingMs: number) => top?.postMessage({ [key]: typingMs }, '*');
+  /** How long after a letter the student is still typing. */
+  const TYPING_MS = 3000;
   /** The same in the middle of a word that an input method composes. */
-  const PAUSE_IN_WORD = 30_000;
+  const TYPING_IN_WORD_MS = 30_000;
   const noteInput = ({ isTrusted, inputType, isComposing }: InputEvent) => {
-    if (isTrusted) tell(inputType === 'insertLineBreak' ? 0 : isComposing ? PAUSE_IN_WORD : PAUSE);
+    if (isTrusted)
+      reportTyping(inputType === 'insertLineBreak' ? 0 : isComposing ? TYPING_IN_WORD_MS : TYPING_MS);
   };
   addEventListener('beforeinput', noteInput, true);
-  addEventListener('compositionend', ({ isTrusted }) => isTrusted && tell(PAUSE), true);
+  addEventListener('compositionend', ({ isTrusted }) => isTrusted && reportTyping(TYPING_MS), true);
   // When a page sends a typed code with its last digit, the next page may focus its first field.
   const { navigation } = window as unknown as { navigation: EventTarget };
   navigation.addEventListener('navigate', event => {
     const { destination } = event as Event & { destination: { sameDocument: boolean } };
-    if (!destination.sameDocument && document.hasFocus()) tell(0);
+    if (!destination.sameDocument && document.hasFocus()) reportTyping(0);
   });
 
-  /** Milliseconds for which a pressed page may take the keyboard. By then the host page has heard of the press. */
-  const PRESS = 500;
+  /** How long a pressed page may take the keyboard. By then the host page has heard of the press. */
+  const PRESS_MS = 500;
   let pressedAt = Number.NEGATIVE_INFINITY;
   const notePress = ({ isTrusted }: Event) => {
     if (!isTrusted) return;
     pressedAt = performance.now();
-    tell(0);
+    reportTyping(0);
   };
   addEventListener('pointerdown', notePress, true);
   // The page in which the student was typing may have closed with his last letter.
-  addEventListener('focus', ({ target }) => target === window && tell(0), true);
+  addEventListener('focus', ({ target }) => target === window && reportTyping(0), true);
 
   const isTypingElsewhere = (): boolean => {
-    if (performance.now() < pressedAt + PRESS) return false;
+    if (performance.now() < pressedAt + PRESS_MS) return false;
     try {
       return Boolean((top as unknown as Record<string, unknown>)[key]) && !root.document.hasFocus();
     } catch {
@@ -57,7 +58,7 @@ function guardFocus(findRoot: typeof pageAround, forEach: typeof forEachDocument
     }
   };
   /** The browser itself focuses a new element with `autofocus` when it first draws it, unless the element is inert then. */
-  const passOver = (element: HTMLElement) => {
+  const preventAutofocus = (element: HTMLElement) => {
     if (element.inert) return;
     element.inert = true;
     requestAnimationFrame(() => {
@@ -68,8 +69,8 @@ function guardFocus(findRoot: typeof pageAround, forEach: typeof forEachDocument
     if (!isTypingElsewhere()) return observer.disconnect();
     for (const node of records.flatMap(({ addedNodes }) => [...addedNodes])) {
       if (!(node instanceof HTMLElement)) continue;
-      if (node.autofocus) passOver(node);
-      node.querySelectorAll<HTMLElement>('[autofocus]').forEach(passOver);
+      if (node.autofocus) preventAutofocus(node);
+      node.querySelectorAll<HTMLElement>('[autofocus]').forEach(preventAutofocus);
     }
   });
   forEach(() => {
@@ -80,9 +81,9 @@ function guardFocus(findRoot: typeof pageAround, forEach: typeof forEachDocument
     owner: { [name in K]: (options?: FocusOptions) => void },
     name: K,
   ) => {
-    const act = owner[name];
+    const original = owner[name];
     owner[name] = function (options) {
-      if (!isTypingElsewhere()) act.call(this, options);
+      if (!isTypingElsewhere()) original.call(this, options);
     };
   };
   guard(window, 'focus');

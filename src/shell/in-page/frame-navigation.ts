@@ -1,16 +1,16 @@
 import { scriptOf } from '../tools/script-of';
 import { linkOf, targetOf } from './links';
-import { pageAround } from './page-around';
+import { findRootPage } from './page-around';
 
 /**
  * Runs in every frame. In older pages, a menu navigates the frame beside it, and a page the one around it. In the client the
  * engine refuses that: a frame may navigate only itself, the frames in it, and the top window. So the page that contains the
  * other frame does it. Where that is the page of a view or window, `replaceTop` leads there.
  */
-export const NAVIGATE_FRAMES = scriptOf(navigateFrames, pageAround, linkOf, targetOf);
+export const NAVIGATE_FRAMES = scriptOf(navigateFrames, findRootPage, linkOf, targetOf);
 
 function navigateFrames(
-  findRoot: typeof pageAround,
+  findRoot: typeof findRootPage,
   findLink: typeof linkOf,
   findTarget: typeof targetOf,
 ): void {
@@ -34,7 +34,7 @@ function navigateFrames(
   const namedFrames = ({ document: page }: Window) => [...page.querySelectorAll('frame[name], iframe[name]')];
 
   /** The page that may navigate the target, and its name there. Undefined if this frame may do so itself. */
-  const wayTo = (target: string): [page: Window, name: string] | undefined => {
+  const findNavigator = (target: string): [page: Window, name: string] | undefined => {
     if (!target) return undefined;
     const pages = pagesAround();
     if (/^_parent$/i.test(target)) return parent !== root && pages[0] ? [pages[0], '_self'] : undefined;
@@ -44,43 +44,43 @@ function navigateFrames(
     return owner && owner !== window ? [owner, target] : undefined;
   };
   window.open = (url, target, ...rest) => {
-    const [page, name] = wayTo(`${target ?? ''}`) ?? [];
+    const [page, name] = findNavigator(`${target ?? ''}`) ?? [];
     return page ? page.open(url, name, ...rest) : open.call(window, url, target, ...rest);
   };
-  const follow = (event: MouseEvent) => {
+  const followLink = (event: MouseEvent) => {
     const link = findLink(event);
     if (event.defaultPrevented || !link?.matches('[href]:not([download])')) return;
-    const [page, name] = wayTo(findTarget(link.getAttribute('target'))) ?? [];
+    const [page, name] = findNavigator(findTarget(link.getAttribute('target'))) ?? [];
     if (!page) return;
     event.preventDefault();
     // Not the property `href`, which is no text for a link in a drawing (SVG).
     page.open(new URL(link.getAttribute('href')!, document.baseURI), name);
   };
-  addEventListener('click', follow);
+  addEventListener('click', followLink);
 
   /**
    * Whether a script may have meant a frame beside this one, or beside one around it, which the engine refuses in the same
    * words. Pages of another site don't see those frames, and seldom mean them.
    */
-  const isAmongNamed = (pages: Window[]) => {
-    const own = [window, ...pages].map(page => page.frameElement);
-    return pages.flatMap(namedFrames).some(frame => !own.includes(frame));
+  const mayMeanNamedFrame = (pages: Window[]) => {
+    const framesOfPages = [window, ...pages].map(page => page.frameElement);
+    return pages.flatMap(namedFrames).some(frame => !framesOfPages.includes(frame));
   };
   /** The engine's own words. Any other error may repeat a text from outside. */
-  const refusal =
+  const REFUSAL =
     /^[^:]*: The current window does not have permission to navigate the target frame to '(.*)'\.$/s;
   /** Navigates the page around this one, as a script has tried. */
-  const lead = (error: unknown) => {
+  const navigateAfterRefusal = (error: unknown) => {
     // Not `instanceof`: the error may come from the page around, which has a class of its own. One that has come by a
     // message has no stack.
     const isRefusal =
       Object.prototype.toString.call(error) === '[object DOMException]' && Boolean((error as Error).stack);
-    const [, address] = (isRefusal && refusal.exec((error as DOMException).message)) || [];
+    const [, address] = (isRefusal && REFUSAL.exec((error as DOMException).message)) || [];
     const pages = pagesAround();
-    if (address === undefined || isAmongNamed(pages)) return;
+    if (address === undefined || mayMeanNamedFrame(pages)) return;
     if (parent === root) top!.location.href = address;
     else pages[0]?.open(address, '_self');
   };
-  addEventListener('error', ({ error }) => lead(error));
-  addEventListener('unhandledrejection', ({ reason }) => lead(reason));
+  addEventListener('error', ({ error }) => navigateAfterRefusal(error));
+  addEventListener('unhandledrejection', ({ reason }) => navigateAfterRefusal(reason));
 }

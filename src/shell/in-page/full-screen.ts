@@ -1,5 +1,5 @@
 import { scriptOf } from '../tools/script-of';
-import { pageAround } from './page-around';
+import { findRootPage } from './page-around';
 
 /** The message that has a page leave full screen. Its nested frames send it, and the host page. */
 export const LEAVE_SCREEN = 'velmoraLeaveScreen';
@@ -8,50 +8,50 @@ export const LEAVE_SCREEN = 'velmoraLeaveScreen';
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_EXITS = scriptOf(addExits, pageAround, LEAVE_SCREEN);
+export const FULL_SCREEN_EXITS = scriptOf(addExits, findRootPage, LEAVE_SCREEN);
 
-function addExits(findRoot: typeof pageAround, leaveScreen: string): void {
+function addExits(findRoot: typeof findRootPage, leaveScreen: string): void {
   const root = findRoot();
   // `followFullScreen` hears this message.
   const leave = () => root.postMessage(leaveScreen, '*');
 
   // The browser's own video controls keep clicks and keys to themselves, and can't take an app's window out of full screen.
-  // So in full screen their button moves to the top right corner, and `hearButton` takes the clicks there. The film loses
+  // So in full screen their button moves to the top right corner, and `onButtonClick` takes the clicks there. The film loses
   // the focus, so that Esc reaches the page.
   /** Pixels. */
-  const BUTTON = 64;
-  const makePlace = () => {
+  const BUTTON_SIZE = 64;
+  const makeButtonSheet = () => {
     const sheet = new CSSStyleSheet();
     // Names the mark of `followFullScreen`, which would else extend this rule to films that fill the screen in its way.
     sheet.replaceSync(`video:fullscreen:not([fills-screen])::-webkit-media-controls-fullscreen-button {
-      position: fixed; top: 0; right: 0; width: ${BUTTON}px; height: ${BUTTON}px; pointer-events: none;
+      position: fixed; top: 0; right: 0; width: ${BUTTON_SIZE}px; height: ${BUTTON_SIZE}px; pointer-events: none;
     }`);
     return sheet;
   };
   /** Made for the first film. A sheet belongs to one document, and this script may begin in the one before. */
-  let place: CSSStyleSheet | undefined;
-  const filmIn = (event: Event) => {
+  let buttonSheet: CSSStyleSheet | undefined;
+  const filmOf = (event: Event) => {
     const element = event.target === window ? document.activeElement : event.composedPath()[0];
     return element instanceof HTMLVideoElement && element.matches('[controls]:fullscreen') ? element : null;
   };
-  const putButton = (event: Event) => {
-    const film = filmIn(event);
+  const placeButton = (event: Event) => {
+    const film = filmOf(event);
     if (!film) return;
-    place ??= makePlace();
-    const around = film.getRootNode() as Document | ShadowRoot;
-    if (!around.adoptedStyleSheets.includes(place)) around.adoptedStyleSheets.push(place);
+    buttonSheet ??= makeButtonSheet();
+    const styleRoot = film.getRootNode() as Document | ShadowRoot;
+    if (!styleRoot.adoptedStyleSheets.includes(buttonSheet)) styleRoot.adoptedStyleSheets.push(buttonSheet);
     film.blur();
   };
-  const hearButton = (event: MouseEvent) => {
-    const isThere = event.clientX > innerWidth - BUTTON && event.clientY < BUTTON;
-    if (!isThere || !filmIn(event)) return;
+  const onButtonClick = (event: MouseEvent) => {
+    const isOnButton = event.clientX > innerWidth - BUTTON_SIZE && event.clientY < BUTTON_SIZE;
+    if (!isOnButton || !filmOf(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     leave();
   };
-  addEventListener('fullscreenchange', putButton, true);
-  addEventListener('focus', event => filmIn(event)?.blur(), true);
-  addEventListener('click', hearButton, true);
+  addEventListener('fullscreenchange', placeButton, true);
+  addEventListener('focus', event => filmOf(event)?.blur(), true);
+  addEventListener('click', onButtonClick, true);
 
   const isScreenFilled = () => {
     try {
@@ -61,21 +61,21 @@ function addExits(findRoot: typeof pageAround, leaveScreen: string): void {
       return document.fullscreenElement !== null;
     }
   };
-  let isKept = false;
+  let isEscapeUsed = false;
   // Runs before the page's own listeners, so no page can keep the student in full screen. As in a browser, the page doesn't
   // hear the key then: a slide show would go on to its overview.
-  const hearEscape = (event: KeyboardEvent) => {
+  const onEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     if (event.type === 'keydown') {
-      isKept = isScreenFilled();
+      isEscapeUsed = isScreenFilled();
       leave();
     }
-    if (!isKept) return;
+    if (!isEscapeUsed) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  addEventListener('keydown', hearEscape, true);
-  addEventListener('keyup', hearEscape, true);
+  addEventListener('keydown', onEscape, true);
+  addEventListener('keyup', onEscape, true);
   if (root === window) return;
 
   const exitFullscreen = () =>
@@ -93,14 +93,14 @@ function addExits(findRoot: typeof pageAround, leaveScreen: string): void {
 
 /**
  * Replaces the browser's full screen, which would show a notice with the page's address. Instead the element fills
- * its view, and `tell` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
+ * its view, and `report` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
  * uses nothing from this module but types.
  */
-export function followFullScreen(leaveScreen: string, tell: (on: boolean) => void): void {
+export function followFullScreen(leaveScreen: string, report: (on: boolean) => void): void {
   const MARK = 'fills-screen';
   /** How the element looks then, as by the browser's own rules. */
-  const look = new CSSStyleSheet();
-  look.replaceSync(`
+  const fillingStyle = new CSSStyleSheet();
+  fillingStyle.replaceSync(`
     [${MARK}]:not(:root, body) {
       position: fixed !important; inset: 0 !important; margin: 0 !important; box-sizing: border-box !important;
       width: 100% !important; height: 100% !important; min-width: 0 !important; min-height: 0 !important;
@@ -111,11 +111,11 @@ export function followFullScreen(leaveScreen: string, tell: (on: boolean) => voi
   /** The window has its new size by then. A window that already fills the screen keeps its size. */
   const RESIZE_LIMIT_MS = 300;
 
-  let filling: Element | null = null;
-  let isRaised = false;
+  let filledElement: Element | null = null;
+  let isPopover = false;
   /** The event of the function that the page has called. Many pages listen to both, and must not hear of a change twice. */
-  let change = 'fullscreenchange';
-  const browsersOwn = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
+  let changeEvent = 'fullscreenchange';
+  const browsersElement = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
   const browsersExit = Document.prototype.exitFullscreen;
   // Taken before the page can replace them.
   const { requestAnimationFrame: atNextFrame } = window;
@@ -148,86 +148,92 @@ export function followFullScreen(leaveScreen: string, tell: (on: boolean) => voi
   const raise = (element: Element) => {
     extendStyles();
     const root = element.getRootNode() as Document | ShadowRoot;
-    if (!root.adoptedStyleSheets.includes(look)) root.adoptedStyleSheets.push(look);
+    if (!root.adoptedStyleSheets.includes(fillingStyle)) root.adoptedStyleSheets.push(fillingStyle);
     element.setAttribute(MARK, '');
     const isPage = element === document.documentElement || element === document.body;
-    isRaised = !isPage && element instanceof HTMLElement && !element.popover;
-    if (!isRaised) return;
+    isPopover = !isPage && element instanceof HTMLElement && !element.popover;
+    if (!isPopover) return;
     // Only a popover lies above all other elements, whatever elements it is nested in.
     (element as HTMLElement).popover = 'manual';
     (element as HTMLElement).showPopover();
   };
   const lower = (element: Element) => {
     element.removeAttribute(MARK);
-    if (isRaised) element.removeAttribute('popover');
+    if (isPopover) element.removeAttribute('popover');
   };
-  const removal = new MutationObserver(() => filling?.isConnected || void fill(null));
+  const removal = new MutationObserver(() => filledElement?.isConnected || void setFilledElement(null));
 
-  const fill = async (next: Element | null) => {
-    const before = filling;
-    if (before === next) return;
+  const setFilledElement = async (next: Element | null) => {
+    const former = filledElement;
+    if (former === next) return;
     removal.disconnect();
-    if (before) lower(before);
-    filling = next;
+    if (former) lower(former);
+    filledElement = next;
     if (next) {
       raise(next);
       removal.observe(document, { childList: true, subtree: true });
     }
-    if (!before !== !next) {
+    if (!former !== !next) {
       const { innerWidth: width } = window;
       const isResized = () => (next ? innerWidth >= screen.availWidth : innerWidth !== width);
-      tell(next !== null);
+      report(next !== null);
       const end = performance.now() + RESIZE_LIMIT_MS;
       while (!isResized() && performance.now() < end) await new Promise(resolve => setTimeout(resolve, 20));
     }
-    const place = next ?? before!;
+    const place = next ?? former!;
     const target = place.isConnected ? place : document;
-    target.dispatchEvent(new Event(change, { bubbles: true, composed: true }));
+    target.dispatchEvent(new Event(changeEvent, { bubbles: true, composed: true }));
   };
 
-  const requestWith = (event: string) =>
+  const requestFullscreenWith = (event: string) =>
     async function requestFullscreen(this: Element): Promise<void> {
-      if (this.isConnected && (filling || isUsersWish())) {
-        change = event;
-        return fill(this);
+      if (this.isConnected && (filledElement || isUsersWish())) {
+        changeEvent = event;
+        return setFilledElement(this);
       }
       this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
       throw new TypeError('Permissions check failed');
     };
-  const older = requestWith('webkitfullscreenchange');
+  const webkitRequest = requestFullscreenWith('webkitfullscreenchange');
   function exitFullscreen(): Promise<void> {
-    if (filling) return fill(null);
+    if (filledElement) return setFilledElement(null);
     // The browser doesn't take an app's window out of full screen: the shell does.
-    tell(false);
+    report(false);
     return browsersExit.call(document);
   }
   Object.assign(Element.prototype, {
-    requestFullscreen: requestWith('fullscreenchange'),
-    webkitRequestFullscreen: older,
-    webkitRequestFullScreen: older,
+    requestFullscreen: requestFullscreenWith('fullscreenchange'),
+    webkitRequestFullscreen: webkitRequest,
+    webkitRequestFullScreen: webkitRequest,
   });
   Object.assign(Document.prototype, {
     exitFullscreen,
     webkitExitFullscreen: exitFullscreen,
     webkitCancelFullScreen: exitFullscreen,
   });
-  const current = { configurable: true, get: () => filling ?? browsersOwn.call(document) };
+  const fullscreenElement = {
+    configurable: true,
+    get: () => filledElement ?? browsersElement.call(document),
+  };
   for (const name of ['fullscreenElement', 'webkitFullscreenElement', 'webkitCurrentFullScreenElement'])
-    Object.defineProperty(Document.prototype, name, current);
+    Object.defineProperty(Document.prototype, name, fullscreenElement);
   Object.defineProperty(Document.prototype, 'webkitIsFullScreen', {
     configurable: true,
-    get: () => current.get() !== null,
+    get: () => fullscreenElement.get() !== null,
   });
 
   // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
-  addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
+  addEventListener(
+    'fullscreenchange',
+    ({ isTrusted }) => isTrusted && report(fullscreenElement.get() !== null),
+  );
   // The browser reports full screen only when it draws the next frame. If `exitFullscreen` is called before that, full
   // screen never ends.
-  const leave = () => atNextFrame(() => current.get() && void exitFullscreen());
-  const hearExit = (event: MessageEvent) => {
+  const leave = () => atNextFrame(() => fullscreenElement.get() && void exitFullscreen());
+  const onExit = (event: MessageEvent) => {
     if (event.data !== leaveScreen) return;
     event.stopImmediatePropagation();
     leave();
   };
-  addEventListener('message', hearExit, true);
+  addEventListener('message', onExit, true);
 }

@@ -9,18 +9,18 @@ export const BRING_IDLE_TIME = scriptOf(bringIdleTime);
 
 function bringIdleTime(): void {
   // Taken before frameworks replace them, which would do work of their own after each call.
-  const { requestIdleCallback: request, requestAnimationFrame: draw, setTimeout } = window;
+  const { requestIdleCallback, requestAnimationFrame: requestPicture, setTimeout } = window;
   window.requestIdleCallback = (callback, options) => {
     // How many pictures may still be drawn for it. After the first ones no time may be left, because the page or the computer is
     // busy. Without an end, this would go on for ever after a callback that the page has cancelled.
-    let pictures = 100;
+    let picturesLeft = 100;
     const drawSoon = () => {
-      pictures -= 1;
-      setTimeout(() => pictures > 0 && draw(drawSoon), 100);
+      picturesLeft -= 1;
+      setTimeout(() => picturesLeft > 0 && requestPicture(drawSoon), 100);
     };
     drawSoon();
-    return request(deadline => {
-      pictures = 0;
+    return requestIdleCallback(deadline => {
+      picturesLeft = 0;
       callback(deadline);
     }, options);
   };

@@ -1,14 +1,14 @@
 import { scriptOf } from '../tools/script-of';
-import { pageAround } from './page-around';
+import { findRootPage } from './page-around';
 
 /**
  * Runs in every frame, for the page of a view or window. Lists and galleries load their next part when an
  * `IntersectionObserver` with a margin says that it is near. By default the browser looks from the host page, and there no
  * margin reaches beyond the page's own frame.
  */
-export const OBSERVE_AHEAD = scriptOf(observeAhead, pageAround);
+export const OBSERVE_AHEAD = scriptOf(observeAhead, findRootPage);
 
-function observeAhead(findRoot: typeof pageAround): void {
+function observeAhead(findRoot: typeof findRootPage): void {
   if (findRoot() !== window) return;
   window.IntersectionObserver = class extends IntersectionObserver {
     constructor(

@@ -8,11 +8,11 @@ export const withLastingListeners = (script: string): string =>
 
 function keepListeners(run: (listen: typeof addEventListener) => void): void {
   const { addEventListener } = window;
-  const kept: Parameters<typeof addEventListener>[] = [];
+  const firstListeners: Parameters<typeof addEventListener>[] = [];
   let isStarting = true;
-  run((...listener: Parameters<typeof addEventListener>) => {
-    addEventListener(...listener);
-    if (isStarting) kept.push(listener);
+  run((...listenerArguments: Parameters<typeof addEventListener>) => {
+    addEventListener(...listenerArguments);
+    if (isStarting) firstListeners.push(listenerArguments);
   });
   isStarting = false;
 
@@ -20,7 +20,7 @@ function keepListeners(run: (listen: typeof addEventListener) => void): void {
   const { open, write } = prototype;
   const listenAgain = () => {
     // The browser ignores listeners that are still there.
-    for (const listener of kept) addEventListener(...listener);
+    for (const listener of firstListeners) addEventListener(...listener);
   };
   prototype.open = function (...args: never[]) {
     const result = Reflect.apply(open, this, args);
@@ -28,13 +28,13 @@ function keepListeners(run: (listen: typeof addEventListener) => void): void {
     return result;
   };
   for (const name of ['write', 'writeln'] as const) {
-    const change = prototype[name];
+    const writeText = prototype[name];
     prototype[name] = function (...texts) {
       // In a page that has loaded, `write` does the same as `open` first. An empty text has it do so before a script of the
       // page is written, whose listeners would else come first.
       write.call(this, '');
       if (!document.documentElement) listenAgain();
-      change.apply(this, texts);
+      writeText.apply(this, texts);
     };
   }
 }

@@ -8,7 +8,7 @@ import { scriptOf } from '../tools/script-of';
 export const FOLLOW_MOUSE = scriptOf(followMouse);
 
 function followMouse(): void {
-  const follow = ({ isTrusted, pointerType, pointerId }: PointerEvent) => {
+  const followPress = ({ isTrusted, pointerType, pointerId }: PointerEvent) => {
     // A game that has locked the mouse hears everything anyway, and no element can capture it then.
     if (!isTrusted || pointerType !== 'mouse' || document.pointerLockElement) return;
     // The frame keeps a mouse that an element has captured, even if the element is removed. Then each event has its own
@@ -18,5 +18,5 @@ function followMouse(): void {
     element.setPointerCapture(pointerId);
     element.remove();
   };
-  addEventListener('pointerdown', follow, true);
+  addEventListener('pointerdown', followPress, true);
 }

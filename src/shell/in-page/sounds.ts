@@ -7,8 +7,8 @@ import { scriptOf } from '../tools/script-of';
 export const RESUME_SOUNDS = scriptOf(resumeSounds);
 
 function resumeSounds(): void {
-  /** Milliseconds. While there is nothing to play the sound on, each try fails, and causes the next one. */
-  const PAUSE = 1000;
+  /** While there is nothing to play the sound on, each try fails, and causes the next one. */
+  const RETRY_DELAY_MS = 1000;
   globalThis.AudioContext = new Proxy(AudioContext, {
     construct(target, args, newTarget) {
       const context: AudioContext = Reflect.construct(target, args, newTarget);
@@ -21,7 +21,7 @@ function resumeSounds(): void {
       let timer: ReturnType<typeof setTimeout>;
       context.addEventListener('error', () => {
         clearTimeout(timer);
-        timer = setTimeout(() => resume().catch(() => {}), PAUSE);
+        timer = setTimeout(() => resume().catch(() => {}), RETRY_DELAY_MS);
       });
       return context;
     },

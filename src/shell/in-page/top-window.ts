@@ -1,7 +1,7 @@
 import { FORM_MARK } from '../network/sent-form';
 import { scriptOf } from '../tools/script-of';
 import { linkOf, targetOf } from './links';
-import { pageAround } from './page-around';
+import { findRootPage } from './page-around';
 
 /** The key of a message to the top window, on its way back to the frame that has sent it. */
 export const TOP_KEY = 'velmoraTop';
@@ -11,10 +11,10 @@ export const TOP_KEY = 'velmoraTop';
  * can't replace it. So what a frame sends to `top` is passed on to the page of its window or view: messages, forms and
  * new addresses.
  */
-export const REPLACE_TOP = scriptOf(replaceTop, pageAround, linkOf, targetOf, TOP_KEY, FORM_MARK);
+export const REPLACE_TOP = scriptOf(replaceTop, findRootPage, linkOf, targetOf, TOP_KEY, FORM_MARK);
 
 function replaceTop(
-  findRoot: typeof pageAround,
+  findRoot: typeof findRootPage,
   findLink: typeof linkOf,
   findTarget: typeof targetOf,
   key: string,
@@ -23,7 +23,7 @@ function replaceTop(
   // Read before the port changes `parent`.
   const { top, parent } = window;
   // Taken before the page can change `origin`. Its value can still be that of a document before.
-  const originNow = Object.getOwnPropertyDescriptor(window, 'origin')!.get!;
+  const readOrigin = Object.getOwnPropertyDescriptor(window, 'origin')!.get!;
   const root = findRoot();
 
   /**
@@ -34,68 +34,69 @@ function replaceTop(
     const returned = event.source === top && event.data?.[key];
     if (!returned) return;
     event.stopImmediatePropagation();
-    if (returned.origin === originNow.call(window)) root.postMessage(returned.message, '*', [...event.ports]);
+    if (returned.origin === readOrigin.call(window))
+      root.postMessage(returned.message, '*', [...event.ports]);
   };
   addEventListener('message', passOn, true);
 
-  const isForRoot = (named: string | null) => {
-    const target = findTarget(named);
+  const isForRoot = (attribute: string | null) => {
+    const target = findTarget(attribute);
     return /^_top$/i.test(target) || (/^_parent$/i.test(target) && (root === window || root === parent));
   };
   /** Changes an attribute until the browser has read it. */
-  const lend = (element: Element, name: string, value: string) => {
-    const before = element.getAttribute(name);
+  const setBriefly = (element: Element, name: string, value: string) => {
+    const former = element.getAttribute(name);
     element.setAttribute(name, value);
-    setTimeout(() => (before === null ? element.removeAttribute(name) : element.setAttribute(name, before)));
+    setTimeout(() => (former === null ? element.removeAttribute(name) : element.setAttribute(name, former)));
   };
 
   /** Marks a form for the top window, so that the shell can send its fields. The engine would navigate without them. */
-  const keepFields = (form: HTMLFormElement, button: HTMLElement | null = null) => {
-    const read = (name: string) => button?.getAttribute(`form${name}`) || form.getAttribute(name);
-    if (!isForRoot(read('target'))) return;
+  const prepareForm = (form: HTMLFormElement, button: HTMLElement | null = null) => {
+    const readSetting = (name: string) => button?.getAttribute(`form${name}`) || form.getAttribute(name);
+    if (!isForRoot(readSetting('target'))) return;
     // What a button says counts more than what its form says.
     const [sender, prefix] = button ? [button, 'form'] : [form, ''];
-    const isPost = /^post$/i.test(read('method') ?? '');
-    lend(sender, `${prefix}target`, isPost || root === window ? '_self' : '_top');
+    const isPost = /^post$/i.test(readSetting('method') ?? '');
+    setBriefly(sender, `${prefix}target`, isPost || root === window ? '_self' : '_top');
     if (!isPost || root === window) return;
-    const address = new URL(read('action') || location.href, document.baseURI);
+    const address = new URL(readSetting('action') || location.href, document.baseURI);
     address.hash = mark;
-    lend(sender, `${prefix}action`, address.href);
+    setBriefly(sender, `${prefix}action`, address.href);
   };
   // The page's own listeners run first, since they may change the form. Some of them stop the event.
-  let sent: SubmitEvent | undefined;
-  const send = (event: SubmitEvent) => {
-    if (event.defaultPrevented || event === sent) return;
-    sent = event;
-    keepFields(event.target as HTMLFormElement, event.submitter);
+  let lastPrepared: SubmitEvent | undefined;
+  const prepareOnce = (event: SubmitEvent) => {
+    if (event.defaultPrevented || event === lastPrepared) return;
+    lastPrepared = event;
+    prepareForm(event.target as HTMLFormElement, event.submitter);
   };
-  const watch = (event: SubmitEvent) => {
+  const prepareBeforeStop = (event: SubmitEvent) => {
     for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
       const stop = event[name];
       event[name] = () => {
-        send(event);
+        prepareOnce(event);
         stop.call(event);
       };
     }
   };
-  addEventListener('submit', watch, true);
-  addEventListener('submit', send);
+  addEventListener('submit', prepareBeforeStop, true);
+  addEventListener('submit', prepareOnce);
   const { submit } = HTMLFormElement.prototype;
   HTMLFormElement.prototype.submit = function () {
-    keepFields(this);
+    prepareForm(this);
     submit.call(this);
   };
 
-  const follow = (event: MouseEvent) => {
+  const prepareLink = (event: MouseEvent) => {
     const link = findLink(event);
     if (!link || !isForRoot(link.getAttribute('target'))) return;
     // The host page runs no scripts of others.
     const isScript = /^\s*javascript:/i.test(link.getAttribute('href') ?? '');
-    if (isScript && root === window) lend(link, 'target', '_self');
+    if (isScript && root === window) setBriefly(link, 'target', '_self');
     // The engine lets frames navigate the top window, but not the page around them.
-    if (!isScript && root === parent) lend(link, 'target', '_top');
+    if (!isScript && root === parent) setBriefly(link, 'target', '_top');
   };
-  addEventListener('click', follow, true);
+  addEventListener('click', prepareLink, true);
 
   if (root === window) return;
   const { open } = window;

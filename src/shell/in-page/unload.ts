@@ -11,13 +11,13 @@ export const FIRE_UNLOAD = scriptOf(fireUnload, REMOVAL);
 
 function fireUnload(removal: string): void {
   /** Listeners get this type in the browser, which refuses them for "unload", or would call them a second time. */
-  const TYPE = 'velmoraUnload';
+  const UNLOAD_TYPE = 'velmoraUnload';
   const { dispatchEvent } = window;
   const { addEventListener: add, removeEventListener: remove } = EventTarget.prototype;
 
   let handler: unknown = null;
   /** Takes the handler out of `<body onunload="...">`. The browser compiles it for an event that never comes. */
-  const takeAttribute = () => {
+  const readAttribute = () => {
     const { body } = document;
     const code = body?.getAttribute('onunload') ?? null;
     if (code === null) return;
@@ -30,11 +30,11 @@ function fireUnload(removal: string): void {
     configurable: true,
     enumerable: true,
     get() {
-      takeAttribute();
+      readAttribute();
       return handler;
     },
     set(value: unknown) {
-      takeAttribute();
+      readAttribute();
       handler = typeof value === 'function' ? value : null;
     },
   };
@@ -48,42 +48,46 @@ function fireUnload(removal: string): void {
   let isHiding = false;
   addEventListener('pagehide', () => (isHiding = true), true);
   let isRemoved = false;
-  const fire = ({ isTrusted }: Event) => {
+  const fireUnloadEvent = ({ isTrusted }: Event) => {
     isHiding = false;
     if (!isTrusted && !isRemoved) return;
-    takeAttribute();
-    add.call(window, TYPE, callHandler, { once: true });
-    dispatchEvent(Object.defineProperty(new Event(TYPE), 'type', { value: 'unload' }));
+    readAttribute();
+    add.call(window, UNLOAD_TYPE, callHandler, { once: true });
+    dispatchEvent(Object.defineProperty(new Event(UNLOAD_TYPE), 'type', { value: 'unload' }));
   };
-  const fireLast = () => {
+  const moveListenerToEnd = () => {
     if (isHiding) return;
-    remove.call(window, 'pagehide', fire);
-    add.call(window, 'pagehide', fire);
+    remove.call(window, 'pagehide', fireUnloadEvent);
+    add.call(window, 'pagehide', fireUnloadEvent);
   };
-  addEventListener('pagehide', fire);
+  addEventListener('pagehide', fireUnloadEvent);
 
   // Read before the port replaces it.
-  const around = window.parent;
-  const hearRemoval = (event: MessageEvent) => {
-    if (event.data !== removal || event.source !== around) return;
+  const realParent = window.parent;
+  const onRemoval = (event: MessageEvent) => {
+    if (event.data !== removal || event.source !== realParent) return;
     event.stopImmediatePropagation();
-    for (let at = 0; at < window.length; at++) window[at]!.postMessage(removal, '*');
+    for (let index = 0; index < window.length; index++) window[index]!.postMessage(removal, '*');
     isRemoved = true;
     dispatchEvent(new PageTransitionEvent('pagehide'));
   };
-  addEventListener('message', hearRemoval, true);
+  addEventListener('message', onRemoval, true);
 
-  const rename = (change: typeof add) =>
-    new Proxy(change, {
+  const renameUnload = (method: typeof add) =>
+    new Proxy(method, {
       apply(target, self, args) {
         const [type] = args;
-        const isEnd = (type === 'unload' || type === 'pagehide') && (self ?? window) === window;
-        Reflect.apply(target, self, isEnd && type === 'unload' ? [TYPE, ...args.slice(1)] : args);
-        if (isEnd) fireLast();
+        const isEndOfPage = (type === 'unload' || type === 'pagehide') && (self ?? window) === window;
+        Reflect.apply(
+          target,
+          self,
+          isEndOfPage && type === 'unload' ? [UNLOAD_TYPE, ...args.slice(1)] : args,
+        );
+        if (isEndOfPage) moveListenerToEnd();
       },
     });
   Object.assign(EventTarget.prototype, {
-    addEventListener: rename(add),
-    removeEventListener: rename(remove),
+    addEventListener: renameUnload(add),
+    removeEventListener: renameUnload(remove),
   });
 }

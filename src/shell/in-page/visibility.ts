@@ -16,48 +16,48 @@ export const FOLLOW_VISIBILITY = scriptOf(followVisibility, forEachDocument, VIS
 
 function followVisibility(forEach: typeof forEachDocument, key: string): void {
   // Read before the port replaces `window.parent`, which makes a view look like a top-level page.
-  const around = window.parent;
-  if (around === window) return;
-  const state = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!;
+  const realParent = window.parent;
+  if (realParent === window) return;
+  const readState = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!;
   let isSeen = true;
-  const now = (): DocumentVisibilityState => (isSeen ? state.call(document) : 'hidden');
+  const visibility = (): DocumentVisibilityState => (isSeen ? readState.call(document) : 'hidden');
 
-  const define = (names: string[], get: () => unknown) => {
+  const defineGetter = (names: string[], get: () => unknown) => {
     for (const name of names) Object.defineProperty(Document.prototype, name, { configurable: true, get });
   };
-  define(['visibilityState', 'webkitVisibilityState'], now);
-  define(['hidden', 'webkitHidden'], () => now() === 'hidden');
+  defineGetter(['visibilityState', 'webkitVisibilityState'], visibility);
+  defineGetter(['hidden', 'webkitHidden'], () => visibility() === 'hidden');
 
   /**
    * The frames that have asked, and so have their document. To reach into a frame before that would start the client's
    * scripts in its first, empty document, and the browser keeps them for the next one. A strong reference would keep the
    * whole page of a frame that has been removed.
    */
-  let askers: WeakRef<Window>[] = [];
+  let childFrames: WeakRef<Window>[] = [];
 
   // These two listeners run before the page's own.
-  const watchEngine = (event: Event) => {
+  const dropWrongEvent = (event: Event) => {
     if (event.isTrusted && !isSeen) event.stopImmediatePropagation();
   };
-  const hear = (event: MessageEvent) => {
+  const onMessage = (event: MessageEvent) => {
     const { data, source } = event;
     if (typeof data !== 'object' || !data || !(key in data)) return;
     event.stopImmediatePropagation();
-    if (source !== around) {
+    if (source !== realParent) {
       // Answers questions only: two pages that answered each other's answers would never end.
       if (data[key] !== null || !source) return;
-      askers = askers.filter(one => one.deref()?.closed === false && one.deref() !== source);
-      askers.push(new WeakRef(source as Window));
+      childFrames = childFrames.filter(frame => frame.deref()?.closed === false && frame.deref() !== source);
+      childFrames.push(new WeakRef(source as Window));
       (source as Window).postMessage({ [key]: isSeen }, '*');
       return;
     }
-    const before = now();
+    const before = visibility();
     isSeen = data[key] !== false;
-    for (const one of askers) one.deref()?.postMessage({ [key]: isSeen }, '*');
-    if (now() !== before) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+    for (const frame of childFrames) frame.deref()?.postMessage({ [key]: isSeen }, '*');
+    if (visibility() !== before) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
   };
-  addEventListener('visibilitychange', watchEngine, true);
-  addEventListener('message', hear, true);
+  addEventListener('visibilitychange', dropWrongEvent, true);
+  addEventListener('message', onMessage, true);
   // `dropMessagesOfOtherViews` knows the frame by this message, even when it has gone.
-  forEach(() => around.postMessage({ [key]: null }, '*'));
+  forEach(() => realParent.postMessage({ [key]: null }, '*'));
 }
