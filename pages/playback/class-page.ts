@@ -64,19 +64,19 @@ export interface ClassApi {
   (request: AwaitedRequest): Promise<{ data: ClassAnswer }>;
 }
 
-/** Milliseconds after which a request without an answer fails. */
-const ANSWER_LIMIT = 10_000;
+/** A request without an answer fails after this time. */
+const ANSWER_LIMIT_MS = 10_000;
 
 /**
  * Resolves with the data of the service's answer. Anything else is a rejection: an error code, a failed request, no
  * answer.
  */
-export async function answerOf(
+export async function requestData(
   api: ClassApi,
   request: Pick<CallbackRequest, 'url' | 'type' | 'data'> | AwaitedRequest,
 ): Promise<unknown> {
   const answer = await new Promise<ClassAnswer>((success, error) => {
-    setTimeout(error, ANSWER_LIMIT, new Error(`${request.url}: no answer`));
+    setTimeout(error, ANSWER_LIMIT_MS, new Error(`${request.url}: no answer`));
     if ('method' in request) api(request).then(({ data }) => success(data), error);
     else api({ ...request, success, error });
   });

@@ -12,13 +12,13 @@ export class FilePlugIn {
   private element: Receiver | undefined;
   private readonly listeners = new Map<string, (answer: never) => void>();
   /** Callbacks by the name of the answer that they wait for, in the order of their requests. */
-  private readonly askers = new Map<string, ((answer: never) => void)[]>();
+  private readonly pendingRequests = new Map<string, ((answer: never) => void)[]>();
 
   constructor(private readonly embed: EmbedPlugIn) {}
 
   /** The element is embedded when it is first needed. */
   send(method: string, parameters: Parameters, callback = ''): void {
-    this.element ??= this.embed(({ data }) => this.hear(data));
+    this.element ??= this.embed(({ data }) => this.onMessage(data));
     this.element.postMessage(JSON.stringify({ method, parameters, callback }));
   }
 
@@ -26,16 +26,16 @@ export class FilePlugIn {
     this.listeners.set(callback, listener);
   }
 
-  ask<Answer>(method: string, parameters: Parameters, callback: string): Promise<Answer> {
+  request<Answer>(method: string, parameters: Parameters, callback: string): Promise<Answer> {
     return new Promise(resolve => {
-      this.askers.set(callback, [...(this.askers.get(callback) ?? []), resolve]);
+      this.pendingRequests.set(callback, [...(this.pendingRequests.get(callback) ?? []), resolve]);
       this.send(method, parameters, callback);
     });
   }
 
-  private hear(text: string): void {
+  private onMessage(text: string): void {
     const { callback, parameters } = JSON.parse(text) as { callback: string; parameters: never };
-    const hear = this.askers.get(callback)?.shift() ?? this.listeners.get(callback);
-    hear?.(parameters);
+    const listener = this.pendingRequests.get(callback)?.shift() ?? this.listeners.get(callback);
+    listener?.(parameters);
   }
 }

@@ -4,7 +4,7 @@ import { clientOrNobody, type DacetHost } from '../kit/dacet-client';
 export const DacetClient = clientOrNobody('DacetClient is undefined');
 
 /** Values are written as texts, which stay readable in the client's log. */
-function consoleLine(...values: unknown[]): void {
+function logToConsole(...values: unknown[]): void {
   try {
     console.log(values.map(value => `${JSON.stringify(value)}, `).join(''));
   } catch (error) {
@@ -15,13 +15,13 @@ function consoleLine(...values: unknown[]): void {
 /** `DacetClient`, with each call and event logged to the console. */
 export const faultDacet: Pick<DacetHost, 'invokeMethod' | 'addEventListener'> = {
   invokeMethod(name, ...args) {
-    consoleLine('invokeMethod', [name, ...args]);
+    logToConsole('invokeMethod', [name, ...args]);
     DacetClient.invokeMethod(name, ...args);
   },
   addEventListener(name, listener) {
-    consoleLine('addEventListener', name);
+    logToConsole('addEventListener', name);
     DacetClient.addEventListener(name, record => {
-      consoleLine(name, record);
+      logToConsole(name, record);
       listener(record);
     });
   },

@@ -1,7 +1,7 @@
-/** What the older pages ask the service for about a lesson. */
+/** Requests of the older pages to the service about a lesson. */
 import { createApiRequest } from './service-request';
 
-/** Milliseconds. Every request has to end: until then the chat doesn't ask for the same minute of the lesson again. */
+/** Every request has to end: until then the chat doesn't request the same minute of the lesson again. */
 const ANSWER_LIMIT_MS = 10_000;
 
 export const apiRequest = createApiRequest(

@@ -19,12 +19,12 @@ export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsNeeds)
     plugIn,
     api: clientApi,
     beacon,
-    whenThere({ lessonId }) {
+    whenDownloaded({ lessonId }) {
       GLOBAL_BUS.emit('file:download:end');
       // Other pages of the window read this to see whether there is a new file.
       sessionStorage.setItem('has:new:file', 'yes');
       clientApi({ method: 'post', url: 'downloadFinish', params: { lessonId } }).catch(error =>
-        console.warn('[playback]', 'download not told', error),
+        console.warn('[playback]', 'download not reported', error),
       );
     },
   });
@@ -32,7 +32,7 @@ export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsNeeds)
     downloads: new PlaybackDownloadManager({ uid, host }),
     /** Reports the free disk space to the service, in gigabytes. */
     async getDiskSpace(): Promise<void> {
-      const { freeSpace } = await plugIn.ask<{ freeSpace: number }>(
+      const { freeSpace } = await plugIn.request<{ freeSpace: number }>(
         'checkDiskSpace',
         { uid: uid() },
         'diskSpace',

@@ -18,8 +18,8 @@ export interface PlaybackEvents {
   getVideoSignList: [isOpen: boolean];
   /** The player has written the picture that it was asked for. */
   picture_saved: [];
-  /** Checks for a newer client. With `downloadsAtOnce` the download starts before the student agrees. */
-  checkUpdate: [downloadsAtOnce: boolean];
+  /** Checks for a newer client. With `shouldDownloadAtOnce` the download starts before the student agrees. */
+  checkUpdate: [shouldDownloadAtOnce: boolean];
   /** There is no newer client, or the student has closed the prompt for it. */
   'check-update-end': [];
   /** A lesson has been downloaded completely. */

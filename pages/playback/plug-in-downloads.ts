@@ -20,7 +20,7 @@ export interface PlugInDownloadNeeds {
   /** Sends a report to the service. */
   beacon(name: string, fields: Record<string, unknown>): void;
   /** A lesson has been downloaded completely. */
-  whenThere(lesson: PlaybackDownloadItem): void;
+  whenDownloaded(lesson: PlaybackDownloadItem): void;
 }
 
 const { SUCCESS, UserPause, DISKError, Failed } = ILectureDownloadCodeNo;
@@ -31,45 +31,47 @@ const CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
   209: DISKError,
 };
 /** The end of the year 2050, for lessons whose last day is unknown. */
-const NO_LAST_DAY = 2555942400000;
+const DEFAULT_EXPIRY_MS = 2555942400000;
 
-export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownloadNeeds): DownloadHost {
-  /** The lesson whose address is being asked for. */
-  let wanted: { id: string } | undefined;
+export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInDownloadNeeds): DownloadHost {
+  /** The running request for a recording's address. */
+  let addressRequest: { id: string } | undefined;
   /** Lessons whose downloads were started, by id. One may end after the next has started. */
-  const started = new Map<string, PlaybackDownloadItem>();
+  const startedLessons = new Map<string, PlaybackDownloadItem>();
   return {
     async lessons(uid) {
-      return lessonsOf(await plugIn.ask<Listed>('getTotalCache', { uid }, 'allCacheFile'));
+      return lessonsOf(await plugIn.request<Listed>('getTotalCache', { uid }, 'allCacheFile'));
     },
 
     async remove(uid, ids) {
       const fileList = ids.map(id => ({ id }));
-      await plugIn.ask('removeItem', { fileList, uid }, 'deleteTask');
+      await plugIn.request('removeItem', { fileList, uid }, 'deleteTask');
       return ids;
     },
 
     async start(item, listener) {
       const { id, courseId, lessonId } = item;
-      const own = { id };
-      wanted = own;
+      const request = { id };
+      addressRequest = request;
       const answer = await api<RoomVideo | RoomVideo[]>({
         url: 'lessonVideoUrl',
         params: { courseId, lessonId },
       }).catch(() => undefined);
       // The lesson was paused or deleted meanwhile. That is no failure, which `undefined` would mean.
-      if (wanted !== own) return Number(item.VideoSize) || 0;
+      if (addressRequest !== request) return Number(item.VideoSize) || 0;
       const rooms = answer?.errNo === 0 ? [answer.data ?? []].flat() : [];
       if (rooms.length === 0) return undefined;
       const VideoSize = megabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
-      started.set(id, item);
-      plugIn.on<DownloadProgress>('downloadProgress', news => listener({ ...news, type: 'progress' }));
+      startedLessons.set(id, item);
+      plugIn.on<DownloadProgress>('downloadProgress', progress =>
+        listener({ ...progress, type: 'progress' }),
+      );
       plugIn.on<{ id: string; result: number; path?: string }>('downloadFinish', ({ id, result, path }) => {
-        const ended = started.get(id);
-        if (!ended) return;
-        beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: ended.lessonId, resultCode: result });
+        const lesson = startedLessons.get(id);
+        if (!lesson) return;
+        beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: lesson.lessonId, resultCode: result });
         listener({ type: 'done', id, code: CODES[result] ?? Failed, path });
-        if (result === 0) whenThere(ended);
+        if (result === 0) whenDownloaded(lesson);
       });
       plugIn.send('startDownload', requestFor(item, rooms, VideoSize), 'startDownload');
       beacon('KELT_PLAYBACK_DOWNLOAD_START', { lessonId });
@@ -77,21 +79,21 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
     },
 
     stop: async id => {
-      if (wanted?.id === id) wanted = undefined;
-      await plugIn.ask('stopDownload', { id }, 'stopDownload');
+      if (addressRequest?.id === id) addressRequest = undefined;
+      await plugIn.request('stopDownload', { id }, 'stopDownload');
     },
 
     async complete(courses) {
-      const all = Object.keys(courses);
-      const nameless = all.filter(courseId => !courses[courseId]?.courseName);
-      if (nameless.length > 0) {
-        const params = { courseId: nameless.join(',') };
+      const courseIds = Object.keys(courses);
+      const namelessIds = courseIds.filter(courseId => !courses[courseId]?.courseName);
+      if (namelessIds.length > 0) {
+        const params = { courseId: namelessIds.join(',') };
         const names = await api<Record<string, string>>({ url: 'courseNames', params });
-        for (const courseId of nameless) courses[courseId]!.courseName = names.data?.[courseId];
+        for (const courseId of namelessIds) courses[courseId]!.courseName = names.data?.[courseId];
       }
-      const params = { courseIds: all.join(',') };
-      const ends = await api<{ list?: Record<string, unknown> }>({ url: 'vodValidExpire', params });
-      for (const [courseId, expireFlag] of Object.entries(ends.data?.list ?? {})) {
+      const params = { courseIds: courseIds.join(',') };
+      const expiry = await api<{ list?: Record<string, unknown> }>({ url: 'vodValidExpire', params });
+      for (const [courseId, expireFlag] of Object.entries(expiry.data?.list ?? {})) {
         for (const lesson of courses[courseId]?.lessons ?? []) lesson.expireFlag = expireFlag;
       }
     },
@@ -116,7 +118,7 @@ function requestFor(item: PlaybackDownloadItem, rooms: RoomVideo[], VideoSize: n
   return {
     ...{ id, uid, courseId, lessonID: lessonId, lessonId, courseSize, courseName, isThree, isVuvCourse },
     title: lessonName || title,
-    valueDate: expireTime || valueDate || NO_LAST_DAY,
+    valueDate: expireTime || valueDate || DEFAULT_EXPIRY_MS,
     VideoSize,
     ...recording,
     channel: 1,

@@ -24,21 +24,21 @@ afterEach(() => {
 
 function playerPage(type: 'default' | 'tss' = 'default') {
   const sent: { method: string; parameters: Record<string, unknown> }[] = [];
-  const said: string[] = [];
+  const reports: string[] = [];
   let handler: PlugInOptions['handler'];
   const player = new PpapiRecordPlayer({
     embed: options => {
       handler = options.handler;
       return { postMessage: (message: never) => void sent.push(message) } as unknown as PlugInElement;
     },
-    host: { invokeMethod: name => said.push(name, ...watched) },
+    host: { invokeMethod: name => reports.push(name, ...watched) },
     heartbeat,
     screenConfig: { screenSwitch: type === 'tss' ? 1 : 0 },
   });
-  const events = { networkError: () => said.push('failure') };
-  const tell = (parameters: object, callback = 'callback') =>
+  const events = { networkError: () => reports.push('failure') };
+  const sendEvent = (parameters: object, callback = 'callback') =>
     handler!({ data: JSON.stringify({ callback, parameters }) } as MessageEvent<string>);
-  return { player, sent, said, tell, create: () => player.createPlayer({ type, events }) };
+  return { player, sent, reports, sendEvent, create: () => player.createPlayer({ type, events }) };
 }
 
 test('nothing is sent before there is a player, and a seek to the first 14 seconds goes to second 15', () => {
@@ -51,53 +51,53 @@ test('nothing is sent before there is a player, and a seek to the first 14 secon
 });
 
 test('five seconds of buffering are reported as one failure, and a shorter wait is not reported', () => {
-  const { said, tell, create } = playerPage();
+  const { reports, sendEvent, create } = playerPage();
   create();
-  const wait = () => tell({ type: 'OnBuffering' });
+  const wait = () => sendEvent({ type: 'OnBuffering' });
   wait();
   vi.advanceTimersByTime(2000);
   wait();
   vi.advanceTimersByTime(3000);
   wait();
   vi.advanceTimersByTime(10_000);
-  expect(said).toEqual(['failure']);
-  tell({ type: 'OnPlayerStart' });
+  expect(reports).toEqual(['failure']);
+  sendEvent({ type: 'OnPlayerStart' });
   wait();
   vi.advanceTimersByTime(4000);
-  tell({ type: 'OnPlayerStart' });
+  sendEvent({ type: 'OnPlayerStart' });
   vi.advanceTimersByTime(70_000);
-  expect(said).toEqual(['failure']);
+  expect(reports).toEqual(['failure']);
 });
 
 test('a recording that does not open is reported even if the student seeks meanwhile, five seconds after that', () => {
-  const { player, said, tell, create } = playerPage();
+  const { player, reports, sendEvent, create } = playerPage();
   create();
-  tell({ type: 'OnBuffering' });
+  sendEvent({ type: 'OnBuffering' });
   vi.advanceTimersByTime(4000);
   player.seek(60);
   vi.advanceTimersByTime(4000);
-  expect(said).toEqual([]);
+  expect(reports).toEqual([]);
   vi.advanceTimersByTime(1000);
-  expect(said).toEqual(['failure']);
+  expect(reports).toEqual(['failure']);
 });
 
 test.each([
   ['does not open', { code: 1 }, 'abnormalHandler'],
   ['breaks off', { type: 'OnError', code: 10_001 }, 'callback'],
 ])('a recording that %s while it buffers reports no network failure as well', (_how, failure, callback) => {
-  const { said, tell, create } = playerPage();
+  const { reports, sendEvent, create } = playerPage();
   create();
-  tell({ type: 'OnBuffering' });
-  tell(failure, callback);
+  sendEvent({ type: 'OnBuffering' });
+  sendEvent(failure, callback);
   vi.advanceTimersByTime(10_000);
-  expect(said).toEqual([]);
+  expect(reports).toEqual([]);
 });
 
 const PAUSED = 'OnPlayerPause';
 const RESUMED = 'OnPlayerResume';
 const STARTED = 'OnPlayerStart';
 const WAITING = 'OnBuffering';
-const LEFT = 170;
+const EXIT_SECOND = 170;
 test.each<[string, [second: number, type: string][], string[]]>([
   ['every three minutes', [[400, PAUSED]], ['0-180', '0-360', '0-400']],
   [
@@ -127,31 +127,31 @@ test.each<[string, [second: number, type: string][], string[]]>([
   ],
   ['only until a failure', [[30, 'OnError']], ['0-30']],
 ])('watched time is logged %s', (_what, events, spans) => {
-  const { player, tell, create } = playerPage();
+  const { player, sendEvent, create } = playerPage();
   create();
-  tell({ type: STARTED });
+  sendEvent({ type: STARTED });
   for (const [second, type] of events) {
     vi.advanceTimersByTime(second * 1000 - Date.now());
-    tell({ type });
+    sendEvent({ type });
   }
-  vi.advanceTimersByTime(Math.max(0, LEFT * 1000 - Date.now()));
+  vi.advanceTimersByTime(Math.max(0, EXIT_SECOND * 1000 - Date.now()));
   player.exit();
   expect(watched).toEqual(spans);
 });
 
 test('only the page with a place for the teacher sends that place; VideoShowExit comes after the last log entry', () => {
   const start = { url: '/a.m3u8', pos: 0, urlList: '[]' };
-  const plain = playerPage();
-  plain.create();
-  plain.player.reStart(start);
-  expect(plain.sent.at(-1)!.parameters).not.toHaveProperty('stream_w');
-  const three = playerPage('tss');
-  three.create();
-  three.player.reStart(start);
-  expect(three.sent.map(({ method }) => method)).toEqual(['set_mode', 'set_mode', 'start_player']);
-  expect(three.sent.at(-1)!.parameters).toMatchObject({ stream_w: 960, head_x: 960, head_h: 240 });
-  three.tell({ type: STARTED });
+  const withoutTeacher = playerPage();
+  withoutTeacher.create();
+  withoutTeacher.player.reStart(start);
+  expect(withoutTeacher.sent.at(-1)!.parameters).not.toHaveProperty('stream_w');
+  const withTeacher = playerPage('tss');
+  withTeacher.create();
+  withTeacher.player.reStart(start);
+  expect(withTeacher.sent.map(({ method }) => method)).toEqual(['set_mode', 'set_mode', 'start_player']);
+  expect(withTeacher.sent.at(-1)!.parameters).toMatchObject({ stream_w: 960, head_x: 960, head_h: 240 });
+  withTeacher.sendEvent({ type: STARTED });
   vi.advanceTimersByTime(5000);
-  three.player.exit();
-  expect(three.said).toEqual(['VideoShowExit', '0-5']);
+  withTeacher.player.exit();
+  expect(withTeacher.reports).toEqual(['VideoShowExit', '0-5']);
 });

@@ -29,7 +29,7 @@ export interface PlayerOptions {
   events?: PlayerEvents;
 }
 
-export interface Start {
+export interface StartOptions {
   url: string;
   /** Seconds. */
   pos: number;
@@ -70,19 +70,19 @@ export class PpapiRecordPlayer {
     const stream = this.embed(streamEl, 'stream');
     this.element = stream;
     if (type === 'tss') {
-      stream.postMessage(request('set_mode', { mode: 'stream' }));
-      this.embed(headEl, 'head').postMessage(request('set_mode', { mode: 'head' }));
+      stream.postMessage(createRequest('set_mode', { mode: 'stream' }));
+      this.embed(headEl, 'head').postMessage(createRequest('set_mode', { mode: 'head' }));
     }
     return stream;
   }
 
   private embed(el: HTMLElement | undefined, mode: string): PlugInElement {
-    const handler = ({ data }: MessageEvent<string>) => this.hear(JSON.parse(data));
+    const handler = ({ data }: MessageEvent<string>) => this.onMessage(JSON.parse(data));
     return this.needs.embed({ kind: 'player', el, mode, width: '100%', height: '100%', handler });
   }
 
-  reStart({ url, pos, urlList }: Start): unknown {
-    this.endBuffering();
+  reStart({ url, pos, urlList }: StartOptions): unknown {
+    this.stopBufferingTimer();
     // The player drops the old recording without an event, and the new one may never start.
     this.needs.heartbeat.stop();
     const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
@@ -107,8 +107,8 @@ export class PpapiRecordPlayer {
     if (!this.element) return false;
     // The wait begins anew. A recording that is still being opened sends no further event.
     if (this.bufferingTimer) {
-      this.endBuffering();
-      this.awaitStart();
+      this.stopBufferingTimer();
+      this.startBufferingTimer();
     }
     return this.send('seek', { pos: seconds > FIRST_SECOND - 1 ? seconds : FIRST_SECOND });
   }
@@ -121,12 +121,12 @@ export class PpapiRecordPlayer {
 
   /** Saves the picture that the player shows to the path. */
   snipping(path: string): void {
-    this.element!.postMessage(request('snipping', { img_path: path }, 'getPicData', 'module_live'));
+    this.element!.postMessage(createRequest('snipping', { img_path: path }, 'getPicData', 'module_live'));
   }
 
   getUtcTime(listener?: unknown): void {
     if (typeof listener === 'function') this.utcListener = listener as (seconds: number) => void;
-    this.element?.postMessage(request('get_player_utcTime', {}, 'getUtcTime', 'module_live'));
+    this.element?.postMessage(createRequest('get_player_utcTime', {}, 'getUtcTime', 'module_live'));
   }
 
   getCurrentPlayTime = () => this.position;
@@ -144,10 +144,10 @@ export class PpapiRecordPlayer {
   /** Returns false before there is a player. */
   private send(method: string, parameters: object = {}, callback?: string): unknown {
     if (!this.element) return false;
-    return this.element.postMessage(request(method, parameters, callback));
+    return this.element.postMessage(createRequest(method, parameters, callback));
   }
 
-  private hear({ callback, parameters }: { callback: string; parameters: Parameters }): void {
+  private onMessage({ callback, parameters }: { callback: string; parameters: Parameters }): void {
     const { events = {} } = this.settings;
     const nUtcTime = Number(parameters.nUtcTime);
     if (callback === 'getUtcTime' && nUtcTime >= 0 && events.getUtcTime) {
@@ -156,7 +156,7 @@ export class PpapiRecordPlayer {
     }
     if (callback === 'getPicData') events.getPicData?.();
     if (callback === 'abnormalHandler') {
-      if (parameters.code !== 0) this.endBuffering();
+      if (parameters.code !== 0) this.stopBufferingTimer();
       events.abnormalHandler?.(parameters, false);
     }
     this.reactions[parameters.type ?? '']?.(parameters, events);
@@ -167,7 +167,7 @@ export class PpapiRecordPlayer {
       events.playStart?.();
       clearTimeout(this.stallTimer);
       this.needs.heartbeat.send();
-      this.endBuffering();
+      this.stopBufferingTimer();
     },
     OnPlayerMaxDulationTime: ({ max_dulation_time }, events) =>
       events.getMaxDulation?.(Number(max_dulation_time)),
@@ -179,37 +179,42 @@ export class PpapiRecordPlayer {
       events.buffering?.();
       clearTimeout(this.stallTimer);
       this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT_MS);
-      this.awaitStart();
+      this.startBufferingTimer();
     },
     OnPlayerPause: () => {
       this.needs.heartbeat.stop();
-      this.endBuffering();
+      this.stopBufferingTimer();
     },
     OnPlayerResume: () => this.needs.heartbeat.send(),
     OnPlayerStop: (_, events) => {
       events.playStop?.();
       this.needs.heartbeat.stop();
-      this.endBuffering();
+      this.stopBufferingTimer();
     },
     OnPlayerSkip: ({ from, to }, events) => events.skipped?.(Number(from), Number(to)),
     OnError: (parameters, events) => {
       this.needs.heartbeat.stop();
-      this.endBuffering();
+      this.stopBufferingTimer();
       events.abnormalHandler?.(parameters, 10_001);
     },
   };
 
-  private awaitStart(): void {
+  private startBufferingTimer(): void {
     this.bufferingTimer ??= setTimeout(() => this.settings.events?.networkError?.(), BUFFERING_LIMIT_MS);
   }
 
-  private endBuffering(): void {
+  private stopBufferingTimer(): void {
     clearTimeout(this.bufferingTimer);
     this.bufferingTimer = undefined;
   }
 }
 
-const request = (method: string, parameters: object, callback = 'callback', module = 'module_player') => ({
+const createRequest = (
+  method: string,
+  parameters: object,
+  callback = 'callback',
+  module = 'module_player',
+) => ({
   module,
   method,
   parameters,

@@ -6,26 +6,26 @@ import { clientLog } from './client-log';
 import { getUrlParam } from './page-query';
 
 const INTERVAL_MS = 180_000;
-let start = 0;
+let startTime = 0;
 /** Set while a stretch runs. */
 let timer: ReturnType<typeof setInterval> | undefined;
 
-function beat(): void {
-  const data = { lessonId: getUrlParam('lessonId'), bt: start, et: Date.now() };
+function logStretch(): void {
+  const data = { lessonId: getUrlParam('lessonId'), bt: startTime, et: Date.now() };
   clientLog({ pid: 'playback', event: 'inclass', data });
 }
 
 /** The player also reports a start after each seek and stall: what was watched before is noted first. */
 export function send(): void {
   stop();
-  start = Date.now();
-  timer = setInterval(beat, INTERVAL_MS);
+  startTime = Date.now();
+  timer = setInterval(logStretch, INTERVAL_MS);
 }
 
 /** Does nothing if no stretch runs: a pause before the student leaves isn't time spent watching. */
 export function stop(): void {
   if (timer === undefined) return;
-  beat();
+  logStretch();
   clearInterval(timer);
   timer = undefined;
 }

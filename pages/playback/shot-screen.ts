@@ -4,7 +4,7 @@ import { FilePlugIn } from './file-plug-in';
 import { DacetClient } from './host';
 import { createNaClModule } from './plug-ins/plug-in';
 
-const FOLDER = 'cachePath';
+const FOLDER_KEY = 'cachePath';
 const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
 
 /**
@@ -12,23 +12,22 @@ const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', ha
  * stored is used.
  */
 export async function getImgDir(): Promise<void> {
-  const answer = await plugIn.ask<{ getImgDir: string }>('getImgDir', { type: 'init' }, 'getImgDir');
-  localStorage.setItem(FOLDER, answer.getImgDir);
+  const answer = await plugIn.request<{ getImgDir: string }>('getImgDir', { type: 'init' }, 'getImgDir');
+  localStorage.setItem(FOLDER_KEY, answer.getImgDir);
 }
 
 export function picturePath(name: number | string = Date.now()): string {
-  const folder = localStorage.getItem(FOLDER) ?? '';
+  const folder = localStorage.getItem(FOLDER_KEY) ?? '';
   return `${folder}${/[\\/]$/.test(folder) ? '' : '\\'}${name}.jpg`;
 }
 
-/** Milliseconds. */
-const FLASH = { delay: 100, duration: 100 };
+const FLASH_MS = { delay: 100, duration: 100 };
 
 /** The client answers with "RetScreenShot". */
 export async function shotElement(selector: string): Promise<void> {
   const place = document.querySelector(selector)!.getBoundingClientRect();
   const { left, top, right, bottom, width, height } = place;
-  if (!localStorage.getItem(FOLDER)) await getImgDir();
+  if (!localStorage.getItem(FOLDER_KEY)) await getImgDir();
   const flash = document.createElement('div');
   Object.assign(flash.style, { position: 'fixed', zIndex: 9999, background: '#fff', opacity: 0.8 });
   Object.assign(flash.style, {
@@ -38,7 +37,7 @@ export async function shotElement(selector: string): Promise<void> {
     height: `${height}px`,
   });
   document.body.append(flash);
-  await flash.animate({ opacity: [0.8, 0] }, FLASH).finished;
+  await flash.animate({ opacity: [0.8, 0] }, FLASH_MS).finished;
   flash.remove();
   const path = picturePath(formatDate(new Date(), 'yyyy-MM-dd-hhmmss'));
   DacetClient.invokeMethod('ScreenShot', path, ...[left, top, right, bottom].map(Math.round));

@@ -1,8 +1,8 @@
 const DURATION_MS = 400;
 
-const whole = (value: unknown, otherwise: number) => {
+const toInteger = (value: unknown, fallback: number) => {
   const number = Number.parseInt(String(value), 10);
-  return Number.isNaN(number) ? otherwise : number;
+  return Number.isNaN(number) ? fallback : number;
 };
 
 /**
@@ -16,28 +16,28 @@ export function smoothScroll(
   host?: Element | string | null,
   direction?: 'hor' | 'ver',
 ): void {
-  const found = typeof host === 'string' ? document.querySelector(host) : host;
-  const element = found ?? document.scrollingElement ?? document.documentElement;
-  const isAcross = direction === 'hor';
-  const offset = isAcross ? 'scrollLeft' : 'scrollTop';
-  const end = isAcross
+  const container = typeof host === 'string' ? document.querySelector(host) : host;
+  const element = container ?? document.scrollingElement ?? document.documentElement;
+  const isHorizontal = direction === 'hor';
+  const property = isHorizontal ? 'scrollLeft' : 'scrollTop';
+  const lastPosition = isHorizontal
     ? element.scrollWidth - element.clientWidth
     : element.scrollHeight - element.clientHeight;
-  const place = whole(target, 0);
-  const start = element[offset];
-  const distance = (place < 0 ? end : place) - start;
+  const position = toInteger(target, 0);
+  const start = element[property];
+  const distance = (position < 0 ? lastPosition : position) - start;
   // Borrows the browser's easing curve: an effect without an element only computes its progress.
   const timing = {
-    duration: Math.abs(whole(duration, DURATION_MS)),
+    duration: Math.abs(toInteger(duration, DURATION_MS)),
     easing: 'ease',
     fill: 'forwards',
   } as const;
   const effect = new KeyframeEffect(null, null, timing);
-  const running = new Animation(effect);
-  running.play();
-  const draw = () => {
-    element[offset] = start + distance * (effect.getComputedTiming().progress ?? 0);
-    if (running.playState !== 'finished') requestAnimationFrame(draw);
+  const animation = new Animation(effect);
+  animation.play();
+  const scrollOn = () => {
+    element[property] = start + distance * (effect.getComputedTiming().progress ?? 0);
+    if (animation.playState !== 'finished') requestAnimationFrame(scrollOn);
   };
-  draw();
+  scrollOn();
 }

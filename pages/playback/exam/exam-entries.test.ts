@@ -2,14 +2,14 @@ import { expect, it } from 'vitest';
 import { blocksOf, examAnswers, examEntries } from './exam-entries';
 import type { ExamPaper, ExamQuestion } from './paper';
 
-const question = (tid: string, more: Partial<ExamQuestion> = {}): ExamQuestion => ({
+const question = (tid: string, fields: Partial<ExamQuestion> = {}): ExamQuestion => ({
   ...{ tid, title: tid, topicType: 1, subjectTypeName: 'x', question: null },
-  ...more,
+  ...fields,
 });
-const below = [1, 2, 3].map(at => question('a', { littleTid: `a_${at}` }));
+const subQuestions = [1, 2, 3].map(number => question('a', { littleTid: `a_${number}` }));
 const PAPER: ExamPaper = {
   subject: [
-    question('a', { topicType: 14, hasquestionList: 1, subquestionlist: below }),
+    question('a', { topicType: 14, hasquestionList: 1, subquestionlist: subQuestions }),
     question('b', { pointList: [{ title: 'p' }, { title: 'q' }] }),
     question('c'),
   ],
@@ -25,7 +25,7 @@ it('gives numbers to questions only, and finds their answers by position', () =>
   const entries = examEntries(PAPER.subject, PAPER.userOperation?.examList);
   expect(entries.map(({ number, title }) => [number, title])).toEqual([
     [0, 'a'],
-    ...[1, 2, 3].map(at => [at, `第${at}个空`]),
+    ...[1, 2, 3].map(number => [number, `第${number}个空`]),
     [4, 'b'],
     [5, 'c'],
   ]);

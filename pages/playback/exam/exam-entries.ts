@@ -3,7 +3,7 @@ import type { EarlierAnswer, ExamQuestion, ExamResult } from './paper';
 
 export const MULTIPLE_CHOICE = 2;
 /** A text with gaps, each of which is a question. */
-const GAPS = 14;
+const FILL_IN_BLANKS = 14;
 
 export interface ExamQuestionEntry {
   /** No question, but the text that the next ones share. */
@@ -48,28 +48,34 @@ function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry
   };
 }
 
-/** `answers` and `collected` (what is in the student's book of mistakes) have one entry for each question, in order. */
+/** `answers` and `collectionList` (what is in the student's book of mistakes) have one entry for each question, in order. */
 export function examEntries(
   subject: readonly ExamQuestion[],
   answers?: readonly EarlierAnswer[] | null,
-  collected?: ExamResult['collectionList'],
+  collectionList?: ExamResult['collectionList'],
 ): ExamQuestionEntry[] {
   let number = 0;
-  const numbered = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
+  const numberedEntry = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
     const { userAnswer, isSign, correct } = answers?.[number] ?? {};
-    const isCollect = isSet(collected?.[number]?.isCollection);
+    const isCollect = isSet(collectionList?.[number]?.isCollection);
     number += 1;
     const selectedOption = [...(userAnswer ?? '')].sort();
-    const own = { number, selectedOption, isSign: isSet(isSign), isCorrect: isSet(correct), isCollect };
-    return { ...entryOf(question, isLittle), ...own };
+    const answerFields = {
+      number,
+      selectedOption,
+      isSign: isSet(isSign),
+      isCorrect: isSet(correct),
+      isCollect,
+    };
+    return { ...entryOf(question, isLittle), ...answerFields };
   };
   return subject.flatMap(question => {
-    if (!question.hasquestionList) return [numbered(question)];
-    const hasGaps = Number(question.topicType) === GAPS;
-    const below = (question.subquestionlist ?? []).map((sub, at) =>
-      numbered(hasGaps ? { ...sub, title: `第${at + 1}个空` } : sub, 1),
+    if (!question.hasquestionList) return [numberedEntry(question)];
+    const hasBlanks = Number(question.topicType) === FILL_IN_BLANKS;
+    const subEntries = (question.subquestionlist ?? []).map((subQuestion, index) =>
+      numberedEntry(hasBlanks ? { ...subQuestion, title: `第${index + 1}个空` } : subQuestion, 1),
     );
-    return [entryOf(question), ...below];
+    return [entryOf(question), ...subEntries];
   });
 }
 

@@ -2,7 +2,7 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { Dialogv2 } from '../../kit/page-dialog';
 import { beacon } from '../beacon';
-import { answerOf, type ClassApi, classPage, noteExamProgress } from '../class-page';
+import { type ClassApi, classPage, noteExamProgress, requestData } from '../class-page';
 import { choose } from '../lesson/live-exercise';
 import { GLOBAL_BUS } from '../page-bus';
 import { Toast } from '../widgets/toast';
@@ -21,22 +21,22 @@ interface Needs {
   api: ClassApi;
   /** The selector of the element that the dialogs cover. */
   container: string;
-  handedIn(result: ExamResult): void;
+  onHandedIn(result: ExamResult): void;
   /** The exam goes out of sight. */
   hide(): void;
   /** The dialog that asks whether to leave has been answered. */
-  leavingAnswered(): void;
+  onExitAnswered(): void;
 }
 
 const COLLECTED_SHOWN_MS = 6000;
 
-export const tellOfExam = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
+export const reportExamEvent = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
 
-export function useExamSheet({ paper, api, container, handedIn, hide, leavingAnswered }: Needs) {
+export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAnswered }: Needs) {
   const entries = reactive(examEntries(paper.subject, paper.userOperation?.examList));
   const examId = paper.subjectInfomation?.examid;
   const state = ref<'open' | 'refused' | 'collected'>('open');
-  const unanswered = computed(
+  const unansweredCount = computed(
     () => questionsOf(entries).filter(({ selectedOption }) => selectedOption.length === 0).length,
   );
 
@@ -46,7 +46,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   }
   function mark(entry: ExamQuestionEntry): void {
     entry.isSign = !entry.isSign;
-    tellOfExam(
+    reportExamEvent(
       entry.isSign ? 'CLASSROOM_TEST_ANSWER_MARK_BUTTON' : 'CLASSROOM_TEST_ANSWER_CANCEL_MARK_BUTTON',
     );
   }
@@ -54,30 +54,30 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   const openedAt = performance.now();
   /** Returns the text for the service, and keeps it on this computer until the service has taken it. */
   function noteAnswers(): string {
-    const spent = Math.round((performance.now() - openedAt) / 1000);
-    const longTime = (Number(paper.userOperation?.longTime) || 0) + spent;
-    const told = JSON.stringify({ longTime, examlist: examAnswers(entries) });
-    keepAnswers(paper, told);
-    return told;
+    const secondsSpent = Math.round((performance.now() - openedAt) / 1000);
+    const longTime = (Number(paper.userOperation?.longTime) || 0) + secondsSpent;
+    const answersText = JSON.stringify({ longTime, examlist: examAnswers(entries) });
+    keepAnswers(paper, answersText);
+    return answersText;
   }
   // A class can end, and its page be lost, in the middle of a paper.
   watch(entries, noteAnswers);
 
   /** Only the last attempt may report a failure: the teacher may collect the paper while an earlier one runs. */
-  let attempts = 0;
+  let latestAttempt = 0;
   async function submit(): Promise<void> {
-    attempts += 1;
-    const attempt = attempts;
-    tellOfExam('CLASSROOM_TEST_ENTRY_RESULT');
+    latestAttempt += 1;
+    const attempt = latestAttempt;
+    reportExamEvent('CLASSROOM_TEST_ENTRY_RESULT');
     const { lessonId, courseId } = classPage;
     const answerInfo = noteAnswers();
     const data = { lessonId, courseId, examId, answerInfo, type: 1 };
     try {
-      handedIn(resultOf(await answerOf(api, { url: 'submitTestPaper', type: 'post', data })));
+      onHandedIn(resultOf(await requestData(api, { url: 'submitTestPaper', type: 'post', data })));
       forgetAnswers(paper, answerInfo);
     } catch (error) {
       console.warn('[exam]', 'not handed in', error);
-      if (attempt !== attempts) return;
+      if (attempt !== latestAttempt) return;
       if (state.value === 'collected') {
         Toast.hide();
         failureDialog.show();
@@ -100,39 +100,41 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   }
   function handInCollected(): void {
     failureDialog.hide();
-    // The class page's place for the film.
-    const place = document.querySelector('#videoBox');
-    Toast.show({ content: '老师收卷中', container: place, duration: COLLECTED_SHOWN_MS });
+    // The class page's element for the film.
+    const videoBox = document.querySelector('#videoBox');
+    Toast.show({ content: '老师收卷中', container: videoBox, duration: COLLECTED_SHOWN_MS });
     void submit();
   }
 
   /** Saves the answers for when the student comes back. */
   function leave(): void {
     hide();
-    leavingAnswered();
+    onExitAnswered();
     const synData = noteAnswers();
     const data = { examId, lessonId: classPage.lessonId, synData };
-    answerOf(api, { url: 'syncClassExam', type: 'post', data }).then(
+    requestData(api, { url: 'syncClassExam', type: 'post', data }).then(
       () => forgetAnswers(paper, synData),
       error => console.warn('[exam]', 'not kept', error),
     );
-    tellOfExam('CLASSROOM_TEST_ANSWER_EXIT_BUTTON');
+    reportExamEvent('CLASSROOM_TEST_ANSWER_EXIT_BUTTON');
   }
 
   const subContent = '不用担心，作答情况会被保留哦～';
   const exitDialog = new Dialogv2({
     ...{ container, subContent, type: 2 },
-    mainContent: () => (unanswered.value > 0 ? '确定要直接退出吗？' : '所有题目均已答完，仍要退出吗？'),
+    mainContent: () => (unansweredCount.value > 0 ? '确定要直接退出吗？' : '所有题目均已答完，仍要退出吗？'),
     onBtn: [
-      { text: '取消', fn: leavingAnswered },
+      { text: '取消', fn: onExitAnswered },
       { text: '确认', fn: leave },
     ],
-    closeCallback: leavingAnswered,
+    closeCallback: onExitAnswered,
   });
   const submitDialog: Dialogv2 = new Dialogv2({
     ...{ container, subContent },
     mainContent: () =>
-      unanswered.value > 0 ? `还有${unanswered.value}道题未作答，确认提交试卷吗？` : '确认要提交整个试卷吗？',
+      unansweredCount.value > 0
+        ? `还有${unansweredCount.value}道题未作答，确认提交试卷吗？`
+        : '确认要提交整个试卷吗？',
     onBtn: [
       { text: '取消', fn: () => submitDialog.hide() },
       { text: '确定', fn: handIn },
@@ -151,7 +153,7 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   GLOBAL_BUS.on('classExamSubmit', collect);
   onBeforeUnmount(() => {
     // An attempt that is still under way can't report a failure any more: the dialogs go with the sheet.
-    attempts = 0;
+    latestAttempt = 0;
     GLOBAL_BUS.off('classExamSubmit', collect);
     for (const dialog of [exitDialog, submitDialog, failureDialog]) dialog.hide();
     if (state.value === 'collected') Toast.hide();

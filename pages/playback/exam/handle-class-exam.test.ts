@@ -6,16 +6,16 @@ import { fetchClassExamData, handleClassExamInfo, setApiMethod } from './handle-
 import { forgetAnswers, keepAnswers } from './kept-answers';
 import type { ExamPaper } from './paper';
 
-vi.mock('./exam-button', () => ({ showExamButton: () => seen.push('button') }));
+vi.mock('./exam-button', () => ({ showExamButton: () => shown.push('button') }));
 
-const seen: (string | number)[] = [];
-GLOBAL_BUS.on('classExamShow', ({ status }) => seen.push(status));
+const shown: (string | number)[] = [];
+GLOBAL_BUS.on('classExamShow', ({ status }) => shown.push(status));
 stubPage();
 beforeEach(() => {
-  seen.length = 0;
+  shown.length = 0;
 });
 
-const IDS = Array.from({ length: 11 }, (_, at) => `t${at}`);
+const IDS = Array.from({ length: 11 }, (_, index) => `t${index}`);
 const paper = (ids: string[], ttcSwitch: 0 | 1) => ({
   strData: JSON.stringify({ ttcSwitch }),
   subject: ids.map(tid => ({ tid })),
@@ -24,49 +24,51 @@ const paper = (ids: string[], ttcSwitch: 0 | 1) => ({
 const testResult = { basicInfo: { rank: 'A' }, answerCardResult: [] };
 
 /** A service that answers batches in the wrong order. */
-function serve(ttcSwitch: 0 | 1, fault?: string) {
-  const asked: CallbackRequest[] = [];
+function serve(ttcSwitch: 0 | 1, failingUrl?: string) {
+  const requests: CallbackRequest[] = [];
   const api = (request: CallbackRequest) => {
-    asked.push(request);
+    requests.push(request);
     const { tidList } = request.data as { tidList?: string[] };
     const data = { ...paper(tidList ?? IDS, ttcSwitch), testResult };
-    const answer = request.url === fault ? { errNo: 7 } : { errNo: 0, data };
+    const answer = request.url === failingUrl ? { errNo: 7 } : { errNo: 0, data };
     setTimeout(() => request.success(answer), tidList?.length);
   };
   setApiMethod(api as never, 5);
-  return asked;
+  return requests;
 }
-const fetched = () => new Promise<ExamPaper>(fetchClassExamData);
+const fetchPaper = () => new Promise<ExamPaper>(fetchClassExamData);
 
 it('joins a paper that comes in batches', async () => {
-  const asked = serve(1);
-  const { subject, userOperation } = await fetched();
-  expect(asked.slice(1).map(({ data }) => (data as { tidList: string[] }).tidList.length)).toEqual([5, 5, 1]);
+  const requests = serve(1);
+  const { subject, userOperation } = await fetchPaper();
+  expect(requests.slice(1).map(({ data }) => (data as { tidList: string[] }).tidList.length)).toEqual([
+    5, 5, 1,
+  ]);
   expect(subject.map(({ tid }) => tid)).toEqual(IDS);
   expect(userOperation?.examList?.map(({ userAnswer }) => userAnswer)).toEqual(IDS);
   expect(userOperation?.longTime).toBe(7);
 });
 
 it('requests no batches if the paper is complete, and fails if one of them fails', async () => {
-  const asked = serve(0);
-  await fetched();
-  expect(asked).toHaveLength(1);
+  const requests = serve(0);
+  await fetchPaper();
+  expect(requests).toHaveLength(1);
   serve(1, 'getClassExamInfoV2');
-  await expect(fetched()).rejects.toThrow('refused');
+  await expect(fetchPaper()).rejects.toThrow('refused');
 });
 
 it('restores answers that the service has not confirmed, even if it confirms earlier ones late', async () => {
   serve(0);
-  const opened = await fetched();
+  const openedPaper = await fetchPaper();
   const [earlier, later] = ['A', 'B'].map(userAnswer =>
     JSON.stringify({ longTime: 9, examlist: [{ userAnswer }] }),
   ) as [string, string];
-  keepAnswers(opened, earlier);
-  keepAnswers(opened, later);
-  forgetAnswers(opened, earlier);
-  expect((await fetched()).userOperation).toEqual({ longTime: 9, examList: [{ userAnswer: 'B' }] });
-  forgetAnswers(opened, later);
-  expect((await fetched()).userOperation).toEqual(opened.userOperation);
+  keepAnswers(openedPaper, earlier);
+  keepAnswers(openedPaper, later);
+  forgetAnswers(openedPaper, earlier);
+  expect((await fetchPaper()).userOperation).toEqual({ longTime: 9, examList: [{ userAnswer: 'B' }] });
+  forgetAnswers(openedPaper, later);
+  expect((await fetchPaper()).userOperation).toEqual(openedPaper.userOperation);
 });
 
 it.each([
@@ -77,15 +79,15 @@ it.each([
   [1, 1, ['button', 2]],
   [2, 0, ['button', 2]],
   [2, 2, ['button']],
-])('exam status %i and student status %i show %j', async (status, userStatus, shown) => {
+])('exam status %i and student status %i show %j', async (status, userStatus, expected) => {
   serve(0);
   handleClassExamInfo({ status, userStatus, examId: 'x', startTime: 0, exerciseNum: 1 });
   await new Promise(resolve => setTimeout(resolve, 20));
-  expect(seen).toEqual(shown);
+  expect(shown).toEqual(expected);
 });
 
 it('returns to the state before the exam if the paper fails to load', async () => {
   serve(0, 'getClassExamInfo');
   handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
-  await vi.waitFor(() => expect(seen).toEqual(['button', 0]));
+  await vi.waitFor(() => expect(shown).toEqual(['button', 0]));
 });

@@ -1,12 +1,12 @@
 /** Shows the page that fits the state of the exam: its start, the paper or the result. */
-import { answerOf, type ClassApi, classPage } from '../class-page';
+import { type ClassApi, classPage, requestData } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { showExamButton } from './exam-button';
 import { withKeptAnswers } from './kept-answers';
 import { type ExamInfo, type ExamPaper, paperOf, resultOf } from './paper';
 
 /** The service gives so many questions at a time. */
-const GET_EXAM_NUMBER = 5;
+const BATCH_SIZE = 5;
 
 let api: ClassApi | undefined;
 let lessonId: number | string | undefined;
@@ -18,7 +18,7 @@ export function setApiMethod(method: ClassApi, lesson: number | string): void {
 }
 
 /** Undefined until the page has called `setApiMethod`; nothing is requested then. */
-function connected(): ClassApi | undefined {
+function getApi(): ClassApi | undefined {
   if (!api) console.log('api is not defined');
   return api;
 }
@@ -27,18 +27,20 @@ export function fetchClassExamData(
   onSuccess: (paper: ExamPaper) => void,
   onFailure: (failure: unknown) => void,
 ): void {
-  const ask = connected();
-  if (ask) fetchPaper(ask).then(withKeptAnswers).then(onSuccess, onFailure);
+  const classApi = getApi();
+  if (classApi) fetchPaper(classApi).then(withKeptAnswers).then(onSuccess, onFailure);
 }
 
-async function fetchPaper(ask: ClassApi): Promise<ExamPaper> {
+async function fetchPaper(classApi: ClassApi): Promise<ExamPaper> {
   const request = { url: 'getClassExamInfo', data: { lessonId, type: 1, source: 'win' } };
-  const paper = paperOf(await answerOf(ask, request));
+  const paper = paperOf(await requestData(classApi, request));
   if (!JSON.parse(paper.strData || '{}').ttcSwitch) return paper;
   const ids = paper.subject.map(({ tid }) => tid);
-  const batches = Array.from({ length: Math.ceil(ids.length / GET_EXAM_NUMBER) }, async (_, at) => {
-    const tidList = ids.slice(at * GET_EXAM_NUMBER, (at + 1) * GET_EXAM_NUMBER);
-    return paperOf(await answerOf(ask, { url: 'getClassExamInfoV2', type: 'post', data: { tidList } }));
+  const batches = Array.from({ length: Math.ceil(ids.length / BATCH_SIZE) }, async (_, index) => {
+    const tidList = ids.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE);
+    return paperOf(
+      await requestData(classApi, { url: 'getClassExamInfoV2', type: 'post', data: { tidList } }),
+    );
   });
   return mergeExamList(await Promise.all(batches));
 }
@@ -68,10 +70,10 @@ export function handleClassExamInfo(info: ExamInfo): void {
 }
 
 async function showResult(examId: string): Promise<void> {
-  const ask = connected();
-  if (!ask) return;
+  const classApi = getApi();
+  if (!classApi) return;
   try {
-    const answer = await answerOf(ask, { url: 'getClassExamResult', data: { examId, examType: 1 } });
+    const answer = await requestData(classApi, { url: 'getClassExamResult', data: { examId, examType: 1 } });
     const data = resultOf((answer as { testResult?: unknown }).testResult);
     GLOBAL_BUS.emit('classExamShow', { status: 2, data });
   } catch (error) {

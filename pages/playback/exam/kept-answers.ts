@@ -5,7 +5,7 @@ import type { EarlierAnswer, ExamPaper } from './paper';
 
 const keyOf = (paper: ExamPaper) => `exam_answers_${classPage.myUid}_${paper.subjectInfomation?.examid}`;
 
-/** `answers` is the text that the service is told. A storage that is full must not keep them from the service. */
+/** `answers` is the text that the service gets. A storage that is full must not keep them from the service. */
 export function keepAnswers(paper: ExamPaper, answers: string): void {
   try {
     localStorage.setItem(keyOf(paper), answers);
@@ -14,14 +14,16 @@ export function keepAnswers(paper: ExamPaper, answers: string): void {
   }
 }
 /** Later answers stay: the service may take the earlier ones late. */
-export function forgetAnswers(paper: ExamPaper, taken: string): void {
-  if (localStorage.getItem(keyOf(paper)) === taken) localStorage.removeItem(keyOf(paper));
+export function forgetAnswers(paper: ExamPaper, takenAnswers: string): void {
+  if (localStorage.getItem(keyOf(paper)) === takenAnswers) localStorage.removeItem(keyOf(paper));
 }
 
 export function withKeptAnswers(paper: ExamPaper): ExamPaper {
-  const kept = parsed<{ longTime: number; examlist: EarlierAnswer[] } | null>(
+  const keptAnswers = parsed<{ longTime: number; examlist: EarlierAnswer[] } | null>(
     localStorage.getItem(keyOf(paper)),
     null,
   );
-  return kept ? { ...paper, userOperation: { longTime: kept.longTime, examList: kept.examlist } } : paper;
+  return keptAnswers
+    ? { ...paper, userOperation: { longTime: keptAnswers.longTime, examList: keptAnswers.examlist } }
+    : paper;
 }

@@ -4,35 +4,35 @@ import { onBeforeUnmount, onMounted, ref } from 'vue';
 const SHOWN_MS = 2000;
 
 export function useBars(isInBars: (target: Node) => boolean) {
-  const progressHide = ref(false);
-  let hiding: ReturnType<typeof setTimeout> | undefined;
+  const areBarsHidden = ref(false);
+  let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let lastX: number | undefined;
 
-  function hideProgress({ target }: Event): void {
-    progressHide.value = false;
-    clearTimeout(hiding);
+  function showBars({ target }: Event): void {
+    areBarsHidden.value = false;
+    clearTimeout(hideTimer);
     if (target instanceof Node && isInBars(target)) return;
-    hiding = setTimeout(hide, SHOWN_MS);
+    hideTimer = setTimeout(hideBars, SHOWN_MS);
   }
-  function hide(): void {
-    clearTimeout(hiding);
-    progressHide.value = true;
+  function hideBars(): void {
+    clearTimeout(hideTimer);
+    areBarsHidden.value = true;
   }
   /** Some systems send `pointermove` for a pointer that rests. */
-  function follow(event: PointerEvent): void {
+  function onPointerMove(event: PointerEvent): void {
     if (event.clientX === lastX) return;
     lastX = event.clientX;
-    hideProgress(event);
+    showBars(event);
   }
   onMounted(() => {
-    addEventListener('pointermove', follow);
+    addEventListener('pointermove', onPointerMove);
     // A finger that taps doesn't move.
-    addEventListener('pointerdown', hideProgress);
+    addEventListener('pointerdown', showBars);
   });
   onBeforeUnmount(() => {
-    clearTimeout(hiding);
-    removeEventListener('pointermove', follow);
-    removeEventListener('pointerdown', hideProgress);
+    clearTimeout(hideTimer);
+    removeEventListener('pointermove', onPointerMove);
+    removeEventListener('pointerdown', showBars);
   });
-  return { progressHide, hideProgress, hide };
+  return { areBarsHidden, showBars, hideBars };
 }

@@ -3,8 +3,8 @@ import { onBeforeUnmount, ref } from 'vue';
 import type { PpapiRecordPlayer } from '../recorded-player';
 import { picturePath } from '../shot-screen';
 
-/** Milliseconds. Of several presses the last one counts. */
-const PAUSE = 300;
+/** Of several presses within this time, the last one counts. */
+const CAPTURE_DELAY_MS = 300;
 const TIP_SHOWN_MS = 4000;
 const SAVING_LIMIT_MS = 3000;
 
@@ -13,41 +13,41 @@ export function useCapture(player: PpapiRecordPlayer) {
   const tip = ref<'saved' | 'failed'>();
   let imgSavePath = '';
   /** Whether the next saved picture is a screenshot: pictures of marks are reported by the same event. */
-  let isAwaited = false;
-  let taking: ReturnType<typeof setTimeout> | undefined;
-  let hiding: ReturnType<typeof setTimeout> | undefined;
+  let isCaptureAwaited = false;
+  let captureTimer: ReturnType<typeof setTimeout> | undefined;
+  let tipTimer: ReturnType<typeof setTimeout> | undefined;
   onBeforeUnmount(() => {
-    clearTimeout(taking);
-    clearTimeout(hiding);
+    clearTimeout(captureTimer);
+    clearTimeout(tipTimer);
   });
 
-  const hide = () => {
+  const hideTip = () => {
     tip.value = undefined;
   };
-  function tell(result: 'saved' | 'failed'): void {
+  function showTip(result: 'saved' | 'failed'): void {
     tip.value = result;
-    clearTimeout(hiding);
-    hiding = setTimeout(hide, TIP_SHOWN_MS);
+    clearTimeout(tipTimer);
+    tipTimer = setTimeout(hideTip, TIP_SHOWN_MS);
   }
   return {
     tip,
     shotScreen(): void {
-      clearTimeout(taking);
-      clearTimeout(hiding);
-      taking = setTimeout(() => {
+      clearTimeout(captureTimer);
+      clearTimeout(tipTimer);
+      captureTimer = setTimeout(() => {
         imgSavePath = picturePath();
-        isAwaited = true;
-        hiding = setTimeout(tell, SAVING_LIMIT_MS, 'failed');
+        isCaptureAwaited = true;
+        tipTimer = setTimeout(showTip, SAVING_LIMIT_MS, 'failed');
         player.snipping(imgSavePath);
-      }, PAUSE);
+      }, CAPTURE_DELAY_MS);
     },
-    saved(): void {
-      if (isAwaited) tell('saved');
-      isAwaited = false;
+    onPictureSaved(): void {
+      if (isCaptureAwaited) showTip('saved');
+      isCaptureAwaited = false;
     },
     showScreenShot(): void {
       if (document.fullscreenElement) void document.exitFullscreen();
-      hide();
+      hideTip();
       player.showScreenShot(imgSavePath);
     },
   };

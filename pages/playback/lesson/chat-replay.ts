@@ -20,12 +20,11 @@ interface Minute {
   time: number;
   msgList?: ChatMessage[];
 }
-export type AskForChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Minute[] } | undefined>>;
+export type FetchChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Minute[] } | undefined>>;
 
 /** How many messages stay while the next minute is missing. */
-const KEPT = 10;
-/** Milliseconds until a missing minute is requested again. */
-const PAUSE = 10_000;
+const KEPT_MESSAGES = 10;
+const RETRY_DELAY_MS = 10_000;
 /** Seconds between two reports of a player that plays on, also at a higher speed. More than that is a jump. */
 const LONGEST_STEP = 3;
 const minuteOf = (second: number) => Math.floor(second / 60);
@@ -40,47 +39,47 @@ export class ChatReplay {
   readonly state = reactive({ msgList: [] as ChatMessage[], isMissing: false });
   private readonly totalMsg = new Map<number, ChatMessage[]>();
   /** Minutes that are being fetched, or weren't found a short while ago. */
-  private readonly asked = new Set<number>();
+  private readonly requestedMinutes = new Set<number>();
   /** The last second whose messages were known. */
-  private last = -1;
+  private lastSecond = -1;
 
-  constructor(private readonly ask: AskForChat) {
-    void this.fetch(0);
+  constructor(private readonly fetchChat: FetchChat) {
+    void this.fetchMinute(0);
   }
 
   /** Returns whether there are new messages; undefined while the minute isn't fetched. */
   follow(second: number): boolean | undefined {
     const { state } = this;
     if (!this.totalMsg.has(minuteOf(second))) {
-      void this.fetch(second);
-      if (state.msgList.length > KEPT) state.msgList.splice(0, state.msgList.length - KEPT);
+      void this.fetchMinute(second);
+      if (state.msgList.length > KEPT_MESSAGES) state.msgList.splice(0, state.msgList.length - KEPT_MESSAGES);
       return undefined;
     }
-    const step = second - this.last;
-    const first = step >= 0 && step <= LONGEST_STEP ? this.last + 1 : second;
-    this.last = second;
-    const before = state.msgList.length;
-    for (let at = first; at <= second; at++) {
-      const minute = this.totalMsg.get(minuteOf(at)) ?? [];
-      state.msgList.push(...minute.filter(({ videoTime }) => Number(videoTime) === at));
+    const step = second - this.lastSecond;
+    const firstSecond = step >= 0 && step <= LONGEST_STEP ? this.lastSecond + 1 : second;
+    this.lastSecond = second;
+    const previousLength = state.msgList.length;
+    for (let current = firstSecond; current <= second; current++) {
+      const minute = this.totalMsg.get(minuteOf(current)) ?? [];
+      state.msgList.push(...minute.filter(({ videoTime }) => Number(videoTime) === current));
     }
-    return state.msgList.length > before;
+    return state.msgList.length > previousLength;
   }
 
-  private async fetch(playTime: number): Promise<void> {
+  private async fetchMinute(playTime: number): Promise<void> {
     const minute = minuteOf(playTime);
-    if (this.asked.has(minute)) return;
-    this.asked.add(minute);
+    if (this.requestedMinutes.has(minute)) return;
+    this.requestedMinutes.add(minute);
     try {
-      const { errNo, data } = await this.ask(playTime);
-      const [found] = data?.dataList ?? [];
-      if (found) this.totalMsg.set(minuteOf(found.time), messagesOf(found));
-      this.state.isMissing = !found && errNo !== 0;
+      const { errNo, data } = await this.fetchChat(playTime);
+      const [chat] = data?.dataList ?? [];
+      if (chat) this.totalMsg.set(minuteOf(chat.time), messagesOf(chat));
+      this.state.isMissing = !chat && errNo !== 0;
     } catch (error) {
       console.warn('[playback]', 'no chat', error);
       this.state.isMissing = true;
     }
-    if (this.totalMsg.has(minute)) this.asked.delete(minute);
-    else setTimeout(() => this.asked.delete(minute), PAUSE);
+    if (this.totalMsg.has(minute)) this.requestedMinutes.delete(minute);
+    else setTimeout(() => this.requestedMinutes.delete(minute), RETRY_DELAY_MS);
   }
 }

@@ -16,37 +16,38 @@ interface Needs {
 }
 
 export function useKeyboard({ page, isBusy, onKey }: Needs): void {
-  const held = new Set<string>();
-  let spaceReleased = Number.NEGATIVE_INFINITY;
+  const heldKeys = new Set<string>();
+  let spaceReleasedAt = Number.NEGATIVE_INFINITY;
 
   function keyboardControl(event: KeyboardEvent): void {
     const { key, target, repeat } = event;
-    held.add(key);
+    heldKeys.add(key);
     // Space belongs to a button that has the focus, and to an open dialog.
-    const isTaken = target instanceof HTMLButtonElement || document.querySelector('[role=dialog]') !== null;
-    if (held.size > 1 || isBusy() || (isTaken && key === ' ')) return;
+    const isSpaceTaken =
+      target instanceof HTMLButtonElement || document.querySelector('[role=dialog]') !== null;
+    if (heldKeys.size > 1 || isBusy() || (isSpaceTaken && key === ' ')) return;
     onKey(event);
     const direction = DIRECTIONS[key];
     if (direction) page.keyboardSeek(direction * (repeat ? STEP_HELD : STEP));
-    if (key === ' ' && !repeat && performance.now() - spaceReleased >= SPACE_PAUSE_MS) {
+    if (key === ' ' && !repeat && performance.now() - spaceReleasedAt >= SPACE_PAUSE_MS) {
       page.resumeOrPause(!page.state.isPlay);
     }
   }
-  function release({ key }: KeyboardEvent): void {
-    if (key === ' ') spaceReleased = performance.now();
-    held.clear();
+  function onKeyUp({ key }: KeyboardEvent): void {
+    if (key === ' ') spaceReleasedAt = performance.now();
+    heldKeys.clear();
   }
   /** Forgets held keys when the window loses the focus: their `keyup` events go to another window. */
-  const forget = () => held.clear();
+  const forgetHeldKeys = () => heldKeys.clear();
 
   onMounted(() => {
     addEventListener('keydown', keyboardControl);
-    addEventListener('keyup', release);
-    addEventListener('blur', forget);
+    addEventListener('keyup', onKeyUp);
+    addEventListener('blur', forgetHeldKeys);
   });
   onBeforeUnmount(() => {
     removeEventListener('keydown', keyboardControl);
-    removeEventListener('keyup', release);
-    removeEventListener('blur', forget);
+    removeEventListener('keyup', onKeyUp);
+    removeEventListener('blur', forgetHeldKeys);
   });
 }

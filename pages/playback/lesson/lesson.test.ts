@@ -6,13 +6,13 @@ await vi.hoisted(async () => {
 });
 const { ChatReplay } = await import('./chat-replay');
 const { exerciseAt, exercisesOf } = await import('./exercises');
-const { choose, elapsedTime, isRight, moved, snapped } = await import('./live-exercise');
+const { choose, elapsedTime, isRight, movedPlace, snappedPlace } = await import('./live-exercise');
 const { formatTime, marksOf, secondAt } = await import('./progress-bar');
 const { VodPlayerPage } = await import('./vod-player-page');
 const { qel_image_src } = await import('../image-address');
 
 const PROGRESS = 'vod_player_record_list';
-const stored = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
+const storedList = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
 const LENGTH = 2700;
 const ROOMS = [
   { liveRoomId: 1, liveStage: 1, path: '/main.m3u8' },
@@ -25,19 +25,19 @@ beforeEach(() => {
 });
 
 function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) {
-  const asked: unknown[][] = [];
+  const calls: unknown[][] = [];
   let events: Record<string, (...values: unknown[]) => void> = {};
-  const tell =
+  const recordCall =
     (name: string) =>
     (...values: unknown[]) =>
-      void asked.push([name, ...values]);
+      void calls.push([name, ...values]);
   const player = {
     createPlayer: (options: { events: typeof events }) => {
       events = options.events;
     },
-    reStart: ({ url, pos }: { url: string; pos: number }) => asked.push(['start', url, pos]),
+    reStart: ({ url, pos }: { url: string; pos: number }) => calls.push(['start', url, pos]),
     ...Object.fromEntries(
-      ['play', 'pause', 'seek', 'setVolum', 'setPlaySpeed'].map(name => [name, tell(name)]),
+      ['play', 'pause', 'seek', 'setVolum', 'setPlaySpeed'].map(name => [name, recordCall(name)]),
     ),
   };
   const page = new VodPlayerPage({
@@ -49,13 +49,13 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
     whenSkipped: () => {},
   });
   page.init({});
-  const starts = () => asked.filter(([name]) => name === 'start').map(([, ...place]) => place);
+  const starts = () => calls.filter(([name]) => name === 'start').map(([, ...place]) => place);
   const play = (...seconds: number[]) => {
     events.playStart!();
     events.getMaxDulation!(LENGTH);
     for (const second of seconds) events.timeUpdate!(second);
   };
-  return { page, asked, events, starts, play };
+  return { page, calls, events, starts, play };
 }
 
 test("a lesson plays the lecturer's recording, then the tutor's, and then ends; the next time it begins anew", () => {
@@ -73,7 +73,7 @@ test("a lesson plays the lecturer's recording, then the tutor's, and then ends; 
   play(LENGTH);
   events.playStop!();
   expect(page.state).toMatchObject({ isShowStopToast: true, isPlayerStop: true, isPlay: false });
-  expect(stored(PROGRESS)).toEqual({});
+  expect(storedList(PROGRESS)).toEqual({});
   expect(openLesson().starts()).toEqual([['/main.m3u8', 0]]);
   page.playVideo();
   expect(starts().at(-1)).toEqual(['/after.m3u8', 0]);
@@ -107,15 +107,21 @@ test.each<[string, object, object, unknown[]]>([
 });
 
 test('the position is stored from second 15 on, and a full list drops its oldest lesson', () => {
-  const others = Array.from({ length: 21 }, (_, at) => [`x${at}`, { played: 50, totalTime: LENGTH }]);
-  localStorage.setItem(PROGRESS, JSON.stringify(Object.fromEntries([['71', { played: 30 }], ...others])));
+  const otherRecords = Array.from({ length: 21 }, (_, index) => [
+    `x${index}`,
+    { played: 50, totalTime: LENGTH },
+  ]);
+  localStorage.setItem(
+    PROGRESS,
+    JSON.stringify(Object.fromEntries([['71', { played: 30 }], ...otherRecords])),
+  );
   const { starts, play } = openLesson();
   expect(starts()).toEqual([['/main.m3u8', 30]]);
   play(14);
-  expect(stored(PROGRESS)['71']).toEqual({ played: 30 });
+  expect(storedList(PROGRESS)['71']).toEqual({ played: 30 });
   play(15);
-  expect(stored(PROGRESS)['71']).toEqual({ played: 15, totalTime: LENGTH });
-  expect(Object.keys(stored(PROGRESS))).not.toContain('x0');
+  expect(storedList(PROGRESS)['71']).toEqual({ played: 15, totalTime: LENGTH });
+  expect(Object.keys(storedList(PROGRESS))).not.toContain('x0');
 });
 
 test("a lesson starts at the student's own place, not at that of a brother at the same computer", () => {
@@ -143,26 +149,26 @@ test('a refresh goes on at the same second, and the next lesson is as loud as th
   page.setVolume(35);
   page.reloadVideo();
   expect(starts().at(-1)).toEqual(['/main.m3u8', 100]);
-  expect(openLesson().asked).toContainEqual(['setVolum', 35]);
+  expect(openLesson().calls).toContainEqual(['setVolum', 35]);
 });
 
 test('seeks by arrow keys add up, and stay within the length of the lesson', () => {
-  const { page, asked, play } = openLesson();
+  const { page, calls, play } = openLesson();
   play(LENGTH - 5);
   for (const step of [10, 15, -15]) page.keyboardSeek(step);
-  expect(asked.filter(([name]) => name === 'seek').map(([, second]) => second)).toEqual([2700, 2700, 2700]);
+  expect(calls.filter(([name]) => name === 'seek').map(([, second]) => second)).toEqual([2700, 2700, 2700]);
   page.keyboardSeek(-15);
-  expect(asked.at(-1)).toEqual(['seek', 2690]);
+  expect(calls.at(-1)).toEqual(['seek', 2690]);
 });
 
 test('after the end, Space does nothing, and an arrow key plays on from an earlier second', () => {
-  const { page, asked, events, play } = openLesson({ record: { path: '/one.m3u8' } });
+  const { page, calls, events, play } = openLesson({ record: { path: '/one.m3u8' } });
   play(LENGTH);
   events.playStop!();
-  asked.length = 0;
+  calls.length = 0;
   page.resumeOrPause(true);
   for (const step of [10, -15]) page.keyboardSeek(step);
-  expect(asked).toEqual([['seek', LENGTH], ['seek', LENGTH - 5], ['play']]);
+  expect(calls).toEqual([['seek', LENGTH], ['seek', LENGTH - 5], ['play']]);
 });
 
 test.each([
@@ -170,13 +176,13 @@ test.each([
   ['https://a/b', '视频播放失败，请刷新重试', '刷新', '视频播放失败，请刷新重试', '刷新'],
 ])('the message for a failure of %s says what helps', (lessonVideo, stalled, button, broken, otherButton) => {
   const { page, events } = openLesson({ address: { lessonVideo } });
-  const said = () => [page.state.failedDesc, page.state.failedBtn];
+  const message = () => [page.state.failedDesc, page.state.failedBtn];
   events.networkError!();
-  expect(said()).toEqual([stalled, button]);
+  expect(message()).toEqual([stalled, button]);
   events.abnormalHandler!({ code: 5 }, 10_001);
-  expect(said()).toEqual([stalled, button]);
+  expect(message()).toEqual([stalled, button]);
   events.abnormalHandler!({ code: 10_001 }, 10_001);
-  expect(said()).toEqual([broken, otherButton]);
+  expect(message()).toEqual([broken, otherButton]);
   expect(page.state.isPlayerStop).toBe(otherButton !== '');
 });
 
@@ -186,12 +192,12 @@ test('chat lines appear once, at their second, and a jump in the video leaves ou
     [0, 1, 2, 58, 59],
     [60, 61],
   ].map(seconds => seconds.map(line));
-  const ask = vi.fn(async (second: number) => {
+  const fetchChat = vi.fn(async (second: number) => {
     const minute = Math.floor(second / 60);
     if (minute > 1) throw new Error('no network');
     return { errNo: 0, data: { dataList: [{ time: minute * 60, msgList: minutes[minute] }] } };
   });
-  const chat = new ChatReplay(ask as never);
+  const chat = new ChatReplay(fetchChat as never);
   const shown = () => chat.state.msgList.map(({ content }) => Number(content));
   await Promise.resolve();
   for (const second of [0, 0, 2, 57]) chat.follow(second);
@@ -202,17 +208,17 @@ test('chat lines appear once, at their second, and a jump in the video leaves ou
   expect(shown()).toEqual([0, 1, 2, 58, 59, 60, 61]);
   for (const second of [120, 121, 122]) chat.follow(second);
   await vi.waitFor(() => expect(chat.state.isMissing).toBe(true));
-  expect(ask.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
+  expect(fetchChat.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
 });
 
 test('a question is open from its start to its end, and the order of the chosen letters does not matter', () => {
-  const given = (startTime: number | string, endTime: number | string) => ({
+  const exercise = (startTime: number | string, endTime: number | string) => ({
     startTime,
     endTime,
     options: 'A,B',
     answer: 'B,A',
   });
-  const list = exercisesOf([given(5, 5), given(-1, 4), given('9', '20'), given(15, 30)] as never);
+  const list = exercisesOf([exercise(5, 5), exercise(-1, 4), exercise('9', '20'), exercise(15, 30)] as never);
   expect(list.map(({ answer }) => answer)).toEqual(['BA', 'BA']);
   expect([8, 9, 15, 19, 20, 30].map(second => exerciseAt(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
   expect([isRight('AC', 'C,A'), isRight('A', 'A,C')]).toEqual([true, false]);
@@ -223,15 +229,15 @@ test('a question is open from its start to its end, and the order of the chosen 
 });
 
 test('a card that is dragged stays inside its area', () => {
-  const [card, room] = [
+  const [card, area] = [
     { width: 100, height: 50 },
     { width: 400, height: 300 },
   ];
-  const by = { x: -5, y: 5 };
-  expect(moved({ left: 0, bottom: 0 }, by, card, room)).toEqual({ left: 0, bottom: 0 });
-  expect(moved({ left: 20, bottom: 20 }, by, card, room)).toEqual({ left: 15, bottom: 15 });
-  expect(snapped({ left: 310, bottom: 260 }, card, room)).toEqual({ left: 294, bottom: 244 });
-  expect(snapped({ left: -4, bottom: -4 }, card, room)).toEqual({ left: 0, bottom: 0 });
+  const movement = { x: -5, y: 5 };
+  expect(movedPlace({ left: 0, bottom: 0 }, movement, card, area)).toEqual({ left: 0, bottom: 0 });
+  expect(movedPlace({ left: 20, bottom: 20 }, movement, card, area)).toEqual({ left: 15, bottom: 15 });
+  expect(snappedPlace({ left: 310, bottom: 260 }, card, area)).toEqual({ left: 294, bottom: 244 });
+  expect(snappedPlace({ left: -4, bottom: -4 }, card, area)).toEqual({ left: 0, bottom: 0 });
 });
 
 test('the progress bar writes times, finds the second at a position, and leaves out marks that are too close', () => {

@@ -23,8 +23,8 @@ export function choose(
   options: readonly string[],
   isMultiple: boolean,
 ) {
-  if (chosen.includes(letter)) return chosen.filter(one => one !== letter);
-  return isMultiple ? options.filter(one => one === letter || chosen.includes(one)) : [letter];
+  if (chosen.includes(letter)) return chosen.filter(option => option !== letter);
+  return isMultiple ? options.filter(option => option === letter || chosen.includes(option)) : [letter];
 }
 
 /** Minutes and seconds; after an hour it starts at 0 again. */
@@ -42,27 +42,27 @@ export interface Size {
 }
 const MARGIN = 6;
 
-const gaps = ({ left, bottom }: Place, card: Size, room: Size) => ({
-  top: room.height - bottom - card.height,
-  right: room.width - left - card.width,
+const gaps = ({ left, bottom }: Place, card: Size, area: Size) => ({
+  top: area.height - bottom - card.height,
+  right: area.width - left - card.width,
 });
 
 /** A card that touches an edge goes no further there. */
-export function moved(place: Place, by: { x: number; y: number }, card: Size, room: Size): Place {
-  const { top, right } = gaps(place, card, room);
+export function movedPlace(place: Place, movement: { x: number; y: number }, card: Size, area: Size): Place {
+  const { top, right } = gaps(place, card, area);
   const isStopped = {
-    x: (place.left <= 0 && by.x < 0) || (right <= 0 && by.x > 0),
-    y: (place.bottom <= 0 && by.y > 0) || (top < 0 && by.y < 0),
+    x: (place.left <= 0 && movement.x < 0) || (right <= 0 && movement.x > 0),
+    y: (place.bottom <= 0 && movement.y > 0) || (top < 0 && movement.y < 0),
   };
   return {
-    left: place.left + (isStopped.x ? 0 : by.x),
-    bottom: place.bottom - (isStopped.y ? 0 : by.y),
+    left: place.left + (isStopped.x ? 0 : movement.x),
+    bottom: place.bottom - (isStopped.y ? 0 : movement.y),
   };
 }
 
-export function snapped(place: Place, card: Size, room: Size): Place {
-  const { top, right } = gaps(place, card, room);
-  const left = place.left <= 0 ? 0 : right <= MARGIN ? room.width - card.width - MARGIN : place.left;
-  const bottom = top <= MARGIN ? room.height - card.height - MARGIN : Math.max(0, place.bottom);
+export function snappedPlace(place: Place, card: Size, area: Size): Place {
+  const { top, right } = gaps(place, card, area);
+  const left = place.left <= 0 ? 0 : right <= MARGIN ? area.width - card.width - MARGIN : place.left;
+  const bottom = top <= MARGIN ? area.height - card.height - MARGIN : Math.max(0, place.bottom);
   return { left, bottom };
 }

@@ -8,34 +8,34 @@ import type { LiveExerciseData } from './live-exercise';
 
 export interface Occasion {
   /** A right answer earns coins, and a wrong one goes into the student's book of mistakes. */
-  counts: boolean;
+  isGraded: boolean;
   /** Pixels from the page's lower edge, which has the controls: to the card, and to the pill of a minimised card. */
   bottom: { card: number; pill: number };
-  toast: RoomKind;
-  shown?(exercise: LiveExerciseData): void;
+  toastType: RoomKind;
+  onShown?(exercise: LiveExerciseData): void;
   /** An answer that isn't accepted can be given again. */
-  submit(exercise: LiveExerciseData, answer: string, accepted: () => void): void;
+  submit(exercise: LiveExerciseData, answer: string, onAccepted: () => void): void;
 }
 
-export function tellOfCard(name: string, { tid = '' }: LiveExerciseData): void {
+export function reportCardEvent(name: string, { tid = '' }: LiveExerciseData): void {
   beacon({ name, uid: localStorage.getItem('qel_uid'), lesson_id: getUrlParam('lessonId'), tid });
 }
 
 export const recording: Occasion = {
-  counts: false,
+  isGraded: false,
   bottom: { card: 100, pill: 90 },
-  toast: 2,
-  submit(exercise, _answer, accepted) {
-    tellOfCard('KELT_HUIFANG_SUBMIT_BUTTON_CLICKED', exercise);
-    accepted();
+  toastType: 2,
+  submit(exercise, _answer, onAccepted) {
+    reportCardEvent('KELT_HUIFANG_SUBMIT_BUTTON_CLICKED', exercise);
+    onAccepted();
   },
 };
 
 export const liveClass = (api?: ClassApi): Occasion => ({
-  counts: true,
+  isGraded: true,
   bottom: { card: 40, pill: 20 },
-  toast: 1,
-  shown({ exerciseId = '' }) {
+  toastType: 1,
+  onShown({ exerciseId = '' }) {
     const { courseId, lessonId, classId, myUid: uid, clientID, timeOffset = 0 } = classPage;
     const page = { courseId, lessonId, classId, uid, vcname: getUrlParam('versionName') };
     const browser = clientID ? { browser: 'stuwin' } : {};
@@ -47,14 +47,14 @@ export const liveClass = (api?: ClassApi): Occasion => ({
       data: { lessonid: lessonId, exerciseid: exerciseId, ctime },
     });
   },
-  submit({ exerciseId = '', examId }, answer, accepted) {
+  submit({ exerciseId = '', examId }, answer, onAccepted) {
     const { courseId, lessonId, classId } = classPage;
     const exerciseList = [{ exerciseId: String(exerciseId), result: [...answer].join(',') }];
     api?.({
       url: 'submitExercise',
       type: 'post',
       data: { courseId, lessonId, classId, purpose: 1, examId, exerciseList },
-      success: reply => !reply?.errNo && accepted(),
+      success: reply => !reply?.errNo && onAccepted(),
     });
   },
 });

@@ -16,11 +16,11 @@ export class PlayProgress {
 
   private idOf = (liveRoomId: number) => `${this.lessonId}${liveRoomId}`;
 
-  /** Returns the second at which the student left; 0 for the beginning. */
-  enter(liveRoomId: number): number {
+  /** Returns the second at which the student left; 0 for the beginning. Drops the oldest recording of a full list. */
+  lastSecondOf(liveRoomId: number): number {
     const id = this.idOf(liveRoomId);
-    const others = Object.keys(this.cacheList).filter(key => key !== id);
-    if (Object.keys(this.cacheList).length > LONGEST_LIST) delete this.cacheList[others[0]!];
+    const otherIds = Object.keys(this.cacheList).filter(key => key !== id);
+    if (Object.keys(this.cacheList).length > LONGEST_LIST) delete this.cacheList[otherIds[0]!];
     const record = this.cacheList[id];
     const played = record && isRecordOf(this.uid, record) ? Number(record.played) : 0;
     return played > BEGINNING ? played : 0;
@@ -35,9 +35,9 @@ export class PlayProgress {
   /** Forgets the second: the next time the recording plays from its beginning. */
   finish(liveRoomId: number): void {
     const id = this.idOf(liveRoomId);
-    const stored = getLocalItem(KEY);
-    delete stored[id];
+    const storedList = getLocalItem(KEY);
+    delete storedList[id];
     delete this.cacheList[id];
-    setLocalItem(KEY, stored);
+    setLocalItem(KEY, storedList);
   }
 }

@@ -4,22 +4,22 @@ import type { PlaybackExercise } from './exercises';
 
 /** Pixels: half of the knob, and what lies behind the last second that can be chosen. */
 const HALF_KNOB = 5;
-export const END = 10;
+export const END_MARGIN = 10;
 
 /** The second `place` pixels from the bar's beginning; undefined past its end. */
 export function secondAt(place: number, width: number, length: number): number | undefined {
   const offset = Math.max(0, place - HALF_KNOB);
-  return offset <= width - END ? Math.ceil((offset * length) / width) : undefined;
+  return offset <= width - END_MARGIN ? Math.ceil((offset * length) / width) : undefined;
 }
 
-const BETWEEN_MARKS = 120;
+const SECONDS_BETWEEN_MARKS = 120;
 
 /** Questions that follow each other closely share a mark. */
 export function marksOf(exercises: readonly PlaybackExercise[]): PlaybackExercise[] {
   const marks: PlaybackExercise[] = [];
   for (const exercise of exercises) {
     const last = marks.at(-1);
-    if (!last || exercise.startTime - last.startTime > BETWEEN_MARKS) marks.push(exercise);
+    if (!last || exercise.startTime - last.startTime > SECONDS_BETWEEN_MARKS) marks.push(exercise);
   }
   return marks;
 }

@@ -26,25 +26,25 @@ export function sortPlayback(files: readonly Room[]): Room[] {
     .sort((a, b) => (placeOf(a) === placeOf(b) ? 0 : placeOf(a) - placeOf(b)));
 }
 
-/** The rooms, and the one to begin with: one of `wished`, as far as the lesson has it. */
+/** The rooms, and the one to begin with: the first of `preferredIds` that the lesson has, or else the lecturer's. */
 export function getOffLinePlaybackInfo(
   { files, liveRoomId, path }: Partial<PlaybackDownloadItem>,
-  wished: readonly unknown[],
+  preferredIds: readonly unknown[],
 ): { rooms: Room[]; first: Room } {
   // Only rooms whose film is where the lesson's is, on this disk or online. A lesson may have been downloaded as one
   // film, while its rooms still have web addresses.
-  const stored = Array.isArray(files)
+  const storedRooms = Array.isArray(files)
     ? (files as Room[]).filter(room => room?.path && isOnline(room.path) === isOnline(path))
     : [];
-  if (stored.length === 0) {
-    const only = { liveRoomId: Number(liveRoomId ?? 0), path };
-    return { rooms: [only], first: only };
+  if (storedRooms.length === 0) {
+    const onlyRoom = { liveRoomId: Number(liveRoomId ?? 0), path };
+    return { rooms: [onlyRoom], first: onlyRoom };
   }
-  const rooms = sortPlayback(stored);
-  const named = wished.map(id => rooms.find(room => String(room.liveRoomId) === String(id)));
+  const rooms = sortPlayback(storedRooms);
+  const preferredRooms = preferredIds.map(id => rooms.find(room => String(room.liveRoomId) === String(id)));
   const first =
-    named.find(Boolean) ??
+    preferredRooms.find(Boolean) ??
     rooms.find(({ liveStage }) => liveStage === LECTURER) ??
-    rooms.find(room => room.liveRoomId === Number(stored[0]!.liveRoomId))!;
+    rooms.find(room => room.liveRoomId === Number(storedRooms[0]!.liveRoomId))!;
   return { rooms, first };
 }

@@ -32,13 +32,13 @@ export interface VodPlayerNeeds {
 export const SPEEDS = ['2.0X', '1.5X', '1.0X', '0.8X'] as const;
 export type Speed = (typeof SPEEDS)[number];
 
-const VOLUME = 'VOLUM_SIZE';
+const VOLUME_KEY = 'VOLUM_SIZE';
 /** Seconds before the end: a player that stops earlier has not finished. */
 const NEAR_END = 3;
 const BETWEEN_REFRESHES_MS = 500;
 
 const storedVolume = () => {
-  const volume = Number.parseInt(localStorage.getItem(VOLUME) ?? '', 10);
+  const volume = Number.parseInt(localStorage.getItem(VOLUME_KEY) ?? '', 10);
   return Number.isNaN(volume) ? 100 : Math.min(100, Math.max(0, volume));
 };
 
@@ -79,17 +79,17 @@ export class VodPlayerPage {
     this.lastRoomKey = `${lessonId}last`;
   }
 
-  /** `places` are where the picture goes. */
-  init(places: Pick<PlayerOptions, 'type' | 'streamEl' | 'headEl'>): void {
+  /** `layout` says which elements show the picture. */
+  init(layout: Pick<PlayerOptions, 'type' | 'streamEl' | 'headEl'>): void {
     const { record, address, player } = this.needs;
-    player.createPlayer({ ...places, events: this.events });
+    player.createPlayer({ ...layout, events: this.events });
     // Without a lesson there is nothing to wait for.
     if (Object.keys(record).length === 0) {
       this.showFailure(false);
       return;
     }
-    const wished = [address.liveRoomId, getLocalItem('last_live_room_id_list')[this.lastRoomKey]];
-    const { rooms, first } = getOffLinePlaybackInfo(record, wished);
+    const preferredIds = [address.liveRoomId, getLocalItem('last_live_room_id_list')[this.lastRoomKey]];
+    const { rooms, first } = getOffLinePlaybackInfo(record, preferredIds);
     this.state.playbackInfo = rooms;
     this.gotoRoom(first);
   }
@@ -99,8 +99,8 @@ export class VodPlayerPage {
     this.isLengthKnown = false;
     // Applies to every room of the lesson, also to those that follow the first.
     const signtime = Number(this.needs.address.signtime);
-    const played = this.progress.enter(liveRoomId);
-    this.restart(signtime > BEGINNING ? signtime : played);
+    const lastSecond = this.progress.lastSecondOf(liveRoomId);
+    this.restart(signtime > BEGINNING ? signtime : lastSecond);
   }
 
   /** The player begins anew, and knows nothing of volume and speed then. */
@@ -164,7 +164,7 @@ export class VodPlayerPage {
   setVolume(volume: number): void {
     this.state.volume = volume;
     this.needs.player.setVolum(volume);
-    localStorage.setItem(VOLUME, String(volume));
+    localStorage.setItem(VOLUME_KEY, String(volume));
   }
 
   setCurrentSpeed(speed: Speed): void {

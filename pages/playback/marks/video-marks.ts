@@ -29,5 +29,5 @@ export const TAG_TYPE = ['无标签', '很重要', '我没懂'] as const;
 export const markTime = (second: number): string =>
   [...(second < 3600 ? [] : [second / 3600]), (second / 60) % 60, second % 60].map(twoDigits).join(':');
 
-export const tellOfMark = (name: string, more = {}): void =>
-  beacon({ name, type: 'click', lessonId: getUrlParam('lessonId'), ...more });
+export const reportMarkEvent = (name: string, fields = {}): void =>
+  beacon({ name, type: 'click', lessonId: getUrlParam('lessonId'), ...fields });

@@ -4,7 +4,7 @@ import { ILectureDownloadCodeNo, LectureDownloadType } from '../../../src/vocabu
 import { FILE_DIR } from '../../../src/vocabulary/files';
 import { clientDownloads } from '../../downloads/client-downloads';
 import type { PlaybackDownloadItem } from '../../downloads/lessons';
-import type { PlugIn, Tell } from './plug-in';
+import type { PlugIn } from './plug-in';
 
 interface Download extends PlaybackDownloadItem {
   onFinishedCallback: string;
@@ -22,7 +22,7 @@ const LECTURER = 1;
 /** Pages know these numbers; any other one means that the download has failed. */
 const RESULTS: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPause]: 200, [DISKError]: 209 };
 
-export const fileManager: PlugIn = (_element, tell) => {
+export const fileManager: PlugIn = (_element, sendAnswer) => {
   const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
   const files = client.openContextBridge ? client.FileManager : new client.FileManager();
   const downloads = clientDownloads(client);
@@ -42,30 +42,30 @@ export const fileManager: PlugIn = (_element, tell) => {
     getTotalCache: async ({ uid }) => ({ fileList: (await downloads.lessons(uid)) ?? [] }),
     async removeItem({ uid, fileList }) {
       const ids = fileList.map(({ id }) => String(id));
-      const gone = await downloads.remove(uid, ids);
-      return { id: ids[0], fileList: gone.map(id => ({ id })) };
+      const removedIds = await downloads.remove(uid, ids);
+      return { id: ids[0], fileList: removedIds.map(id => ({ id })) };
     },
     async stopDownload({ id }) {
       await downloads.stop(String(id));
       return { id };
     },
     async startDownload(download) {
-      await start(download, tell);
+      await start(download);
       return undefined;
     },
   };
 
-  async function start({ onFinishedCallback, onProgressCallback, ...item }: Download, tellPage: Tell) {
+  async function start({ onFinishedCallback, onProgressCallback, ...item }: Download) {
     const type = item.type ?? LectureDownloadType.SANLIVE;
     // The lecturer's film is the lesson's own; the client fetches those of the other rooms with it.
     const room = item.files?.find(({ liveStage }) => liveStage === LECTURER) ?? item.files?.[0];
     const url = item.url ?? (room?.url as string);
-    await downloads.start({ ...item, url, type, id: String(item.id) }, news => {
-      if (news.type === 'progress') {
-        tellPage(onProgressCallback, { ...news, current: news.current ?? news.downloaded });
+    await downloads.start({ ...item, url, type, id: String(item.id) }, event => {
+      if (event.type === 'progress') {
+        sendAnswer(onProgressCallback, { ...event, current: event.current ?? event.downloaded });
       } else {
-        const { id, code, path } = news;
-        tellPage(onFinishedCallback, { id, result: RESULTS[code] ?? code, path });
+        const { id, code, path } = event;
+        sendAnswer(onFinishedCallback, { id, result: RESULTS[code] ?? code, path });
       }
     });
   }
@@ -73,7 +73,7 @@ export const fileManager: PlugIn = (_element, tell) => {
   return (message: string) => {
     const { method, parameters, callback } = JSON.parse(message);
     methods[method]?.(parameters).then(
-      answer => answer && tell(callback, answer),
+      answer => answer && sendAnswer(callback, answer),
       error => console.error('[playback]', method, error),
     );
   };

@@ -7,9 +7,9 @@ import { logger } from './logger';
 import { recordPlayer } from './record-player';
 
 /** Sends an answer to the page. */
-export type Tell = (callback: string, parameters: object) => void;
+export type SendAnswer = (callback: string, parameters: object) => void;
 /** Takes over the element; what it returns gets the page's messages. */
-export type PlugIn = (element: HTMLElement, tell: Tell) => (message: never) => void;
+export type PlugIn = (element: HTMLElement, sendAnswer: SendAnswer) => (message: never) => void;
 
 const KINDS = {
   download: { type: 'application/x-ppapi-morvask', open: fileManager },
@@ -40,11 +40,11 @@ export function createNaClModule(options: PlugInOptions): PlugInElement {
   const inPixels = (length: number | string) => (typeof length === 'number' ? `${length}px` : length);
   Object.assign(element.style, { width: inPixels(width), height: inPixels(height), overflow: 'hidden' });
   if (handler) element.addEventListener('message', event => handler(event as MessageEvent<string>), true);
-  const tell: Tell = (callback, parameters) => {
+  const sendAnswer: SendAnswer = (callback, parameters) => {
     const data = JSON.stringify({ callback, parameters });
     element.dispatchEvent(new MessageEvent('message', { data }));
   };
-  const receive = (open as PlugIn)(element, tell);
+  const receive = (open as PlugIn)(element, sendAnswer);
   el.append(element);
   return Object.assign(element, { postMessage: (message: unknown) => receive(message as never) });
 }

@@ -3,7 +3,7 @@ import { pictureOf } from '../../../src/bridge/page/media/frame-picture';
 import { PlayerEngine, PlayerStatus } from '../../../src/bridge/page/media/player-engine';
 import type { DacetHost } from '../../kit/dacet-client';
 import { copyPart, type Part, showVideo, WHOLE } from '../../kit/film-picture';
-import type { PlugIn, Tell } from './plug-in';
+import type { PlugIn, SendAnswer } from './plug-in';
 
 type Layout = Partial<Record<`${'stream' | 'head'}_${'x' | 'y' | 'w' | 'h'}`, number>>;
 
@@ -11,7 +11,7 @@ interface StartParameters extends Layout {
   url: string;
   /** Seconds. */
   pos: number;
-  /** Other places of the same recording. */
+  /** Other addresses of the same recording. */
   urlList: (string | { url?: string })[];
   /** Milliseconds. */
   time_callback_spacing: number;
@@ -42,7 +42,7 @@ const partOf = (layout: StartParameters, name: 'stream' | 'head'): Part => ({
   height: layout[`${name}_h`]!,
 });
 
-export const recordPlayer: PlugIn = (element, tell) => {
+export const recordPlayer: PlugIn = (element, sendAnswer) => {
   let player: PlayerEngine | undefined;
   const methods: Record<string, (message: Message) => void> = {
     set_mode({ parameters: { mode } }) {
@@ -50,15 +50,15 @@ export const recordPlayer: PlugIn = (element, tell) => {
     },
     start_player({ parameters, callback }) {
       player?.destroy();
-      player = startPlayer(element, parameters, callback, tell);
+      player = startPlayer(element, parameters, callback, sendAnswer);
     },
     resume_player() {
       player?.resume();
-      tell('callback', { type: 'OnPlayerResume' });
+      sendAnswer('callback', { type: 'OnPlayerResume' });
     },
     pause_player() {
       player?.pause();
-      tell('callback', { type: 'OnPlayerPause' });
+      sendAnswer('callback', { type: 'OnPlayerPause' });
     },
     seek({ parameters: { pos } }) {
       // Until the recording is open, the page assumes an hour, so a press on its progress bar could end the lesson.
@@ -66,9 +66,10 @@ export const recordPlayer: PlugIn = (element, tell) => {
     },
     set_volumn: ({ parameters: { volumn } }) => player?.setVol(1, volumn),
     set_speed: ({ parameters: { speed } }) => player?.setPlaySpeed(1, speed),
-    get_player_utcTime: ({ callback }) => tell(callback, { nUtcTime: player?.getCurrentPosition() ?? 0 }),
+    get_player_utcTime: ({ callback }) =>
+      sendAnswer(callback, { nUtcTime: player?.getCurrentPosition() ?? 0 }),
     snipping({ parameters: { img_path }, callback }) {
-      if (player?.element.videoWidth) savePicture(player.element, img_path, () => tell(callback, {}));
+      if (player?.element.videoWidth) savePicture(player.element, img_path, () => sendAnswer(callback, {}));
     },
   };
   return (message: Message) => methods[message.method]?.(message);
@@ -76,70 +77,74 @@ export const recordPlayer: PlugIn = (element, tell) => {
 
 function startPlayer(
   element: HTMLElement,
-  given: StartParameters,
+  parameters: StartParameters,
   callback: string,
-  tell: Tell,
+  sendAnswer: SendAnswer,
 ): PlayerEngine {
   const player = new PlayerEngine();
   const { element: video } = player;
-  const say = (type: string, more = {}) => tell('callback', { type, ...more });
+  const sendEvent = (type: string, details = {}) => sendAnswer('callback', { type, ...details });
   let isOpen = false;
   let isWaiting = true;
 
   player.on('onPrepared', () => {
     isOpen = true;
-    tell(callback, { code: 0 });
-    say('OnPlayerMaxDulationTime', { max_dulation_time: player.getDuration() });
+    sendAnswer(callback, { code: 0 });
+    sendEvent('OnPlayerMaxDulationTime', { max_dulation_time: player.getDuration() });
   });
   player.on('onError', () => {
-    if (isOpen) say('OnError', { code: BROKEN_OFF });
-    else tell(callback, { code: NOT_OPENED });
+    if (isOpen) sendEvent('OnError', { code: BROKEN_OFF });
+    else sendAnswer(callback, { code: NOT_OPENED });
   });
   player.on('onCurrentPosition', () => {
     // Until the recording is open its position is 0, and a refresh would begin there.
     if (isOpen && player.getStatus() === PlayerStatus.PLAYING) {
-      say('OnPlayerDulation', { dulation: player.getCurrentPosition() });
+      sendEvent('OnPlayerDulation', { dulation: player.getCurrentPosition() });
     }
   });
-  player.on('onSeekCompleted', () => say('OnPlayerDulation', { dulation: player.getCurrentPosition() }));
+  player.on('onSeekCompleted', () =>
+    sendEvent('OnPlayerDulation', { dulation: player.getCurrentPosition() }),
+  );
   player.on('onCompleted', () => {
     isWaiting = true;
-    say('OnPlayerStop');
+    sendEvent('OnPlayerStop');
   });
-  player.on('onSkipped', (from, to) => say('OnPlayerSkip', { from, to }));
+  player.on('onSkipped', (from, to) => sendEvent('OnPlayerSkip', { from, to }));
   video.addEventListener('waiting', () => {
     isWaiting = true;
-    say('OnBuffering');
+    sendEvent('OnBuffering');
   });
   // The browser sends `waiting` only once, even if the student seeks while it waits.
   video.addEventListener('seeking', () => {
-    if (isWaiting && !video.paused) say('OnBuffering');
+    if (isWaiting && !video.paused) sendEvent('OnBuffering');
   });
   // Without this event after every wait, the page would report a network failure.
   video.addEventListener('playing', () => {
-    if (isWaiting) say('OnPlayerStart');
+    if (isWaiting) sendEvent('OnPlayerStart');
     isWaiting = false;
   });
 
-  const hasLayout = given.stream_w !== undefined;
-  showVideo(element, video, hasLayout ? partOf(given, 'stream') : WHOLE, 'contain');
-  if (hasLayout && headElement) copyPart(headElement, video, partOf(given, 'head'), 'contain');
+  const hasLayout = parameters.stream_w !== undefined;
+  showVideo(element, video, hasLayout ? partOf(parameters, 'stream') : WHOLE, 'contain');
+  if (hasLayout && headElement) copyPart(headElement, video, partOf(parameters, 'head'), 'contain');
   void player.pullAndPlay(1, {
-    cdn_url: given.url,
-    cdn_url_list: given.urlList.flatMap(place => (typeof place === 'string' ? place : (place.url ?? []))),
-    start_pos: given.pos,
-    current_pos_interval: given.time_callback_spacing,
+    cdn_url: parameters.url,
+    cdn_url_list: parameters.urlList.flatMap(address =>
+      typeof address === 'string' ? address : (address.url ?? []),
+    ),
+    start_pos: parameters.pos,
+    current_pos_interval: parameters.time_callback_spacing,
   });
   return player;
 }
 
-function savePicture(video: HTMLVideoElement, path: string, done: () => void): void {
+function savePicture(video: HTMLVideoElement, path: string, onSaved: () => void): void {
   const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetHost };
-  const hear = ({ isSaveSuccess, errMsg }: { isSaveSuccess: boolean; errMsg: string }) => {
-    client.removeEventListener('RetSavePic', hear);
-    if (isSaveSuccess) done();
+  const onResult = ({ isSaveSuccess, errMsg }: { isSaveSuccess: boolean; errMsg: string }) => {
+    client.removeEventListener('RetSavePic', onResult);
+    if (isSaveSuccess) onSaved();
     else console.error('[playback]', 'a picture could not be saved', errMsg);
   };
-  client.addEventListener('RetSavePic', hear);
+  client.addEventListener('RetSavePic', onResult);
   client.invokeMethod('savePic', pictureOf(video, path), path);
 }

@@ -3,7 +3,7 @@ export const notesOf = (content?: string | null): string[] =>
   (content ?? '')
     .split('-#')
     .filter(Boolean)
-    .map((line, at) => `${at + 1}、${line}`);
+    .map((line, index) => `${index + 1}、${line}`);
 
 /** The service has other installers for the oldest systems. */
 export function systemOf(userAgent: string): 'xp' | 'win7' {

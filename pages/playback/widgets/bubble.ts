@@ -18,16 +18,16 @@ const HALF_ARROW = 6;
 export class Bubble {
   private readonly element = document.createElement('p');
   private readonly duration: number;
-  private hiding: ReturnType<typeof setTimeout> | undefined;
+  private hideTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor({ host, text, duration = 3000, type = 'live' }: BubbleOptions) {
-    const found = typeof host === 'string' ? document.querySelector(host) : host;
-    if (!found) {
+    const target = typeof host === 'string' ? document.querySelector(host) : host;
+    if (!target) {
       console.error('invalid host');
       throw new Error('invalid host');
     }
     this.duration = duration;
-    const { right, top, width } = found.getBoundingClientRect();
+    const { right, top, width } = target.getBoundingClientRect();
     const { element } = this;
     element.className = 'win-bubble';
     element.innerHTML = plainHtml(text);
@@ -39,8 +39,8 @@ export class Bubble {
 
   show(): void {
     this.element.classList.add('bubble-fade');
-    clearTimeout(this.hiding);
-    this.hiding = setTimeout(() => this.hide(), this.duration);
+    clearTimeout(this.hideTimer);
+    this.hideTimer = setTimeout(() => this.hide(), this.duration);
   }
 
   hide(): void {

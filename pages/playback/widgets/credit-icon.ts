@@ -2,54 +2,53 @@
 import './widgets.css';
 
 const COIN_SOUND = '/static/win-common/widget/components/credit-icon/resource/coin.mp3';
-/** Milliseconds. */
-const JUMP = 2000;
-const BETWEEN_LIGHTS = 4000;
-const LIGHT = 1000;
+const JUMP_MS = 2000;
+const BETWEEN_LIGHTS_MS = 4000;
+const LIGHT_MS = 1000;
 
 const timers = new Set<ReturnType<typeof setTimeout>>();
-const later = (act: () => void, delay: number) => void timers.add(setTimeout(act, delay));
+const schedule = (callback: () => void, delay: number) => void timers.add(setTimeout(callback, delay));
 
-function stop(): void {
+function stopAnimations(): void {
   for (const timer of timers) clearTimeout(timer);
   timers.clear();
 }
 
 /** Finds an element. If it has gone, the animations of all coins end. */
-function find(target: Element | string): Element | null {
-  const found = typeof target === 'string' ? document.querySelector(target) : target;
-  if (!found) {
-    stop();
+function findElement(target: Element | string): Element | null {
+  const element = typeof target === 'string' ? document.querySelector(target) : target;
+  if (!element) {
+    stopAnimations();
     console.warn('selector is not valid');
   }
-  return found;
+  return element;
 }
 
 export function showCreditIcon(target: Element | string, score: number, animate?: boolean): void {
-  stop();
-  const place = find(target);
-  if (!place) return;
+  stopAnimations();
+  const container = findElement(target);
+  if (!container) return;
   const icon = document.createElement('i');
   icon.className = animate ? 'credit-icon jump' : 'credit-icon';
   const number = document.createElement('span');
   number.className = 'credit-score';
   number.textContent = `x${score}`;
-  place.replaceChildren(icon, number);
+  container.replaceChildren(icon, number);
   if (animate) new Audio(COIN_SOUND).play().catch(error => console.warn('coin', error.message));
-  later(() => {
+  schedule(() => {
     number.classList.add('shown');
     loopHighLight(icon);
-  }, JUMP);
+  }, JUMP_MS);
 }
 
 export function loopHighLight(target: Element | string, delaySeconds = 0): void {
-  const light = () => {
-    const icon = find(target);
+  const highlight = () => {
+    const icon = findElement(target);
     if (!icon) return;
     icon.classList.add('high-light');
-    later(() => icon.classList.remove('high-light'), LIGHT);
-    later(light, BETWEEN_LIGHTS);
+    schedule(() => icon.classList.remove('high-light'), LIGHT_MS);
+    schedule(highlight, BETWEEN_LIGHTS_MS);
   };
-  if (delaySeconds > 0) later(light, delaySeconds * 1000);
-  else light();
+  if (delaySeconds > 0) schedule(highlight, delaySeconds * 1000);
+  else highlight();
 }
