@@ -39,7 +39,7 @@ export function startRoomLayer(host = findHost()): RoomLayer {
 export function roomPagePlugin({ overlays, beforeDestroy, dacet, themes }: RoomLayer) {
   const isInFrame = RoomEnv.isIframe();
   const { info, debug, warn, error, trace } = RoomLogger;
-  const toPages =
+  const pagesLogger =
     (log: typeof info) =>
     (...values: unknown[]) =>
       log('pages', ...values);
@@ -61,12 +61,12 @@ export function roomPagePlugin({ overlays, beforeDestroy, dacet, themes }: RoomL
     $classBeforeDestroy: beforeDestroy,
     $isLocal: RoomEnv.isLocal,
     $handleHistory: handleHistory,
-    $info: toPages(info),
+    $info: pagesLogger(info),
     $remark: (...values: unknown[]) => info('remark', ...values),
-    $debug: toPages(debug),
-    $warn: toPages(warn),
-    $error: toPages(error),
-    $trace: toPages(trace),
+    $debug: pagesLogger(debug),
+    $warn: pagesLogger(warn),
+    $error: pagesLogger(error),
+    $trace: pagesLogger(trace),
   };
   return { install: (app: App) => void Object.assign(app.config.globalProperties, members) };
 }

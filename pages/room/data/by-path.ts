@@ -1,8 +1,8 @@
-/** The member at a dotted path; null where the way ends early. */
+/** The member at a dotted path; null if there is none. */
 export function getByPath(record: unknown, path: unknown): unknown {
   if (record === undefined || record === null || typeof path !== 'string') return null;
-  const [name = '', ...rest] = path.split('.');
+  const [name = '', ...remainingNames] = path.split('.');
   const member = (record as Record<string, unknown>)[name];
   if (member === undefined) return null;
-  return rest.length > 0 ? getByPath(member, rest.join('.')) : member;
+  return remainingNames.length > 0 ? getByPath(member, remainingNames.join('.')) : member;
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { CommonDataReader, commonDataOver } = await import('./common-data');
+const { CommonDataReader, createCommonData } = await import('./common-data');
 const { ownClassData } = await import('../../../src/bridge/page/room/own-class-data');
 const { DEFAULT_CLASS_DATA } = await import('./default-class-data');
 const { clipByDisplayWidth, displayWidth } = await import('./text-width');
@@ -12,16 +12,16 @@ beforeEach(() => {
     vi.spyOn(console, level).mockImplementation(() => {});
 });
 
-function dataOver(target: object, isEnterPage = false) {
+function createData(target: object, isEnterPage = false) {
   const reader = new CommonDataReader(target as Record<string, unknown>, { isEnterPage, isTestEnv: true });
-  return { data: commonDataOver(reader, target), reader };
+  return { data: createCommonData(reader, target), reader };
 }
 
 test("values that don't change during a class are read once, but each time on the entrance page", () => {
   const getAppId = vi.fn(() => 'dozider');
   for (const isEnterPage of [false, true]) {
     getAppId.mockClear();
-    const { data, reader } = dataOver({ getAppId }, isEnterPage);
+    const { data, reader } = createData({ getAppId }, isEnterPage);
     data.getAppId();
     data.getAppId();
     expect(getAppId).toHaveBeenCalledTimes(isEnterPage ? 2 : 1);
@@ -30,7 +30,7 @@ test("values that don't change during a class are read once, but each time on th
 });
 
 test("an id that the client does not know is read from the classroom's localStorage", () => {
-  const { data } = dataOver({ getUid: () => 0, getLessonId: () => 8106 });
+  const { data } = createData({ getUid: () => 0, getLessonId: () => 8106 });
   expect(data.getUid()).toBe(0);
   localStorage.setItem('mixroomlive_global_user_uid', '42');
   expect([data.getUid(), data.getLessonId(), data.getCourseId()]).toEqual([42, 8106, 0]);
@@ -38,7 +38,7 @@ test("an id that the client does not know is read from the classroom's localStor
 
 test('a page without class data has default data, and no getter throws', () => {
   const own = ownClassData(DEFAULT_CLASS_DATA);
-  const { data } = dataOver(own);
+  const { data } = createData(own);
   expect(data.getStyleConfValue('fast_mode')).toEqual({ show_switch: 1 });
   expect(data.getStudentTplConf('interactConf')).toEqual({});
   expect(data.getInteractConf('interact_red')).toEqual({
@@ -56,7 +56,7 @@ test('a page without class data has default data, and no getter throws', () => {
 test('new class data stands in the log, but no token', () => {
   const own = ownClassData(DEFAULT_CLASS_DATA);
   own.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
-  dataOver(own).data.getToken();
+  createData(own).data.getToken();
   const lines = vi.mocked(console.log).mock.calls.map(line => line.join(''));
   expect(lines).toContain(
     '[CommonData]: base数据streamConf被设置为{"appId":"a","token":"***","streamRoomId":"r"}',

@@ -11,7 +11,7 @@ import { type Interaction, interaction, type Settings } from './interaction';
 import { RoomStorageKey } from './storage';
 
 /** Members that older clients may lack. */
-interface Newer {
+interface NewerMembers {
   getEnterRoomConfig(): { pageConfig?: Record<string, string> } | undefined;
   getGrayConfig(): Settings | undefined;
   getScoreStatus(): number | undefined;
@@ -23,9 +23,9 @@ interface Newer {
 }
 /** Members that look up one entry of a table. */
 type Lookups = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
-export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Lookups & Newer)> &
+export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Lookups & NewerMembers)> &
   Lookups &
-  Partial<Newer>;
+  Partial<NewerMembers>;
 
 /** Getters whose value is cached for as long as the page lives. Empty values, 0 and false are read again. */
 const CACHEABLE: readonly string[] = [
@@ -96,84 +96,84 @@ export class CommonDataReader {
   member(name: string): unknown {
     this.count(this.reads, name);
     const fallback = this.fallbacks[name];
-    if (fallback) return () => this.remembered(name, fallback);
+    if (fallback) return () => this.readCached(name, fallback);
     const lookup = this.lookups[name];
     if (lookup) return (key: string) => lookup(key);
-    return this.cacheable.has(name) ? this.getter(name) : this.forwarded(name);
+    return this.cacheable.has(name) ? this.cachedGetter(name) : this.targetMember(name);
   }
 
   /** For developers: which getters are read how often, and which of them still reach the host. */
   countSort() {
-    const sorted = (counts: Map<string, number>) =>
+    const sortCounts = (counts: Map<string, number>) =>
       [...counts].map(([key, count]) => ({ key, count })).sort((a, b) => b.count - a.count);
-    const all = sorted(this.reads);
+    const all = sortCounts(this.reads);
     const remote = all.map(({ key, count }) => ({ key, count: count - (this.cacheHits.get(key) ?? 0) }));
-    return { current: this.cache, all, memery: sorted(this.cacheHits), remote };
+    return { current: this.cache, all, memery: sortCounts(this.cacheHits), remote };
   }
 
-  private forwarded(name: string): unknown {
+  private targetMember(name: string): unknown {
     const member = this.target[name];
     return typeof member === 'function' ? member.bind(this.target) : member;
   }
 
-  private getter(name: string): unknown {
+  private cachedGetter(name: string): unknown {
     const member = this.target[name];
-    const reason = whyNotRemembered(member);
-    if (!reason) return () => this.remembered(name, () => this.fromTarget(name));
+    const reason = whyNotCached(member);
+    if (!reason) return () => this.readCached(name, () => this.readFromTarget(name));
     if (!this.cache.has(name)) {
       console.warn(`[CommonData] page = ${this.page} function = ${name} 不代理：因为${reason}`);
     }
-    return this.forwarded(name);
+    return this.targetMember(name);
   }
 
-  private remembered(name: string, ask: () => unknown): unknown {
+  private readCached(name: string, read: () => unknown): unknown {
     if (this.cache.has(name)) {
       this.count(this.cacheHits, name);
       return this.cache.get(name);
     }
-    const value = ask();
+    const value = read();
     if (value && this.cacheable.has(name)) this.cache.set(name, value);
     return value;
   }
 
-  private fromTarget(name: string): unknown {
-    const head = `[CommonData] page = ${this.page} function = ${name}`;
+  private readFromTarget(name: string): unknown {
+    const prefix = `[CommonData] page = ${this.page} function = ${name}`;
     try {
       const value = (this.target[name] as Member)();
-      console.log(`${head} 从端获取的值 =`, name === 'getToken' ? '***' : value);
+      console.log(`${prefix} 从端获取的值 =`, name === 'getToken' ? '***' : value);
       return value;
     } catch (error) {
-      console.error(`${head} 出错`, error);
+      console.error(`${prefix} 出错`, error);
       return null;
     }
   }
 
   /** Getters with a fallback. A page beside the classroom finds the ids in the storage that both share. */
   private readonly fallbacks: Readonly<Record<string, () => unknown>> = {
-    getUid: () => this.id('getUid', RoomStorageKey.GLOBAL_USER_UID, true),
-    getLessonId: () => this.id('getLessonId', RoomStorageKey.GLOBAL_LESSON_ID),
-    getCourseId: () => this.id('getCourseId', RoomStorageKey.GLOBAL_COURSE_ID),
-    getLiveRoomId: () => this.id('getLiveRoomId', RoomStorageKey.GLOBAL_LIVE_ROOM_ID),
+    getUid: () => this.readId('getUid', RoomStorageKey.GLOBAL_USER_UID, true),
+    getLessonId: () => this.readId('getLessonId', RoomStorageKey.GLOBAL_LESSON_ID),
+    getCourseId: () => this.readId('getCourseId', RoomStorageKey.GLOBAL_COURSE_ID),
+    getLiveRoomId: () => this.readId('getLiveRoomId', RoomStorageKey.GLOBAL_LIVE_ROOM_ID),
     getTraceID: () => '',
     getScSData: () => this.socketParameters(),
     getMyData: () => this.myData(),
   };
 
-  private id(name: string, key: string, isStoredOnFailure = false): unknown {
-    const head = `[CommonData]: function = ${name}`;
-    const stored = () => Number(localStorage.getItem(key) ?? 0);
+  private readId(name: string, key: string, canReadStoredOnError = false): unknown {
+    const prefix = `[CommonData]: function = ${name}`;
+    const readStoredId = () => Number(localStorage.getItem(key) ?? 0);
     try {
       const value = (this.target[name] as Member)();
       if (value) {
-        console.log(`${head} from CommonData`, this.page, value);
+        console.log(`${prefix} from CommonData`, this.page, value);
         return value;
       }
     } catch (error) {
-      console.error(`${head} 出错`, error);
-      return isStoredOnFailure ? stored() : 0;
+      console.error(`${prefix} 出错`, error);
+      return canReadStoredOnError ? readStoredId() : 0;
     }
-    const value = stored();
-    console.log(`${head} from localStorage`, this.page, value);
+    const value = readStoredId();
+    console.log(`${prefix} from localStorage`, this.page, value);
     return value;
   }
 
@@ -190,12 +190,12 @@ export class CommonDataReader {
   private myData(): unknown {
     const uid = (this.member('getUid') as Member)();
     const unknownStudent = { studentUid: uid, pullAddress: uid, studentName: '' };
-    const fail = (reason: string) => console.log('[CommonData]: function = getMyData 出错', reason);
+    const logFailure = (reason: string) => console.log('[CommonData]: function = getMyData 出错', reason);
     try {
       const users = (this.member('getUserList') as Member)() as Settings[];
-      if (users.length === 0) fail('userList 为空 可能有问题');
+      if (users.length === 0) logFailure('userList 为空 可能有问题');
       const me = users.find(({ studentUid }) => String(studentUid) === String(uid));
-      if (users.length > 0 && !me) fail('找不到自己 pullAddress 可能有问题');
+      if (users.length > 0 && !me) logFailure('找不到自己 pullAddress 可能有问题');
       return me ?? unknownStudent;
     } catch (error) {
       console.error('[CommonData]: function = getMyData 出错', error);
@@ -205,29 +205,29 @@ export class CommonDataReader {
 
   /** One entry of a whole table, which comes from the cache. */
   private readonly lookups: Readonly<Record<string, (key: string) => unknown>> = {
-    getStyleConfValue: key => this.entry('getStyleConfValue', 'getStyleConfAll', key),
-    getStudentTplConf: key => this.entry('getStudentTplConf', 'getStudentTplConfAll', key),
+    getStyleConfValue: key => this.tableEntry('getStyleConfValue', 'getStyleConfAll', key),
+    getStudentTplConf: key => this.tableEntry('getStudentTplConf', 'getStudentTplConfAll', key),
     getInteractConf: key => {
-      const found = interaction(this.table('getInteractConfAll'), key);
-      this.count(this.cacheHits, found.name);
-      this.trace('getInteractConf', key, found);
-      return found;
+      const entry = interaction(this.table('getInteractConfAll'), key);
+      this.count(this.cacheHits, entry.name);
+      this.trace('getInteractConf', key, entry);
+      return entry;
     },
   };
 
-  private entry(name: string, whole: string, key: string): unknown {
+  private tableEntry(name: string, tableName: string, key: string): unknown {
     this.count(this.cacheHits, name);
     this.trace(name, key);
-    return this.table(whole)[key] || {};
+    return this.table(tableName)[key] || {};
   }
 
   private table(name: string): Settings {
     return ((this.member(name) as Member)() ?? {}) as Settings;
   }
 
-  private trace(name: string, key: string, found?: Interaction): void {
+  private trace(name: string, key: string, entry?: Interaction): void {
     if (!this.facts.isTestEnv) return;
-    console.log(`[CommonData]: ${name} from proxyArgFnHandler key =`, key, ...(found ? [found] : []));
+    console.log(`[CommonData]: ${name} from proxyArgFnHandler key =`, key, ...(entry ? [entry] : []));
   }
 
   private count(counts: Map<string, number>, name: string): void {
@@ -236,13 +236,13 @@ export class CommonDataReader {
 }
 
 /** Texts of the log, as developers search for them. The second one means that the member is no function. */
-function whyNotRemembered(member: unknown): string | undefined {
+function whyNotCached(member: unknown): string | undefined {
   if (!member) return '属性不存在';
   if (typeof member !== 'function') return '是函数方法';
   return member.length > 0 ? '函数方法有入参' : undefined;
 }
 
-export function commonDataOver(reader: CommonDataReader, target: object): RoomCommonData {
+export function createCommonData(reader: CommonDataReader, target: object): RoomCommonData {
   const get = (_target: object, name: string | symbol) =>
     typeof name === 'string' ? reader.member(name) : Reflect.get(target, name);
   return new Proxy(target, { get }) as RoomCommonData;
@@ -254,5 +254,5 @@ export function readCommonData(host: Pick<RoomHost, 'CommonData'>): RoomCommonDa
   const isTestEnv = RoomEnv.isTestEnv();
   const reader = new CommonDataReader(target as Target, { isEnterPage: isEnterPage(), isTestEnv });
   if (isTestEnv) Object.assign(globalThis, { _CommonDataCountSort: () => reader.countSort() });
-  return commonDataOver(reader, target);
+  return createCommonData(reader, target);
 }

@@ -36,36 +36,36 @@ export function getDefaultDefinition(data: Source, isClassroom = isRoomPage()): 
   if (!isClassroom) return VideoDefinition.HD;
   try {
     const text = textOf(data);
-    return text ? choose(JSON.parse(text), data) : VideoDefinition.HD;
+    return text ? chooseDefinition(JSON.parse(text), data) : VideoDefinition.HD;
   } catch (error) {
     log('清晰度 getDefaultDefinition has error ', error);
     return VideoDefinition.HD;
   }
 }
 
-function choose(record: DefinitionRecord, data: Source): VideoDefinition | undefined {
+function chooseDefinition(record: DefinitionRecord, data: Source): VideoDefinition | undefined {
   const { HD, SD } = VideoDefinition;
-  const proposed = record.default;
-  log(`后端下发的默认清晰度 = ${proposed}`);
-  const chosen = data.getGeneralData(COMMON_BIZ_KEY.currentQuality) as VideoDefinition | undefined;
-  log('本地上次存储切换后的清晰度', chosen);
+  const proposedType = record.default;
+  log(`后端下发的默认清晰度 = ${proposedType}`);
+  const lastChosenType = data.getGeneralData(COMMON_BIZ_KEY.currentQuality) as VideoDefinition | undefined;
+  log('本地上次存储切换后的清晰度', lastChosenType);
   const isListed = (type: VideoDefinition) => getDefinitionTitle(type, data) !== '';
 
   if (data.getLowDevice()) {
     const choice = isListed(SD) ? SD : HD;
-    log(`走低端设备逻辑  列表 index=0的默认清晰度 = ${proposed}`, choice);
+    log(`走低端设备逻辑  列表 index=0的默认清晰度 = ${proposedType}`, choice);
     return choice;
   }
-  if (chosen && isListed(chosen)) {
-    log('走本地清晰度', chosen);
-    return chosen;
+  if (lastChosenType && isListed(lastChosenType)) {
+    log('走本地清晰度', lastChosenType);
+    return lastChosenType;
   }
-  if (chosen) {
+  if (lastChosenType) {
     const list = getDefinitionList(data);
-    const first = list[0]?.definitionType ?? HD;
-    log('兜底 走本地清晰度在列表中没值 走列表index=0 or HD', list.length, first);
-    return first;
+    const firstType = list[0]?.definitionType ?? HD;
+    log('兜底 走本地清晰度在列表中没值 走列表index=0 or HD', list.length, firstType);
+    return firstType;
   }
-  log(`走后端下发的默认清晰度 = ${proposed}`);
-  return proposed;
+  log(`走后端下发的默认清晰度 = ${proposedType}`);
+  return proposedType;
 }

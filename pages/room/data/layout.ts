@@ -50,12 +50,12 @@ export function area(
   };
 }
 
-const PANEL = '#343450';
+const PANEL_COLOUR = '#343450';
 
 /** The side beside the courseware: the region "side", under the name that pages know. */
 const func: LayoutNode = {
   ...area('side', [0.798, 0.014, 0.195, 0.974], { priority: 1 }, [
-    area('teacherAvatar', [0, 0, 1, 0.271], { colour: PANEL }),
+    area('teacherAvatar', [0, 0, 1, 0.271], { colour: PANEL_COLOUR }),
     area('myPreview', [0, 0.271, 1, 0.374], { corner: 8, priority: 2, colour: 'transparent' }),
   ]),
   description: 'func',
@@ -63,10 +63,10 @@ const func: LayoutNode = {
 
 export const DefaultRoomLayout: { room: LayoutNode } = {
   room: area('room', [0, 0, 1, 1], { colour: '#262332', ratio: '1080:700' }, [
-    area('header', [0, 0, 1, 0.07], { colour: PANEL }),
+    area('header', [0, 0, 1, 0.07], { colour: PANEL_COLOUR }),
     area('main', [0, 0.07, 1, 0.93], {}, [
-      area('center', [0.007, 0.014, 0.783, 0.974], { corner: 8, colour: PANEL }, [
-        area('course', [0, 0, 1, 1], { corner: 8, colour: PANEL }),
+      area('center', [0.007, 0.014, 0.783, 0.974], { corner: 8, colour: PANEL_COLOUR }, [
+        area('course', [0, 0, 1, 1], { corner: 8, colour: PANEL_COLOUR }),
       ]),
       func,
     ]),

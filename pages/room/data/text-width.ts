@@ -13,19 +13,21 @@ export function displayWidth(text: string): number {
 /** The part of the text between two widths, with "..." where the text is wider than `to`. */
 export function clipByDisplayWidth(text: string, from: number, to?: number): string {
   if (typeof text !== 'string') return '';
-  const whole = displayWidth(text);
-  const end = to ?? whole;
+  const textWidth = displayWidth(text);
+  const maxWidth = to ?? textWidth;
   let width = 0;
-  let kept = '';
-  let last = -1;
+  let clipped = '';
+  let lastIndex = -1;
   for (let index = 0; index < text.length; index++) {
     width += displayWidth(text[index]!);
-    if (width < from || width > end) continue;
-    kept += text[index];
-    last = index;
+    if (width < from || width > maxWidth) continue;
+    clipped += text[index];
+    lastIndex = index;
   }
   const isCutInTwo =
-    last >= 0 && isHighSurrogate(text.charCodeAt(last)) && isLowSurrogate(text.charCodeAt(last + 1));
-  if (isCutInTwo) kept += text[last + 1];
-  return whole > end ? `${kept}...` : kept;
+    lastIndex >= 0 &&
+    isHighSurrogate(text.charCodeAt(lastIndex)) &&
+    isLowSurrogate(text.charCodeAt(lastIndex + 1));
+  if (isCutInTwo) clipped += text[lastIndex + 1];
+  return textWidth > maxWidth ? `${clipped}...` : clipped;
 }

@@ -41,12 +41,12 @@ export class AppKernel {
   }
 
   async getAppId(): Promise<string> {
-    this.appId ||= await this.ask('getAppId', 'appId');
+    this.appId ||= await this.readField('getAppId', 'appId');
     return this.appId;
   }
 
   async getAppName(): Promise<string> {
-    this.appName ||= await this.ask('getAppName', 'appName');
+    this.appName ||= await this.readField('getAppName', 'appName');
     return this.appName;
   }
 
@@ -75,8 +75,8 @@ export class AppKernel {
     console.log('[kernel]:', ...values);
   }
 
-  private async ask(name: string, fact: 'appId' | 'appName'): Promise<string> {
-    const value = (await this.getAppInfo())[fact] ?? '';
+  private async readField(name: string, field: 'appId' | 'appName'): Promise<string> {
+    const value = (await this.getAppInfo())[field] ?? '';
     this.log(name, value);
     return value;
   }

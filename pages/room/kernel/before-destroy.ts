@@ -1,6 +1,6 @@
 /**
- * Before a classroom closes or changes to another room, each of its pages tidies up. The classroom page counts who has
- * finished, and then lets the change go ahead or asks the client to close the class.
+ * Before a classroom closes or changes to another room, each of its pages tidies up. The classroom page waits until all
+ * have finished, and then lets the change go ahead or asks the client to close the class.
  */
 import { RoomViewEvent } from '../vocabulary/view-events';
 import type { RoomHost } from './host';
@@ -17,7 +17,7 @@ interface Cycle {
   autoClose: boolean;
   trigger: string;
 }
-interface Finished extends Cycle {
+interface FinishedPage extends Cycle {
   currentPathName: string;
 }
 
@@ -96,19 +96,19 @@ export class BeforeDestroyQueue {
 
   private registerEventsOnlyRoom(): void {
     this.log('registerEventsOnlyRoom');
-    const registered = new Set<string>();
-    let finished: string[] = [];
-    this.bus.on(RoomViewEvent.classRoomRegisterName, (path: string) => void registered.add(path));
-    this.bus.on(RoomViewEvent.classRoomDestroyed, ({ currentPathName, ...cycle }: Finished) => {
-      finished.push(currentPathName);
-      this.log('pageNameQueue', currentPathName, finished, [...registered]);
-      if (finished.length !== registered.size) return;
-      finished = [];
-      this.finish(cycle);
+    const registeredPaths = new Set<string>();
+    let finishedPaths: string[] = [];
+    this.bus.on(RoomViewEvent.classRoomRegisterName, (path: string) => void registeredPaths.add(path));
+    this.bus.on(RoomViewEvent.classRoomDestroyed, ({ currentPathName, ...cycle }: FinishedPage) => {
+      finishedPaths.push(currentPathName);
+      this.log('pageNameQueue', currentPathName, finishedPaths, [...registeredPaths]);
+      if (finishedPaths.length !== registeredPaths.size) return;
+      finishedPaths = [];
+      this.endCycle(cycle);
     });
   }
 
-  private finish({ autoClose, trigger }: Cycle): void {
+  private endCycle({ autoClose, trigger }: Cycle): void {
     this.log('trigger all classRoomDestroyed, trigger autoClose', trigger, autoClose);
     if (ROOM_CHANGES.includes(trigger)) {
       this.bus.emit(RoomViewEvent.canGoClassRoom, trigger);

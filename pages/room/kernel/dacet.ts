@@ -3,15 +3,15 @@ import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
 
 type Hook = () => void;
 type HostMethod = (args: unknown) => Promise<unknown>;
-type Name = keyof EV2Client['invokeMethod'];
+type MethodName = keyof EV2Client['invokeMethod'];
 
 export class Dacet {
-  private readonly hooks = new Map<Name, Hook[]>();
+  private readonly hooks = new Map<MethodName, Hook[]>();
 
   constructor(private readonly host: { invokeMethod: object }) {}
 
   /** A failure is logged and goes no further. */
-  invokeMethod = (name: Name, args?: unknown, callback?: (answer: unknown) => void): void => {
+  invokeMethod = (name: MethodName, args?: unknown, callback?: (answer: unknown) => void): void => {
     console.log('[dacet]', name, '开始调用');
     for (const hook of this.hooks.get(name) ?? []) hook();
     console.log('[dacet]', name, '调用');
@@ -19,9 +19,9 @@ export class Dacet {
   };
 
   /** Returns a function that removes the hook. */
-  addInvokeHook = (name: Name, hook: Hook, first = false): (() => void) => {
-    const others = this.hooks.get(name) ?? [];
-    this.hooks.set(name, first ? [hook, ...others] : [...others, hook]);
+  addInvokeHook = (name: MethodName, hook: Hook, isFirst = false): (() => void) => {
+    const existingHooks = this.hooks.get(name) ?? [];
+    this.hooks.set(name, isFirst ? [hook, ...existingHooks] : [...existingHooks, hook]);
     return () =>
       this.hooks.set(
         name,
@@ -29,7 +29,7 @@ export class Dacet {
       );
   };
 
-  private async call(name: Name, args: unknown): Promise<unknown> {
+  private async call(name: MethodName, args: unknown): Promise<unknown> {
     const methods = this.host.invokeMethod as Record<string, HostMethod>;
     return methods[name]!(args);
   }

@@ -15,7 +15,7 @@ const EVENT = RoomViewEvent.listenToEventBusChange;
 
 export class EventBus {
   private readonly events = new Events<Record<string, [Data]>>();
-  private isHearing = false;
+  private isListening = false;
 
   constructor(private readonly bus: Partial<RoomHost['invokeEmitOn']>) {}
 
@@ -28,8 +28,8 @@ export class EventBus {
   $on(key: RoomBusEvent, handler: (data: Data) => void): void {
     if (key === RoomBusEvent.SHOW_MY_VIDEO) console.log('[事件流监听] on SHOW_MY_VIDEO');
     this.events.on(key, handler);
-    if (this.isHearing) return;
-    this.isHearing = true;
+    if (this.isListening) return;
+    this.isListening = true;
     this.bus.on?.(EVENT, (message: BusMessage) => {
       if (message) this.events.emit(message.key, message.data);
     });

@@ -46,34 +46,34 @@ export function installPageLogging(options: PageLoggingOptions): void {
 }
 
 function moduleLogger(name: string, { repository, level, timeShow }: PageLoggingOptions): ModuleLogger {
-  const head = [repository, name].filter(Boolean).join('/');
+  const prefix = [repository, name].filter(Boolean).join('/');
   const write =
     (severity: Level): Log =>
     (...values) => {
       if (LEVELS.indexOf(severity) < level) return;
-      console[severity](`[${head}]`, ...(timeShow ? [new Date().toISOString()] : []), ...values);
+      console[severity](`[${prefix}]`, ...(timeShow ? [new Date().toISOString()] : []), ...values);
     };
   return Object.fromEntries(LEVELS.map(severity => [severity, write(severity)])) as ModuleLogger;
 }
 
 /** Without a page logger, or for a module that it doesn't know, nothing happens. */
 export function moduleLog(module: string): ModuleLogger {
-  const at =
+  const logAt =
     (level: Level): Log =>
     (...values) =>
       (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
-  return Object.fromEntries(LEVELS.map(level => [level, at(level)])) as ModuleLogger;
+  return Object.fromEntries(LEVELS.map(level => [level, logAt(level)])) as ModuleLogger;
 }
 
-const at =
+const logAt =
   (level: Level) =>
   (module: StuLoggerModule, ...values: unknown[]) =>
     moduleLog(module)[level](...values);
 
 export const RoomLogger = {
-  info: at('info'),
-  error: at('error'),
-  debug: at('debug'),
-  warn: at('warn'),
-  trace: at('trace'),
+  info: logAt('info'),
+  error: logAt('error'),
+  debug: logAt('debug'),
+  warn: logAt('warn'),
+  trace: logAt('trace'),
 };

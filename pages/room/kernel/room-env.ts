@@ -6,12 +6,12 @@ export const testDomains: readonly string[] = ['velmora.test', 'orvane.test'];
 
 const CLIENT_TOKEN = 'V_elmora_vc';
 
-const isIn = (domains: readonly string[]) => domains.some(domain => location.host.includes(domain));
+const isHostIn = (domains: readonly string[]) => domains.some(domain => location.host.includes(domain));
 
 export const RoomEnv = {
-  isLocal: (): boolean => !isIn([...productionDomains, ...testDomains]),
+  isLocal: (): boolean => !isHostIn([...productionDomains, ...testDomains]),
   isClientLocal: (): boolean => RoomEnv.isLocal() && navigator.userAgent.includes(CLIENT_TOKEN),
-  isTestEnv: (): boolean => isIn(testDomains),
+  isTestEnv: (): boolean => isHostIn(testDomains),
   /** Compares with `parent`, not with `top`: the client's views are frames too, but the shell hides their `parent`. */
   isIframe: (): boolean => window !== window.parent,
 };

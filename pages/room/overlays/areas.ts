@@ -8,46 +8,46 @@ export interface Bounding {
   height: number;
 }
 
-export const NOWHERE: Bounding = { x: 0, y: 0, width: 0, height: 0 };
+export const EMPTY_AREA: Bounding = { x: 0, y: 0, width: 0, height: 0 };
 const COURSEWARE_ID = 'courseware-block';
 
 /** Measured once, until the window changes its size. */
 export class OverlayAreas {
-  private whole: Bounding | undefined;
+  private cachedWindowArea: Bounding | undefined;
   private readonly coursewareAreas = new Map<boolean, Bounding>();
 
   constructor(private readonly host: Pick<RoomHost, 'invokeMethod'>) {
     addEventListener('resize', () => {
-      this.whole = undefined;
+      this.cachedWindowArea = undefined;
       this.coursewareAreas.clear();
     });
   }
 
   /** As the client measures it. */
-  async wholeWindow(): Promise<Bounding> {
-    if (this.whole) return this.whole;
+  async windowArea(): Promise<Bounding> {
+    if (this.cachedWindowArea) return this.cachedWindowArea;
     const [width = window.innerWidth, height = window.innerHeight] = await this.contentSize();
-    this.whole = { x: 0, y: 0, width, height };
-    return this.whole;
+    this.cachedWindowArea = { x: 0, y: 0, width, height };
+    return this.cachedWindowArea;
   }
 
   /** The place of the courseware in the page; full screen has one of its own. */
-  courseware(): Bounding {
+  coursewareArea(): Bounding {
     const element = document.getElementById(COURSEWARE_ID);
-    if (!element) return NOWHERE;
+    if (!element) return EMPTY_AREA;
     const isFullScreen = document.documentElement.classList.contains('fullscreen');
-    const known = this.coursewareAreas.get(isFullScreen);
-    if (known) return known;
+    const cachedArea = this.coursewareAreas.get(isFullScreen);
+    if (cachedArea) return cachedArea;
     const { left, top, width, height } = element.getBoundingClientRect();
-    const measured = {
+    const area = {
       x: Math.round(left + window.scrollX),
       y: Math.round(top + window.scrollY),
       width: Math.round(width),
       height: Math.round(height),
     };
     // The courseware has no size until the page has laid it out.
-    if (measured.width > 0) this.coursewareAreas.set(isFullScreen, measured);
-    return measured;
+    if (area.width > 0) this.coursewareAreas.set(isFullScreen, area);
+    return area;
   }
 
   private async contentSize(): Promise<number[]> {
@@ -74,7 +74,7 @@ export function aiTipsBounding(course: Bounding): Bounding {
 }
 
 /** `place`, or the same area to the right of `cover` if the two overlap. */
-export function besideOf(cover: Bounding, place: Bounding): Bounding {
+export function avoidOverlap(cover: Bounding, place: Bounding): Bounding {
   const right = cover.x + cover.width;
   const isCovered =
     place.x < right &&
@@ -85,9 +85,9 @@ export function besideOf(cover: Bounding, place: Bounding): Bounding {
 }
 
 /** A panel at the left edge. */
-export const energyBounding = (whole: Bounding): Bounding => ({
+export const energyBounding = (windowArea: Bounding): Bounding => ({
   x: 0,
-  y: Math.round(whole.height * 0.24),
+  y: Math.round(windowArea.height * 0.24),
   width: 230,
   height: 300,
 });

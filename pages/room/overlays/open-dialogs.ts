@@ -33,25 +33,25 @@ const DEFAULTS: DialogSettings = {
 };
 
 export class OpenDialogs {
-  private open: OpenDialog[] = [];
+  private openDialogs: OpenDialog[] = [];
 
   constructor(private readonly mount: MountDialog) {}
 
   openOverlayDialog(options: DialogSettings): OpenDialog {
     const kind = options.type === MODAL_TYPE.ImgDialog ? 'image' : 'common';
     const dialog = this.mount(kind, { ...DEFAULTS, ...options });
-    this.open.push(dialog);
+    this.openDialogs.push(dialog);
     return dialog;
   }
 
   /** Closes the dialogs of this name; without one, all. Returns the name if a dialog of it was open. */
   closeOverlayDialog(componentName?: string): string | undefined {
-    if (this.open.length === 0) return undefined;
-    const isMeant = (dialog: OpenDialog) => !componentName || dialog.componentName === componentName;
-    const closing = this.open.filter(isMeant);
-    this.open = this.open.filter(dialog => !isMeant(dialog));
-    for (const dialog of closing) dialog.close();
+    if (this.openDialogs.length === 0) return undefined;
+    const hasName = (dialog: OpenDialog) => !componentName || dialog.componentName === componentName;
+    const dialogsToClose = this.openDialogs.filter(hasName);
+    this.openDialogs = this.openDialogs.filter(dialog => !hasName(dialog));
+    for (const dialog of dialogsToClose) dialog.close();
     if (!componentName) return undefined;
-    return closing.length > 0 ? componentName : '';
+    return dialogsToClose.length > 0 ? componentName : '';
   }
 }

@@ -24,7 +24,14 @@ import {
   transientSingleTypes,
 } from '../vocabulary/overlays';
 import { RoomViewEvent } from '../vocabulary/view-events';
-import { aiTipsBounding, type Bounding, besideOf, energyBounding, NOWHERE, OverlayAreas } from './areas';
+import {
+  aiTipsBounding,
+  avoidOverlap,
+  type Bounding,
+  EMPTY_AREA,
+  energyBounding,
+  OverlayAreas,
+} from './areas';
 import { CommonUIHub } from './overlay-hub';
 import type { CommonUIBV, EventRules } from './overlay-view';
 import type { RoomThemes } from './themes';
@@ -43,35 +50,35 @@ export interface OverlayDialogOptions extends PageDialogOptions {
 }
 /** Rules for an overlay's events. `view` returns null until the overlay's view has been created. */
 type Rules = (view: () => CommonUIBV | null) => EventRules;
-interface Opening {
+interface OpenOptions {
   name?: string;
   rules?: Rules;
   /** The default is the whole window. */
   bounding?: Bounding;
 }
 
-const HUB = '[common-ui-hub] ';
-const NAME_NUMBERS = 1000;
-const DIALOG_NUMBERS = 10_000;
+const LOG_PREFIX = '[common-ui-hub] ';
+const NAME_RANGE = 1000;
+const DIALOG_NAME_RANGE = 10_000;
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 const logError = (...values: unknown[]) => RoomLogger.error('pages', ...values);
 
-/** Asks each time, until an answer is worth keeping. */
-function remembered<Value>(ask: () => Value, isKept: (value: Value) => boolean = Boolean): () => Value {
-  let kept: { value: Value } | undefined;
+/** Reads the value at each call, until there is one worth caching. */
+function cached<Value>(read: () => Value, isCacheable: (value: Value) => boolean = Boolean): () => Value {
+  let cache: { value: Value } | undefined;
   return () => {
-    const value = kept ? kept.value : ask();
-    if (isKept(value)) kept = { value };
+    const value = cache ? cache.value : read();
+    if (isCacheable(value)) cache = { value };
     return value;
   };
 }
-const isThere = (value: unknown) => value !== undefined && value !== null;
+const isDefined = (value: unknown) => value !== undefined && value !== null;
 
 export class CommonUIApi {
   private readonly useClientUI = transientSingleTypes.includes('Dialog');
   private commonParams: Params | undefined;
-  private help: Promise<CommonUIBV | null> = Promise.resolve(null);
+  private helpCenterView: Promise<CommonUIBV | null> = Promise.resolve(null);
 
   private readonly host: RoomHost;
   private readonly room: RoomCommonData;
@@ -90,29 +97,29 @@ export class CommonUIApi {
     this.commonUIHub = new CommonUIHub(host, data);
   }
 
-  getScoreStatus = remembered(() => this.room.getScoreStatus?.());
-  getGroupId = remembered(() => this.room.getGroupId());
-  getInitData = remembered(() => this.room.getInitData());
-  getCurrentRoom = remembered(() => this.room.getCurrentRoom());
-  getLessonId = remembered(() => this.room.getLessonId());
-  getCourseId = remembered(() => this.room.getCourseId());
-  getLiveRoomId = remembered(() => this.room.getLiveRoomId());
-  getLowDevice = remembered(() => this.room.getLowDevice(), isThere);
-  getEnhancedLabel = remembered(() => isNewLabelResultOn(this.room), isThere);
-  getEnhancedFeedbackStatus = remembered(() => isNewInteractResultOn(this.room), isThere);
-  getAIAccompanyStatus = remembered(() => isAIAccompany(this.room), isThere);
+  getScoreStatus = cached(() => this.room.getScoreStatus?.());
+  getGroupId = cached(() => this.room.getGroupId());
+  getInitData = cached(() => this.room.getInitData());
+  getCurrentRoom = cached(() => this.room.getCurrentRoom());
+  getLessonId = cached(() => this.room.getLessonId());
+  getCourseId = cached(() => this.room.getCourseId());
+  getLiveRoomId = cached(() => this.room.getLiveRoomId());
+  getLowDevice = cached(() => this.room.getLowDevice(), isDefined);
+  getEnhancedLabel = cached(() => isNewLabelResultOn(this.room), isDefined);
+  getEnhancedFeedbackStatus = cached(() => isNewInteractResultOn(this.room), isDefined);
+  getAIAccompanyStatus = cached(() => isAIAccompany(this.room), isDefined);
 
   /** Listens to the events by which other pages of the window ask for overlays, for as long as this page lives. */
   createCommonUiBv(): void {
     const { invokeEmitOn } = this.host;
     invokeEmitOn.on(CommonUIEvent.createCommonUiBv, (request: { type?: string; param: ToastMessage }) => {
-      log(`${HUB}createCommonUiBv`, request);
+      log(`${LOG_PREFIX}createCommonUiBv`, request);
       if (request?.type === 'Toast') this.genToast(request.param);
     });
     invokeEmitOn.on(COMMON_UI_KEY_CODE_RESET, kind => this.commonUIHub.keyCodeReset(kind));
     const closeChat = () => this.events.$emit(RoomBusEvent.ON_CLOSE_CLICK);
     this.events.$on(RoomBusEvent.BIND_CLOSE_CHATBV, ({ isBind }: { isBind: boolean }) => {
-      log(`${HUB}绑定chatbv事件`, isBind);
+      log(`${LOG_PREFIX}绑定chatbv事件`, isBind);
       if (isBind) document.body.addEventListener('mousedown', closeChat);
       else document.body.removeEventListener('mousedown', closeChat);
     });
@@ -135,7 +142,7 @@ export class CommonUIApi {
     try {
       this.host.clientUI.toast(message as string);
     } catch (error) {
-      logError(HUB, String(error), 'toastSize-error');
+      logError(LOG_PREFIX, String(error), 'toastSize-error');
     }
   }
 
@@ -145,22 +152,22 @@ export class CommonUIApi {
       try {
         return this.host.clientUI.dialog({ title: '提示', ...options });
       } catch (error) {
-        logError(`${HUB}useEV2Client dialog has error`, error);
+        logError(`${LOG_PREFIX}useEV2Client dialog has error`, error);
       }
     }
-    const name = options.name || newName('dialog', DIALOG_NUMBERS);
+    const name = options.name || newName('dialog', DIALOG_NAME_RANGE);
     return this.open('Dialog', options, {
       name,
       rules: view => {
-        const answered = (button: keyof PageDialogOptions, event: string) => async () => {
+        const clickHandler = (button: keyof PageDialogOptions, event: string) => async () => {
           const close = () => view()?.destroy(name);
           const { onClick } = (options[button] ?? {}) as { onClick?(close: () => void): unknown };
           await (onClick ? onClick(close) : close());
-          log(HUB, view()?.name, event);
+          log(LOG_PREFIX, view()?.name, event);
         };
         return {
-          onConfirmClick: guarded(answered('confirmBtn', 'onConfirmClick-dialog')),
-          onCloseClick: guarded(answered('closeBtn', 'onCloseClick-dialog')),
+          onConfirmClick: withLoggedErrors(clickHandler('confirmBtn', 'onConfirmClick-dialog')),
+          onCloseClick: withLoggedErrors(clickHandler('closeBtn', 'onCloseClick-dialog')),
         };
       },
     });
@@ -168,12 +175,12 @@ export class CommonUIApi {
 
   async preload(): Promise<void> {
     const bounding = await this.defaultSize();
-    await this.commonUIHub.preload({ name: newName('preload', DIALOG_NUMBERS), params: {}, bounding });
-    log(`${HUB}preload 创建成功`);
+    await this.commonUIHub.preload({ name: newName('preload', DIALOG_NAME_RANGE), params: {}, bounding });
+    log(`${LOG_PREFIX}preload 创建成功`);
   }
 
   async screenShotAnimation(base64: string): Promise<void> {
-    const params = { base64, screenBounding: this.areas.courseware() };
+    const params = { base64, screenBounding: this.areas.coursewareArea() };
     await this.open('ScreenshotAnimation', params);
   }
 
@@ -190,7 +197,7 @@ export class CommonUIApi {
       primarySkinKey: String(this.getLiveRoomId()),
       currency: this.themes.getCurrencyInfo(),
     });
-    const rules = this.finishing(
+    const rules = this.feedbackRules(
       params,
       'resultFeedback-resultFeedbackFinish',
       'resultFeedback-onCloseClick',
@@ -200,7 +207,7 @@ export class CommonUIApi {
 
   async enhancedFeedback(params?: Params): Promise<void> {
     if (!params) {
-      log(`${HUB}enhancedFeedback params is empty`);
+      log(`${LOG_PREFIX}enhancedFeedback params is empty`);
       return;
     }
     Object.assign(params, {
@@ -213,18 +220,18 @@ export class CommonUIApi {
       currency: this.themes.getCurrencyInfo(),
       isAIAccompany: this.getAIAccompanyStatus(),
     });
-    const rules = this.finishing(params, 'enhancedFeedback finish', 'enhancedFeedback-onCloseClick');
+    const rules = this.feedbackRules(params, 'enhancedFeedback finish', 'enhancedFeedback-onCloseClick');
     await this.open('EnhancedFeedback', params, { rules });
   }
 
   /** Opens the help centre only if it isn't open, however often the student presses. */
   async helpCenter(): Promise<void> {
-    const before = this.help.catch(() => null);
-    this.help = before.then(async open => {
-      const isOpen = open && !open.isDestoryed && (await open.getStatus({ name: open.name }));
-      return isOpen ? open : this.openHelpCenter();
+    const previousView = this.helpCenterView.catch(() => null);
+    this.helpCenterView = previousView.then(async view => {
+      const isOpen = view && !view.isDestoryed && (await view.getStatus({ name: view.name }));
+      return isOpen ? view : this.openHelpCenter();
     });
-    await this.help;
+    await this.helpCenterView;
   }
 
   private async openHelpCenter(): Promise<CommonUIBV | null> {
@@ -234,7 +241,7 @@ export class CommonUIApi {
   }
 
   async energyShow(params: Params): Promise<void> {
-    log(`${HUB}[energyShow]: `, params);
+    log(`${LOG_PREFIX}[energyShow]: `, params);
     params.groupId = this.getGroupId();
     await this.open('EnergyShow', params, { bounding: energyBounding(await this.defaultSize()) });
   }
@@ -248,24 +255,24 @@ export class CommonUIApi {
       lessonId: this.getLessonId(),
       isLowDevice: this.getLowDevice(),
     });
-    log(`${HUB}[aiTipsShow]: `, params.fun);
-    const bounding = besideOf(await this.energyBoard(), this.aiTipsBounding());
+    log(`${LOG_PREFIX}[aiTipsShow]: `, params.fun);
+    const bounding = avoidOverlap(await this.energyBoardArea(), this.aiTipsBounding());
     await this.open('AiTips', params, { bounding });
   }
 
   /** The area of the energy board. It covers tips: older overlays lie above newer ones. */
-  private async energyBoard(): Promise<Bounding> {
+  private async energyBoardArea(): Promise<Bounding> {
     const view = this.commonUIHub.singleResidentInstance.get('EnergyShow');
-    return (await view?.readBounding()) ?? NOWHERE;
+    return (await view?.readBounding()) ?? EMPTY_AREA;
   }
 
   async cameraUpload(params: Params, callback?: (photo: unknown) => void): Promise<void> {
-    log(`${HUB}[cameraUpload]: `, JSON.stringify(params));
+    log(`${LOG_PREFIX}[cameraUpload]: `, JSON.stringify(params));
     const copy = { ...params, skin: this.themes.getSkinCameraUpload() };
     await this.open('CameraUpload', copy, {
       rules: view => ({
-        onConfirmClick: guarded(async (photo: unknown) => {
-          log(`${HUB}拍照以后回调 ReturnData cameraUpload`, photo, 'cameraUploadBox-onConfirmClick');
+        onConfirmClick: withLoggedErrors(async (photo: unknown) => {
+          log(`${LOG_PREFIX}拍照以后回调 ReturnData cameraUpload`, photo, 'cameraUploadBox-onConfirmClick');
           try {
             if (callback) callback(photo);
             else emitReturnData(HybridActionName.cameraUpload, photo, this.host.invokeEmitOn);
@@ -279,12 +286,12 @@ export class CommonUIApi {
 
   async singlePraise(params: Params): Promise<void> {
     if (this.getEnhancedFeedbackStatus()) return this.enhancedPraise(params);
-    log(`${HUB}[SinglePraise]: `, params);
+    log(`${LOG_PREFIX}[SinglePraise]: `, params);
     await this.open('SinglePraise', params);
   }
 
   async enhancedPraise(params: Params): Promise<void> {
-    log(`${HUB}[EnhancedPraise]: `, params);
+    log(`${LOG_PREFIX}[EnhancedPraise]: `, params);
     const copy = {
       ...params,
       isLowDevice: this.getLowDevice(),
@@ -295,29 +302,29 @@ export class CommonUIApi {
   }
 
   async knockblackboard(params: Params): Promise<void> {
-    log(`${HUB}[Knockblackboard]: `, params);
+    log(`${LOG_PREFIX}[Knockblackboard]: `, params);
     await this.open('Knockblackboard', params);
   }
 
   async bigSkill(params: Params): Promise<void> {
-    log(`${HUB}[BigSkill]: `, params);
+    log(`${LOG_PREFIX}[BigSkill]: `, params);
     await this.open('BigSkill', params);
   }
 
   defaultSize(): Promise<Bounding> {
-    return this.areas.wholeWindow();
+    return this.areas.windowArea();
   }
 
   aiTipsBounding(): Bounding {
-    return aiTipsBounding(this.areas.courseware());
+    return aiTipsBounding(this.areas.coursewareArea());
   }
 
   /** Where the overlays of each kind lie. */
   async UIDefaultBounding(): Promise<Record<CommonUIType, Bounding>> {
-    const whole = await this.defaultSize();
+    const windowArea = await this.defaultSize();
     return {
-      ...tableOf(Object.values(CommonUIType), () => whole),
-      EnergyShow: energyBounding(whole),
+      ...tableOf(Object.values(CommonUIType), () => windowArea),
+      EnergyShow: energyBounding(windowArea),
       AiTips: this.aiTipsBounding(),
     };
   }
@@ -352,7 +359,7 @@ export class CommonUIApi {
   private async open(
     type: CommonUIType,
     params: Params,
-    { name = newName(prefixOf(type), NAME_NUMBERS), rules, bounding }: Opening = {},
+    { name = newName(prefixOf(type), NAME_RANGE), rules, bounding }: OpenOptions = {},
   ): Promise<CommonUIBV | null> {
     let view: CommonUIBV | null = null;
     const eventRules = rules?.(() => view);
@@ -362,17 +369,17 @@ export class CommonUIApi {
   }
 
   /** Feedback on an answer: the lesson goes on when it has closed. */
-  private finishing(params: Params, finished: string, closed: string): Rules {
+  private feedbackRules(params: Params, finishedLog: string, closedLog: string): Rules {
     return view => ({
-      onCloseClick: guarded(async () => {
+      onCloseClick: withLoggedErrors(async () => {
         const { resultFeedbackFinish } = params;
         try {
           if (typeof resultFeedbackFinish === 'function') {
-            log(HUB + finished);
+            log(LOG_PREFIX + finishedLog);
             resultFeedbackFinish();
           }
         } finally {
-          log(HUB, view()?.name, closed);
+          log(LOG_PREFIX, view()?.name, closedLog);
           await view()?.destroy();
         }
       }),
@@ -381,9 +388,9 @@ export class CommonUIApi {
 }
 
 /** Logs an error in the rule of an overlay's opener, so that later events still arrive. */
-function guarded<Args extends unknown[]>(rule: (...args: Args) => Promise<void>) {
+function withLoggedErrors<Args extends unknown[]>(rule: (...args: Args) => Promise<void>) {
   return (...args: Args): void => {
-    rule(...args).catch(error => logError(HUB, error));
+    rule(...args).catch(error => logError(LOG_PREFIX, error));
   };
 }
 
@@ -391,10 +398,10 @@ function prefixOf(type: CommonUIType): string {
   return type === 'AiTips' ? 'aiTipsShow' : type[0]!.toLowerCase() + type.slice(1);
 }
 
-let lastNumber = Math.floor(Math.random() * DIALOG_NUMBERS);
+let lastNumber = Math.floor(Math.random() * DIALOG_NAME_RANGE);
 
 /** Two overlays that are open at the same time must not share a name: the second would never show. */
-function newName(prefix: string, numbers: number): string {
+function newName(prefix: string, range: number): string {
   lastNumber += 1;
-  return `${prefix}_${lastNumber % numbers}`;
+  return `${prefix}_${lastNumber % range}`;
 }

@@ -56,8 +56,9 @@ function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
       emit: (name: string) => void calls.push(`emit ${name}`),
     },
   } as unknown as RoomHost;
-  const tell = (event: string, data: object, sourceID = lastId) => listeners.get(event)!(data, { sourceID });
-  return { host, views, calls, tell };
+  const sendEvent = (event: string, data: object, sourceID = lastId) =>
+    listeners.get(event)!(data, { sourceID });
+  return { host, views, calls, sendEvent };
 }
 
 const ids = { getLessonId: () => 1, getCourseId: () => 2, getUid: () => 3 };
@@ -74,13 +75,13 @@ beforeEach(() => {
 });
 
 test('an overlay that closes ends its own view, and only the page in that view can close it', async () => {
-  const { host, views, tell } = fakeHost();
+  const { host, views, sendEvent } = fakeHost();
   const hub = new CommonUIHub(host, room);
   await hub.instance(request('bigSkill_1'), 'BigSkill');
   await settled();
-  tell('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' }, 3);
+  sendEvent('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' }, 3);
   expect([...views.keys()]).toEqual(['bigSkill_1']);
-  tell('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' });
+  sendEvent('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' });
   await settled();
   expect(views.size).toBe(0);
 });
@@ -115,15 +116,15 @@ test('a view that the client refuses to create is requested six times at most', 
 });
 
 test('the energy board keeps its view: shown again, shrunk when closed, taken over after a reload', async () => {
-  const { host, calls, tell } = fakeHost();
+  const { host, calls, sendEvent } = fakeHost();
   const name = 'COMMON_UI_RESIDENT_SINGLE_EnergyShow';
   const hub = new CommonUIHub(host, room);
   await hub.instance(request('energyShow_1'), 'EnergyShow');
   await settled();
-  tell('onCloseClick', { type: 'EnergyShow' });
+  sendEvent('onCloseClick', { type: 'EnergyShow' });
   await hub.instance(request('energyShow_2'), 'EnergyShow');
   // The board before reports its end only now.
-  tell('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_1' });
+  sendEvent('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_1' });
   await settled();
   expect(calls).toEqual([
     `create ${name}`,
@@ -151,13 +152,13 @@ test('where the view of an energy board ends with it, the next board takes its p
 });
 
 test('the page that has opened the first energy board hears of the end of all later ones, too', async () => {
-  const { host, tell } = fakeHost();
+  const { host, sendEvent } = fakeHost();
   const hub = new CommonUIHub(host, room);
   const onCloseClick = vi.fn();
   await hub.instance({ ...request('energyShow_1'), eventRules: { onCloseClick } }, 'EnergyShow');
   await settled();
   await hub.instance(request('energyShow_2'), 'EnergyShow');
-  tell('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_2' });
+  sendEvent('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_2' });
   expect(onCloseClick).toHaveBeenCalledOnce();
 });
 
@@ -193,7 +194,7 @@ test.each([
 ])(
   'with the versions %j and the online pages %j overlays come from %s',
   async (content, pageConfig, address) => {
-    const here = globalThis.navigator;
+    const originalNavigator = globalThis.navigator;
     vi.stubGlobal('navigator', { userAgent: 'of a page that the client does not serve' });
     const { host } = fakeHost();
     host.invokeMethod.fileReader = async () => ({ content });
@@ -202,7 +203,7 @@ test.each([
         'BigSkill',
       ),
     ).toBe(address);
-    vi.stubGlobal('navigator', here);
+    vi.stubGlobal('navigator', originalNavigator);
   },
 );
 

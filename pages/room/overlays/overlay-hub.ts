@@ -41,7 +41,7 @@ interface LocalResource {
 }
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
-const PAGE = '/common-ui.html';
+const PAGE_FILE = '/common-ui.html';
 
 export class CommonUIHub {
   /** Room pages know the views by these three names. */
@@ -91,9 +91,9 @@ export class CommonUIHub {
 
   /** Needs options that `instance` has completed. */
   async handlerInstance(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
-    if (options.prop === 'ResidentMultiple') return this.inSharedView(options, type);
-    if (options.prop === 'ResidentSingle') return this.inLastingView(options, type);
-    return this.inNewView(options, type);
+    if (options.prop === 'ResidentMultiple') return this.showInSharedView(options, type);
+    if (options.prop === 'ResidentSingle') return this.showInLastingView(options, type);
+    return this.showInNewView(options, type);
   }
 
   private opener(type: CommonUIType) {
@@ -141,28 +141,28 @@ export class CommonUIHub {
 
   /** The page that ships with the client, unless the online one is newer for this kind. */
   async getUIUrl(type: CommonUIType): Promise<string> {
-    const local = await this.getEV2FEPath(type);
-    log('[common-ui-hub] getUIUrl', local);
-    if (local) {
-      log('[common-ui-hub] use local path = ', local + PAGE);
-      return local + PAGE;
+    const shippedPath = await this.getEV2FEPath(type);
+    log('[common-ui-hub] getUIUrl', shippedPath);
+    if (shippedPath) {
+      log('[common-ui-hub] use local path = ', shippedPath + PAGE_FILE);
+      return shippedPath + PAGE_FILE;
     }
-    if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE}`;
-    const online = this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi;
-    if (online) return online;
+    if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE_FILE}`;
+    const onlineUrl = this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi;
+    if (onlineUrl) return onlineUrl;
     // An older page is better than none.
     const { path } = await this.getCommonUIPath();
-    return path && path + PAGE;
+    return path && path + PAGE_FILE;
   }
 
   async getEV2FEPath(type: CommonUIType): Promise<string> {
     if (this.multipleTypes.length > 0) return '';
     const { path, localPath } = await this.getCommonUIPath();
     if (!path || !localPath) return '';
-    const shipped = versionOf(await this.getCommonUIConfig(localPath), type);
-    const online = versionOf(CommonUIConfig, type);
-    log(`[common-ui-hub] ${type} versionCode 端内:${shipped} 在线:${online}`);
-    if (shipped < online) return '';
+    const shippedVersion = versionOf(await this.getCommonUIConfig(localPath), type);
+    const onlineVersion = versionOf(CommonUIConfig, type);
+    log(`[common-ui-hub] ${type} versionCode 端内:${shippedVersion} 在线:${onlineVersion}`);
+    if (shippedVersion < onlineVersion) return '';
     log(`[common-ui-hub] ${type} 使用端内离线资源`);
     return path;
   }
@@ -180,8 +180,8 @@ export class CommonUIHub {
   private async findShippedPage(): Promise<ShippedPage> {
     try {
       const resources = (await this.host.invokeMethod.executeMethod('getLocalFEResource')) as LocalResource[];
-      const found = resources.find(({ sourceTypeName }) => sourceTypeName === COMMON_UI_MIX_ROOM);
-      return { path: found?.path ?? '', localPath: found?.localPath ?? '' };
+      const resource = resources.find(({ sourceTypeName }) => sourceTypeName === COMMON_UI_MIX_ROOM);
+      return { path: resource?.path ?? '', localPath: resource?.localPath ?? '' };
     } catch (error) {
       console.warn('[common-ui-hub] getCommonUIPath', error);
       return { path: '', localPath: '' };
@@ -198,7 +198,7 @@ export class CommonUIHub {
     }
   }
 
-  private async inSharedView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
+  private async showInSharedView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
     const view = this.multipleResidentInstance;
     if (view && type === 'Preload') return view;
     if (view && !(await view.getStatus({ name: view.name }))) {
@@ -206,15 +206,15 @@ export class CommonUIHub {
       this.multipleResidentInstance = null;
       return this.instance(options, type);
     }
-    const shared = view ?? this.createInstance(options, type);
-    this.multipleResidentInstance = shared;
+    const sharedView = view ?? this.createInstance(options, type);
+    this.multipleResidentInstance = sharedView;
     this.checkUIMultipleResidentComponent();
-    shared.component.set(options.name, { eventRules: options.eventRules ?? {}, isDestoryed: false });
+    sharedView.component.set(options.name, { eventRules: options.eventRules ?? {}, isDestoryed: false });
     if (view) showAgain(view, options, type);
-    return shared;
+    return sharedView;
   }
 
-  private async inLastingView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
+  private async showInLastingView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
     const view = this.singleResidentInstance.get(type);
     if (view && !(await view.getStatus({ name: view.name }))) {
       warnOfLostView('单业务', view);
@@ -225,19 +225,19 @@ export class CommonUIHub {
       showAgain(view, options, type);
       return view;
     }
-    const created = this.createInstance(options, type);
-    this.singleResidentInstance.set(type, created);
-    return created;
+    const newView = this.createInstance(options, type);
+    this.singleResidentInstance.set(type, newView);
+    return newView;
   }
 
-  private async inNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
+  private async showInNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
     this.checkUISingleTransientInstance();
     if (type === 'EnergyShow') this.handlerEnergyShow();
     const view = new CommonUIBV(type, this.host, this.room);
     this.singleTransientInstance.push(view);
-    const created = view.create(options);
+    const creation = view.create(options);
     // Waits until the view exists: `helpCenter` has to find it, or it would open a second one.
-    if (type === 'HelpCenter') await created;
+    if (type === 'HelpCenter') await creation;
     return view;
   }
 
@@ -264,33 +264,33 @@ export class CommonUIHub {
   handlerEventInvoke(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
     const type = notice?.type || undefined;
     const residency = type ? this.getCommonUIProp(type) : 'TransientSingle';
-    if (residency === 'ResidentMultiple') this.tellComponent(event, notice, source);
+    if (residency === 'ResidentMultiple') this.notifyComponent(event, notice, source);
     else if (residency === 'ResidentSingle') {
       const view = this.singleResidentInstance.get(type!);
-      const shown = view?.options?.name;
+      const shownName = view?.options?.name;
       // An overlay may still report its end when the next one has taken its place.
-      if (view && (notice.componentName ?? shown) === shown)
-        tell(view, view.options?.eventRules, event, notice, source);
+      if (view && (notice.componentName ?? shownName) === shownName)
+        applyRule(view, view.options?.eventRules, event, notice, source);
     } else {
       for (const view of this.singleTransientInstance) {
         if (view.isDestoryed || view.id !== source.sourceID || !view.options) continue;
-        tell(view, view.options.eventRules, event, notice, source);
+        applyRule(view, view.options.eventRules, event, notice, source);
       }
     }
   }
 
-  private tellComponent(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
+  private notifyComponent(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
     const view = this.multipleResidentInstance;
     const component = view?.component.get(notice.componentName ?? '');
     if (!view || !component || component.isDestoryed) return;
     // A dialog is closed by its own rule, by name.
     if (event === 'onCloseClick' && notice.type !== 'Dialog') component.isDestoryed = true;
-    tell(view, component.eventRules, event, notice, source);
+    applyRule(view, component.eventRules, event, notice, source);
   }
 }
 
 /** Calls the opener's rule for the event. Without one, an overlay that closes ends its view. */
-function tell(
+function applyRule(
   view: CommonUIBV,
   rules: CommonUIOptions['eventRules'],
   event: CommonUIEvent,

@@ -68,7 +68,7 @@ export class CommonUIBV {
   prop: CommonUIResidency = 'TransientSingle';
   options: CommonUIOptions | undefined;
   readonly component = new Map<string, Component>();
-  private retry = RETRIES;
+  private retriesLeft = RETRIES;
 
   constructor(
     readonly type: CommonUIType,
@@ -88,7 +88,7 @@ export class CommonUIBV {
     const { name, type } = this;
     const clickThrough = clickThroughTypes.includes(type);
     const view = { name, bounding, url, type: OVERLAY_VIEW_TYPE, clickThrough } as const;
-    const answer = await this.ask(() => this.host.bvManager.createBrowserView(view));
+    const answer = await this.callHost(() => this.host.bvManager.createBrowserView(view));
     if (answer.errNo !== 0 || !answer.data) {
       RoomLogger.error('pages', `[common-ui-hub] ${name} 创建失败`, JSON.stringify(answer));
       void this.handlerCreateError(options);
@@ -99,14 +99,15 @@ export class CommonUIBV {
     this.bounding = data.bounding;
     this.url = data.url ?? url;
     // Closed while the client was still making it.
-    if (this.isDestoryed) await this.ask(() => this.host.bvManager.destroyBrowserView({ name, id: data.id }));
+    if (this.isDestoryed)
+      await this.callHost(() => this.host.bvManager.destroyBrowserView({ name, id: data.id }));
     else void this.executeCode({ id: data.id, name, type, params, bounding: data.bounding });
   }
 
   /** The client runs the call once the page has loaded. A page that can't show the overlay takes its view away. */
   async executeCode({ id, name, type, params, bounding }: Injection): Promise<void> {
     params.bounding = bounding;
-    const failure = {
+    const failureReport = {
       name: 'GG9_003',
       hitType: 'Event',
       action: 'loaded',
@@ -118,18 +119,18 @@ export class CommonUIBV {
         studentUid: String(this.room.getUid()),
       },
     };
-    const given = asJson(params);
-    if (given === undefined) {
+    const paramsJson = toJson(params);
+    if (paramsJson === undefined) {
       await this.destroy();
       return;
     }
-    const call = `${UI_INJECT}(${JSON.stringify(name)}, ${JSON.stringify(type)}, ${given})`;
+    const call = `${UI_INJECT}(${JSON.stringify(name)}, ${JSON.stringify(type)}, ${paramsJson})`;
     const code = `try { ${call} } catch (error) {
       console.error(error);
-      EV2Client.invokeEmitOn.emit('${HybridActionName.liveNlog}', ${JSON.stringify(failure)});
+      EV2Client.invokeEmitOn.emit('${HybridActionName.liveNlog}', ${JSON.stringify(failureReport)});
       EV2Client.bvManager.destroyBrowserView(${JSON.stringify({ name, id })});
     }`;
-    const answer = await this.ask(() => this.host.bvManager.executeJavaScript({ name, id, code }));
+    const answer = await this.callHost(() => this.host.bvManager.executeJavaScript({ name, id, code }));
     // Overlays may carry pictures: their text would fill the log.
     RoomLogger.debug('pages', '[common-ui-hub] UIBV_INJECTCode', name, type, code.length);
     // The answer repeats the code, and with it the picture.
@@ -139,9 +140,9 @@ export class CommonUIBV {
   /** A view that stays may have outlived a reload of the classroom: it is taken over and begins anew. */
   async handlerCreateError(options: CommonUIOptions): Promise<void> {
     if (this.isDestoryed) return;
-    if (!this.isResident(options) && this.retry > 0) {
-      this.retry--;
-      RoomLogger.warn('pages', '[common-ui-hub] UIBV创建失败, 重试', this.retry);
+    if (!this.isResident(options) && this.retriesLeft > 0) {
+      this.retriesLeft--;
+      RoomLogger.warn('pages', '[common-ui-hub] UIBV创建失败, 重试', this.retriesLeft);
       await this.create(options);
       return;
     }
@@ -153,15 +154,15 @@ export class CommonUIBV {
       // The next overlay may have come meanwhile: then `this.options` has its data.
       const params = { ...(this.options ?? options).params, __reset: true };
       void this.executeCode({ id: this.id, name, type, params, bounding: this.bounding });
-    } else if (this.retry > 0) {
-      this.retry--;
+    } else if (this.retriesLeft > 0) {
+      this.retriesLeft--;
       await this.create(options);
     } else this.giveUp(options);
   }
 
   /** Whether the window has an overlay's view of this name. If so, this object takes it over. */
   async hasBV({ name }: { name: string }): Promise<boolean> {
-    const { errNo, data } = await this.ask(() => this.host.bvManager.getBrowserViewInfo({ name }));
+    const { errNo, data } = await this.callHost(() => this.host.bvManager.getBrowserViewInfo({ name }));
     if (errNo !== 0 || !data || data.type !== OVERLAY_VIEW_TYPE) return false;
     this.id = data.id;
     this.name = name;
@@ -178,13 +179,15 @@ export class CommonUIBV {
   /** Asked of the client, because the student may have folded the overlay. */
   async readBounding(): Promise<Bounding | undefined> {
     const { name } = this;
-    const { data } = await this.ask(() => this.host.bvManager.getBrowserViewInfo({ name }));
+    const { data } = await this.callHost(() => this.host.bvManager.getBrowserViewInfo({ name }));
     return data?.bounding;
   }
 
   async update(options: { bounding: Bounding; url?: string }): Promise<void> {
     const { name, id } = this;
-    const { errNo } = await this.ask(() => this.host.bvManager.updateBrowserView({ ...options, name, id }));
+    const { errNo } = await this.callHost(() =>
+      this.host.bvManager.updateBrowserView({ ...options, name, id }),
+    );
     if (errNo === 0) this.bounding = options.bounding;
     log('[common-ui-hub] UIBV_更新');
   }
@@ -197,7 +200,7 @@ export class CommonUIBV {
     const { id, name, bounding } = this;
     log('[common-ui-hub] 恢复大小', name);
     const view = { id, name, bounding };
-    const { errNo } = await this.ask(() => this.host.bvManager.setDefaultSizeBrowserView(view));
+    const { errNo } = await this.callHost(() => this.host.bvManager.setDefaultSizeBrowserView(view));
     if (errNo === 0) log(`[common-ui-hub]  ${name} 大小已恢复`);
   }
 
@@ -206,7 +209,7 @@ export class CommonUIBV {
     const { id, name } = this;
     log('[common-ui-hub] 最小化', id, name);
     this.host.invokeEmitOn.emit(RoomViewEvent.commonUIClose, { name, all: true });
-    await this.ask(() => this.host.bvManager.setMiniSizeBrowserView({ id, name }));
+    await this.callHost(() => this.host.bvManager.setMiniSizeBrowserView({ id, name }));
   }
 
   close(componentName?: string): Promise<void> {
@@ -219,7 +222,7 @@ export class CommonUIBV {
     const { id, name, prop } = this;
     if (prop === 'TransientSingle') {
       this.isDestoryed = true;
-      await this.ask(() => this.host.bvManager.destroyBrowserView({ name, id }));
+      await this.callHost(() => this.host.bvManager.destroyBrowserView({ name, id }));
       log(`[common-ui-hub] 暂驻容器销毁 UIBV_Destory${id}${name}`);
       return;
     }
@@ -250,15 +253,15 @@ export class CommonUIBV {
   }
 
   private giveUp({ prop }: CommonUIOptions): void {
-    const end = `创建失败, 重试 ${this.retry}次还是失败，退出教室重进吧`;
-    RoomLogger.error('pages', `[common-ui-hub] ${this.name} ${end}`);
+    const message = `创建失败, 重试 ${this.retriesLeft}次还是失败，退出教室重进吧`;
+    RoomLogger.error('pages', `[common-ui-hub] ${this.name} ${message}`);
     if (prop === 'ResidentMultiple') this.host.invokeEmitOn.emit(RoomViewEvent.classRoomBeforeDestroy);
   }
 
   /** A call that throws is answered like one that the client refuses. */
-  private async ask(question: () => Promise<unknown>): Promise<HostAnswer> {
+  private async callHost(call: () => Promise<unknown>): Promise<HostAnswer> {
     try {
-      return ((await question()) ?? {}) as HostAnswer;
+      return ((await call()) ?? {}) as HostAnswer;
     } catch (error) {
       return { errNo: 1, errMsg: String(error) };
     }
@@ -266,7 +269,7 @@ export class CommonUIBV {
 }
 
 /** Undefined if the record can't be serialised, for example because it is circular. */
-function asJson(params: Record<string, unknown>): string | undefined {
+function toJson(params: Record<string, unknown>): string | undefined {
   try {
     return JSON.stringify(params);
   } catch (error) {

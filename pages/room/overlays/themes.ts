@@ -1,4 +1,4 @@
-/** What the overlays' openers ask of a lesson's theme. */
+/** What overlays need of a lesson's theme. */
 import type { SourceType } from '../vocabulary/class-data';
 
 export interface RoomThemes {
@@ -11,5 +11,5 @@ export interface RoomThemes {
   getSkinEnhancedFeedback(): unknown;
   getSkinEnhancedPraise(): unknown;
   /** An animation of the theme; false where it has none. */
-  getOuterLottie(wanted: { name: string; sourceType: SourceType }): Promise<unknown>;
+  getOuterLottie(request: { name: string; sourceType: SourceType }): Promise<unknown>;
 }

@@ -70,7 +70,11 @@ function typeOf(gl: Gl, numbers: Numbers): number {
 
 type Setter = (gl: Gl, location: number, buffer: VertexBuffer) => void;
 
-const point = (gl: Gl, location: number, { buffer, size, type, normalize, stride, offset }: VertexBuffer) => {
+const setVector = (
+  gl: Gl,
+  location: number,
+  { buffer, size, type, normalize, stride, offset }: VertexBuffer,
+) => {
   gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
   gl.enableVertexAttribArray(location);
   gl.vertexAttribPointer(location, size, type, normalize, stride, offset);
@@ -79,20 +83,23 @@ const point = (gl: Gl, location: number, { buffer, size, type, normalize, stride
 const NUMBER_BYTES = 4;
 
 /** A matrix attribute takes up one location for each of its columns. */
-const matrix =
+const matrixSetter =
   (columns: number): Setter =>
   (gl, location, { buffer, type, normalize, offset }) => {
     const stride = NUMBER_BYTES * columns * columns;
     gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
     for (let column = 0; column < columns; column++) {
       gl.enableVertexAttribArray(location + column);
-      const at = offset + (column * stride) / columns;
-      gl.vertexAttribPointer(location + column, columns, type, normalize, stride, at);
+      const columnOffset = offset + (column * stride) / columns;
+      gl.vertexAttribPointer(location + column, columns, type, normalize, stride, columnOffset);
     }
   };
 
-const setterOf = (gl: Gl, type: number): Setter =>
-  ({ [gl.FLOAT_MAT2]: matrix(2), [gl.FLOAT_MAT3]: matrix(3), [gl.FLOAT_MAT4]: matrix(4) })[type] ?? point;
+function setterOf(gl: Gl, type: number): Setter {
+  if (type === gl.FLOAT_MAT2) return matrixSetter(2);
+  if (type === gl.FLOAT_MAT3) return matrixSetter(3);
+  return type === gl.FLOAT_MAT4 ? matrixSetter(4) : setVector;
+}
 
 /**
  * Returns a function that binds buffers to the program's attributes by name. Names that the program doesn't have are
@@ -101,8 +108,8 @@ const setterOf = (gl: Gl, type: number): Setter =>
 export function createAttributeUpdater(gl: Gl, program: WebGLProgram): (buffers: VertexBuffers) => void {
   const setters: Record<string, (buffer: VertexBuffer) => void> = {};
   const count: number = gl.getProgramParameter(program, gl.ACTIVE_ATTRIBUTES);
-  for (let at = 0; at < count; at++) {
-    const { name, type } = gl.getActiveAttrib(program, at)!;
+  for (let index = 0; index < count; index++) {
+    const { name, type } = gl.getActiveAttrib(program, index)!;
     if (!isOwnName(name)) continue;
     const location = gl.getAttribLocation(program, name);
     const set = setterOf(gl, type);

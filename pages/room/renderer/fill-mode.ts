@@ -22,23 +22,23 @@ export function placeContent(
 ): Rectangle {
   if (mode === 'none') return { left, bottom, ...content };
   if (mode === 'stretch') return { left, bottom, ...canvas };
-  const size = (mode === 'fit' ? fitted : clipped)(content, canvas);
+  const size = (mode === 'fit' ? fitSize : clipSize)(content, canvas);
   return { left: (canvas.width - size.width) / 2, bottom: (canvas.height - size.height) / 2, ...size };
 }
 
-function fitted({ width, height }: Size, canvas: Size): Size {
-  const [across, down] = [width / canvas.width, height / canvas.height];
-  return across > down
-    ? { width: canvas.width, height: height / across }
-    : { width: width / down, height: canvas.height };
+function fitSize({ width, height }: Size, canvas: Size): Size {
+  const [widthRatio, heightRatio] = [width / canvas.width, height / canvas.height];
+  return widthRatio > heightRatio
+    ? { width: canvas.width, height: height / widthRatio }
+    : { width: width / heightRatio, height: canvas.height };
 }
 
 /** Small content grows by less than would fill the canvas: pages know it this way. */
-function clipped({ width, height }: Size, canvas: Size): Size {
-  const [across, down] = [width / canvas.width, height / canvas.height];
-  const least = Math.min(across, down);
-  const factor = least > 1 ? 1 / least : 2 - least;
-  return across > down
+function clipSize({ width, height }: Size, canvas: Size): Size {
+  const [widthRatio, heightRatio] = [width / canvas.width, height / canvas.height];
+  const smallerRatio = Math.min(widthRatio, heightRatio);
+  const factor = smallerRatio > 1 ? 1 / smallerRatio : 2 - smallerRatio;
+  return widthRatio > heightRatio
     ? { width: width * factor, height: canvas.height }
     : { width: canvas.width, height: height * factor };
 }

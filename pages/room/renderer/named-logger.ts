@@ -62,9 +62,9 @@ export class NamedLogger extends ReplayEmitter {
   }
 
   static getInstance(name: string, configuration: LoggerConfiguration = {}): NamedLogger {
-    const known = NamedLogger.instances.get(name) ?? new NamedLogger(name, configuration);
-    NamedLogger.instances.set(name, known);
-    return known;
+    const logger = NamedLogger.instances.get(name) ?? new NamedLogger(name, configuration);
+    NamedLogger.instances.set(name, logger);
+    return logger;
   }
 
   /** For loggers that are made from now on. */

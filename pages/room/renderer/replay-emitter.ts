@@ -7,7 +7,7 @@ type Call = (this: unknown, ...args: unknown[]) => void;
  */
 export class ReplayEmitter {
   protected readonly events = new Map<string, Listener[]>();
-  private readonly unheard = new Map<string, { params: unknown[] }>();
+  private readonly missedEvents = new Map<string, { params: unknown[] }>();
   protected readonly context: unknown = undefined;
 
   get eventNames(): string[] {
@@ -17,7 +17,7 @@ export class ReplayEmitter {
   /** Without a name it calls the listeners of all events. */
   emit(name?: string, ...args: unknown[]): this {
     const listeners = name === undefined ? [...this.events.values()].flat() : (this.events.get(name) ?? []);
-    if (name !== undefined && listeners.length === 0) this.unheard.set(name, { params: args });
+    if (name !== undefined && listeners.length === 0) this.missedEvents.set(name, { params: args });
     for (const listener of [...listeners]) (listener as Call).apply(this.context, args);
     return this;
   }
@@ -25,8 +25,8 @@ export class ReplayEmitter {
   on(name: string, listener: Listener, receiver: unknown = this.context): this {
     if (!name || !listener) return this;
     this.events.set(name, [...(this.events.get(name) ?? []), listener]);
-    const missed = this.unheard.get(name);
-    if (missed) (listener as Call).apply(receiver, missed.params);
+    const missedEvent = this.missedEvents.get(name);
+    if (missedEvent) (listener as Call).apply(receiver, missedEvent.params);
     return this;
   }
 
@@ -36,22 +36,24 @@ export class ReplayEmitter {
     else if (!listener) this.events.set(name, []);
     else {
       const listeners = this.events.get(name) ?? [];
-      const at = listeners.findLastIndex(one => one === listener || onceOf.get(one) === listener);
+      const removedIndex = listeners.findLastIndex(
+        added => added === listener || onceOf.get(added) === listener,
+      );
       this.events.set(
         name,
-        listeners.filter((_, place) => place !== at),
+        listeners.filter((_, index) => index !== removedIndex),
       );
     }
     return this;
   }
 
   once(name: string, listener: Listener): this {
-    const first = (...args: unknown[]) => {
-      this.off(name, first);
+    const wrapper = (...args: unknown[]) => {
+      this.off(name, wrapper);
       (listener as Call)(...args);
     };
-    onceOf.set(first, listener);
-    return this.on(name, first);
+    onceOf.set(wrapper, listener);
+    return this.on(name, wrapper);
   }
 }
 

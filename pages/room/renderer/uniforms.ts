@@ -64,8 +64,8 @@ export function createUniformUpdater(
   const setters: Record<string, Setter> = {};
   let unit = 0;
   // From the last to the first: this order decides which texture unit each sampler gets.
-  for (let at = gl.getProgramParameter(program, gl.ACTIVE_UNIFORMS) - 1; at >= 0; at--) {
-    const { name, type, size } = gl.getActiveUniform(program, at)!;
+  for (let index = gl.getProgramParameter(program, gl.ACTIVE_UNIFORMS) - 1; index >= 0; index--) {
+    const { name, type, size } = gl.getActiveUniform(program, index)!;
     const location = isOwnName(name) && gl.getUniformLocation(program, name);
     if (!location) continue;
     const isList = name.endsWith('[0]');
@@ -110,8 +110,8 @@ function textureSetter(
   return value => {
     if (isList) gl.uniform1iv(location, units);
     else gl.uniform1i(location, units[0]!);
-    for (const [at, { texture }] of ([value].flat() as GlTexture[]).entries()) {
-      gl.activeTexture(gl.TEXTURE0 + units[at]!);
+    for (const [index, { texture }] of ([value].flat() as GlTexture[]).entries()) {
+      gl.activeTexture(gl.TEXTURE0 + units[index]!);
       gl.bindTexture(target, texture);
     }
   };

@@ -31,7 +31,7 @@ export class WebglCanvas extends ReplayEmitter {
   readonly $container: Element | null;
   readonly gl: Gl;
   readonly isWebgl2: boolean;
-  readonly extensions: Extensions['known'];
+  readonly extensions: Extensions['loaded'];
   readonly parameters: ReturnType<Extensions['parameters']>;
   readonly drawing: DrawingFunctions;
   readonly logger: NonNullable<CanvasOptions['logger']> | undefined;
@@ -44,23 +44,23 @@ export class WebglCanvas extends ReplayEmitter {
     super();
     const { canvas, container } = findCanvas(target);
     if (!canvas || !container) this.error('Can not found HTMLCanvasElement');
-    const given = options ?? (isOptions(target) && target.$canvas ? target : {});
+    const givenOptions = options ?? (isOptions(target) && target.$canvas ? target : {});
     const { width = 0, height = 0 } = canvas?.getBoundingClientRect() ?? {};
-    this.options = { width, height, ...DEFAULTS, ...given };
-    const made = this.openContext(canvas);
-    if (!canvas || !made) throw new Error(NO_WEBGL);
+    this.options = { width, height, ...DEFAULTS, ...givenOptions };
+    const context = this.openContext(canvas);
+    if (!canvas || !context) throw new Error(NO_WEBGL);
     this.$canvas = canvas;
     this.$container = container;
-    this.gl = made.gl;
-    this.isWebgl2 = made.isWebgl2;
+    this.gl = context.gl;
+    this.isWebgl2 = context.isWebgl2;
     this.setSize(this.options.width, this.options.height);
-    const extensions = new Extensions(made.gl, made.isWebgl2);
-    this.extensions = extensions.known;
+    const extensions = new Extensions(context.gl, context.isWebgl2);
+    this.extensions = extensions.loaded;
     this.drawing = extensions.drawingFunctions();
     this.parameters = extensions.parameters();
     this.logger = this.options.logger ?? NamedLogger.getInstance('@quorv/player2');
     this.logger.log(this.options);
-    this.logger.log(`Webgl version: ${made.isWebgl2 ? 'webgl2' : 'webgl1'}`);
+    this.logger.log(`Webgl version: ${context.isWebgl2 ? 'webgl2' : 'webgl1'}`);
     if (this.options.backgroundColor?.length) this.clear(this.options.backgroundColor);
     this.viewport(0, 0, this.options.width, this.options.height);
   }
@@ -115,7 +115,7 @@ export class WebglCanvas extends ReplayEmitter {
   useProgram(program: GlProgram): void {
     this.currentProgramIndex = program.uid;
     if (!this.currentProgram) this.programs.push(program);
-    for (const one of this.programs) one.use(this);
+    for (const each of this.programs) each.use(this);
   }
 
   render(program?: GlProgram): void {
@@ -132,24 +132,24 @@ export class WebglCanvas extends ReplayEmitter {
 
   fullscreen(): void {
     const { $canvas } = this;
-    const ask = firstOf($canvas, [
+    const requestFullscreen = findMethod($canvas, [
       'requestFullscreen',
       'webkitRequestFullScreen',
       'mozRequestFullScreen',
       'msRequestFullscreen',
     ]);
-    if (ask) ask();
+    if (requestFullscreen) requestFullscreen();
     else this.error("This browser doesn't supporter fullscreen");
   }
 
   exitfullscreen(): void {
-    const leave = firstOf(document, [
+    const exitFullscreen = findMethod(document, [
       'exitFullscreen',
       'webkitExitFullscreen',
       'mozCancelFullScreen',
       'msExitFullscreen',
     ]);
-    if (leave) leave();
+    if (exitFullscreen) exitFullscreen();
     else this.error("Exit fullscreen doesn't work");
   }
 
@@ -170,8 +170,8 @@ type OptionalOptions = '$canvas' | '$container' | 'backgroundColor' | 'logger';
 const isOptions = (target: CanvasTarget): target is CanvasOptions =>
   typeof target === 'object' && !(target instanceof HTMLElement);
 
-const elementOf = <Kind extends Element>(place: string | Kind | undefined): Kind | null =>
-  typeof place === 'string' ? document.querySelector<Kind>(place) : (place ?? null);
+const elementOf = <Kind extends Element>(target: string | Kind | undefined): Kind | null =>
+  typeof target === 'string' ? document.querySelector<Kind>(target) : (target ?? null);
 
 function findCanvas(target: CanvasTarget): { canvas: HTMLCanvasElement | null; container: Element | null } {
   if (typeof target === 'string' || target instanceof HTMLCanvasElement) {
@@ -185,8 +185,8 @@ function findCanvas(target: CanvasTarget): { canvas: HTMLCanvasElement | null; c
   return { canvas: container.appendChild(document.createElement('canvas')), container };
 }
 
-function firstOf(owner: object, names: string[]): (() => unknown) | undefined {
+function findMethod(owner: object, names: string[]): (() => unknown) | undefined {
   const methods = owner as Record<string, (() => unknown) | undefined>;
-  const name = names.find(one => typeof methods[one] === 'function');
+  const name = names.find(candidate => typeof methods[candidate] === 'function');
   return name ? () => methods[name]!() : undefined;
 }

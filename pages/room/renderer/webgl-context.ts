@@ -46,7 +46,7 @@ export function createContext(
 }
 
 export class Extensions {
-  readonly known: Record<string, Extension> = {};
+  readonly loaded: Record<string, Extension> = {};
 
   constructor(
     private readonly gl: Gl,
@@ -56,17 +56,17 @@ export class Extensions {
   }
 
   get(name: string): Extension | null {
-    const found = this.known[name] ?? (this.gl.getExtension(name) as Extension | null);
-    if (found) this.known[name] = found;
-    return found;
+    const extension = this.loaded[name] ?? (this.gl.getExtension(name) as Extension | null);
+    if (extension) this.loaded[name] = extension;
+    return extension;
   }
 
   drawingFunctions(): DrawingFunctions {
-    const entries = Object.entries(DRAWING_FUNCTIONS).map(([name, [extension, itsName]]) => {
-      const own = (this.gl as DrawingFunctions)[name as keyof DrawingFunctions];
-      const owner = own ? this.gl : this.get(extension);
-      const run = own ?? (owner as Extension | null)?.[itsName];
-      return [name, typeof run === 'function' ? run.bind(owner) : undefined];
+    const entries = Object.entries(DRAWING_FUNCTIONS).map(([name, [extension, extensionMethod]]) => {
+      const nativeMethod = (this.gl as DrawingFunctions)[name as keyof DrawingFunctions];
+      const owner = nativeMethod ? this.gl : this.get(extension);
+      const method = nativeMethod ?? (owner as Extension | null)?.[extensionMethod];
+      return [name, typeof method === 'function' ? method.bind(owner) : undefined];
     });
     return Object.fromEntries(entries);
   }

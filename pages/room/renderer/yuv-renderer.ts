@@ -10,21 +10,21 @@ import { type CanvasOptions, WebglCanvas } from './webgl-canvas';
 const RIGHT_AND_LEFT = [1, -1, 1, -1];
 const TOP_AND_BOTTOM = [1, 1, -1, -1];
 /** Texture coordinates of the four corners, in the same order. A picture's first row is its top. */
-const IN_PICTURE = [
+const TEXTURE_CORNERS = [
   [1, 0, 0, 1],
   [0, 0, 0, 1],
   [1, 1, 0, 1],
   [0, 1, 0, 1],
 ];
 
-const vertexShader = (place: string) => `
+const vertexShader = (coordinates: string) => `
 attribute vec2 a_position;
 attribute vec4 a_texCoord;
-${place === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
+${coordinates === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
 varying mediump vec2 v_textureCoord;
 void main() {
   gl_Position = vec4(a_position, 0.0, 1.0);
-  v_textureCoord = (${place}).xy;
+  v_textureCoord = (${coordinates}).xy;
 }`;
 
 /** Converts YUV to RGB by BT.601 with limited range: black is 16, white 235. */
@@ -49,19 +49,19 @@ void main() {
 const WHOLE_PICTURE = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.1, 0, 0, 0, 0, 1];
 
 export class YuvProgram extends GlProgram {
-  constructor(canvas: WebglCanvas, flipX = false, place = 'a_texCoord') {
+  constructor(canvas: WebglCanvas, flipX = false, coordinates = 'a_texCoord') {
     const { gl } = canvas;
     const plane = () => new GlTexture(canvas, { internalformat: gl.LUMINANCE });
     super(canvas, {
-      vertex: vertexShader(place),
+      vertex: vertexShader(coordinates),
       fragment: FRAGMENT_SHADER,
       mode: gl.TRIANGLE_STRIP,
       count: 4,
       attributes: {
-        a_position: RIGHT_AND_LEFT.map((x, at) => [flipX ? -x : x, TOP_AND_BOTTOM[at]!]),
-        a_texCoord: IN_PICTURE,
+        a_position: RIGHT_AND_LEFT.map((x, index) => [flipX ? -x : x, TOP_AND_BOTTOM[index]!]),
+        a_texCoord: TEXTURE_CORNERS,
       },
-      uniforms: place === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE },
+      uniforms: coordinates === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE },
       textures: { y_sampler: plane(), u_sampler: plane(), v_sampler: plane() },
     });
   }
@@ -84,10 +84,10 @@ export class YuvProgram extends GlProgram {
     ySize = 0,
     uvSize = 0,
   ): ScissorHandle | undefined {
-    const half = Math.floor(frameHeight / 2);
+    const halfHeight = Math.floor(frameHeight / 2);
     this.Y.fill(ySize / frameHeight, frameHeight, data.subarray(0, ySize));
-    this.U.fill(uvSize / half, half, data.subarray(ySize, ySize + uvSize));
-    this.V.fill(uvSize / half, half, data.subarray(ySize + uvSize));
+    this.U.fill(uvSize / halfHeight, halfHeight, data.subarray(ySize, ySize + uvSize));
+    this.V.fill(uvSize / halfHeight, halfHeight, data.subarray(ySize + uvSize));
     this.updateTexturesData();
     return undefined;
   }
@@ -109,14 +109,14 @@ export class ScissorYuvProgram extends YuvProgram {
   override fill(...frame: Parameters<YuvProgram['fill']>): ScissorHandle {
     super.fill(...frame);
     const [frameWidth, frameHeight] = frame;
-    return { scissor: (...region) => this.show(region, frameWidth, frameHeight) };
+    return { scissor: (...region) => this.showRegion(region, frameWidth, frameHeight) };
   }
 
-  private show(region: number[], frameWidth: number, frameHeight: number): boolean {
-    if (region.every((value, at) => value === this._cacheScissor[at])) return false;
+  private showRegion(region: number[], frameWidth: number, frameHeight: number): boolean {
+    if (region.every((value, index) => value === this._cacheScissor[index])) return false;
     this._cacheScissor = region;
-    const [left, top, width, height] = region.map((value, at) =>
-      Math.min(value / (at % 2 ? frameHeight : frameWidth), 1),
+    const [left, top, width, height] = region.map((value, index) =>
+      Math.min(value / (index % 2 ? frameHeight : frameWidth), 1),
     ) as [number, number, number, number];
     this.uniforms.u_texMatrix = [width, 0, 0, 0, 0, height, 0, 0, 1, 1, 1, 0, left, top, 1, 0];
     this.updateUniformsData();
@@ -131,7 +131,7 @@ export interface YuvOptions extends CanvasOptions {
   flipX?: boolean;
 }
 
-const LINES = 720;
+const REFERENCE_HEIGHT = 720;
 
 export class YuvRenderer extends WebglCanvas {
   private program: YuvProgram;
@@ -139,10 +139,10 @@ export class YuvRenderer extends WebglCanvas {
   private readonly yuvOptions: YuvOptions;
 
   constructor(options: YuvOptions) {
-    const all: YuvOptions = { backgroundColor: [0, 0, 0, 1], ...options };
-    super(all);
-    this.yuvOptions = all;
-    this.region = (all.scissor ?? []).slice(0, 4).map(Number);
+    const allOptions: YuvOptions = { backgroundColor: [0, 0, 0, 1], ...options };
+    super(allOptions);
+    this.yuvOptions = allOptions;
+    this.region = (allOptions.scissor ?? []).slice(0, 4).map(Number);
     this.program = this.makeProgram();
     // A computer that was asleep may have lost everything on its graphics card. The WebGL program is then made again.
     this.$canvas.addEventListener('webglcontextlost', event => event.preventDefault());
@@ -174,7 +174,7 @@ export class YuvRenderer extends WebglCanvas {
   ): ScissorHandle | undefined {
     const handle = this.playerProgram.fill(frameWidth, frameHeight, data, ySize, uvSize);
     if (!handle || this.region.length < 4) return handle;
-    const scale = frameHeight / LINES;
+    const scale = frameHeight / REFERENCE_HEIGHT;
     const [x, y, width, height] = this.region.map(value => value * scale) as [number, number, number, number];
     handle.scissor(x, y, width, height);
     return handle;

@@ -24,23 +24,23 @@ const asHost = (fake: ReturnType<typeof bus>) => fake as never;
 
 test('storing the same value again notifies watchers, and numbers given as text are stored as numbers', async () => {
   const RoomStore = createRoomStore(readCommonData({}), asHost(bus()));
-  const told = vi.fn();
-  watch(() => RoomStore.state.energyDataToggle, told);
+  const onChange = vi.fn();
+  watch(() => RoomStore.state.energyDataToggle, onChange);
   await RoomStore.dispatch('setEnergyData', { score: 1 });
   await nextTick();
   await RoomStore.dispatch('setEnergyData', { score: 1 });
   await nextTick();
   await RoomStore.dispatch('setMciroLevel', '7');
   await RoomStore.dispatch('hotChat/SET_DISPLAY_CHAT_TIME', 3);
-  expect(told).toHaveBeenCalledTimes(2);
+  expect(onChange).toHaveBeenCalledTimes(2);
   expect(RoomStore.state.microLevel).toBe(7);
   expect(RoomStore.module('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
 });
 
 test('a mutation changes the state as its payload says, and tells no other page', async () => {
-  const tellOthers = vi.fn();
+  const notifyOtherPages = vi.fn();
   const store = createRoomStore(readCommonData({}), asHost(bus()));
-  store.registerModule('ui', uiModule(tellOthers));
+  store.registerModule('ui', uiModule(notifyOtherPages));
   store.commit('setMicroLevel', '7');
   store.commit('hotChat/SET_DISPLAY_CHAT_TIME', 3000);
   store.commit('ui/SET_IS_FULL_SCREEN', true);
@@ -49,9 +49,9 @@ test('a mutation changes the state as its payload says, and tells no other page'
     'hotChat/DISPLAY_CHAT_TIME': 3000,
     'ui/IS_FULL_SCREEN': true,
   });
-  expect(tellOthers).not.toHaveBeenCalled();
+  expect(notifyOtherPages).not.toHaveBeenCalled();
   await store.dispatch('ui/SET_IS_FULL_SCREEN', false);
-  expect(tellOthers).toHaveBeenCalledWith(false);
+  expect(notifyOtherPages).toHaveBeenCalledWith(false);
   expect(store.getters['ui/IS_FULL_SCREEN']).toBe(false);
 });
 

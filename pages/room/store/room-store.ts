@@ -9,7 +9,7 @@ import { emitStoreChange } from './store-sync';
 import { initialPowerMode } from './switches';
 
 /** Limits of the class's chat. */
-function hotChat() {
+function createHotChatState() {
   return {
     IS_SELF_HOT_CHAT_ON: true,
     HOT_WORD_LIST: [] as unknown[],
@@ -26,9 +26,9 @@ function hotChat() {
     IS_ONLY_TEACHER_OPEN: false,
   };
 }
-export type HotChatState = ReturnType<typeof hotChat>;
+export type HotChatState = ReturnType<typeof createHotChatState>;
 
-const REPLACING = {
+const REPLACING_ACTIONS = {
   SET_IS_HOT_CHAT_ON: 'IS_SELF_HOT_CHAT_ON',
   SET_HOT_WORD_LIST: 'HOT_WORD_LIST',
   SET_STU_EXT_DATA: 'STU_EXT_DATA',
@@ -41,7 +41,7 @@ const REPLACING = {
 } as const satisfies Record<string, keyof HotChatState>;
 
 /** The parent page gets copies of these for the service's automatic tests. */
-const TESTED = {
+const TESTED_ACTIONS = {
   SET_IS_FORBIDDEN_SINGLE: ['IS_FORBIDDEN_SINGLE', 'isForbiddenSingle'],
   SET_IS_FORBIDDEN_PART: ['IS_FORBIDDEN_PART', 'isForbiddenPart'],
   SET_IS_FORBIDDEN_WHOLE: ['IS_FORBIDDEN_WHOLE', 'isForbiddenWhole'],
@@ -58,18 +58,18 @@ export function hotChatModule(
     state[key] = value;
   };
   const forbid =
-    (key: keyof HotChatState, seenAs: string) =>
+    (key: keyof HotChatState, testName: string) =>
     (state: HotChatState, value: never): void => {
       state[key] = value;
-      const seen = isTested ? (window.parent as TestedPage)._Helper?.hotCat : undefined;
-      if (seen) seen[seenAs] = value;
+      const testState = isTested ? (window.parent as TestedPage)._Helper?.hotCat : undefined;
+      if (testState) testState[testName] = value;
     };
   return {
-    state: hotChat(),
+    state: createHotChatState(),
     actions: {
-      ...Object.fromEntries(Object.entries(REPLACING).map(([action, key]) => [action, replace(key)])),
+      ...Object.fromEntries(Object.entries(REPLACING_ACTIONS).map(([action, key]) => [action, replace(key)])),
       ...Object.fromEntries(
-        Object.entries(TESTED).map(([action, [key, seen]]) => [action, forbid(key, seen)]),
+        Object.entries(TESTED_ACTIONS).map(([action, [key, testName]]) => [action, forbid(key, testName)]),
       ),
       SET_DISPLAY_CHAT_TIME: (state: HotChatState, seconds: number) => {
         state.DISPLAY_CHAT_TIME = seconds * 1000;
@@ -83,18 +83,18 @@ export interface UiState {
   IS_FULL_SCREEN: boolean;
 }
 
-export function uiModule(tellOthers?: (isFullScreen: boolean) => void): StoreModule<UiState> {
+export function uiModule(notifyOtherPages?: (isFullScreen: boolean) => void): StoreModule<UiState> {
   return {
     state: { IS_FULL_SCREEN: false },
     actions: {
-      SET_IS_FULL_SCREEN(state, is: boolean) {
-        state.IS_FULL_SCREEN = is;
-        tellOthers?.(is);
+      SET_IS_FULL_SCREEN(state, isFullScreen: boolean) {
+        state.IS_FULL_SCREEN = isFullScreen;
+        notifyOtherPages?.(isFullScreen);
       },
     },
     mutations: {
-      SET_IS_FULL_SCREEN(state, is: boolean) {
-        state.IS_FULL_SCREEN = is;
+      SET_IS_FULL_SCREEN(state, isFullScreen: boolean) {
+        state.IS_FULL_SCREEN = isFullScreen;
       },
     },
   };
@@ -115,11 +115,12 @@ export function createRoomStore(data: RoomCommonData, bus: RoomHost['invokeEmitO
     isPowerMode: initialPowerMode(data),
     isRtmpQuality: getDefaultDefinition(data),
   };
-  const tell = (is: boolean) => emitStoreChange('SET_IS_FULL_SCREEN', is, bus);
+  const notifyOtherPages = (isFullScreen: boolean) =>
+    emitStoreChange('SET_IS_FULL_SCREEN', isFullScreen, bus);
   return new PageStore(rootModule(facts), {
     hotChat: hotChatModule(),
     // The classroom page decides for all pages of its window.
-    ui: uiModule(isRoomPage() ? tell : undefined),
+    ui: uiModule(isRoomPage() ? notifyOtherPages : undefined),
     network: networkModule(),
   });
 }

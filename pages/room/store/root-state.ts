@@ -3,7 +3,7 @@ import { ISignalResourceInterceptStatus } from '../../../src/vocabulary/coursewa
 import type { StoreModule } from '../../kit/page-store';
 
 /** State that is replaced by one action each: the action's name, and the initial value. */
-const REPLACED = {
+const REPLACED_STATE = {
   scoreStatus: ['setScoreStatus', 1],
   labelId: ['setLabelId', 0],
   teacherFullscreen: ['setTeacherFullscreen', false],
@@ -78,7 +78,7 @@ type Widened<Value> = Value extends boolean
       ? string
       : // biome-ignore lint/suspicious/noExplicitAny: the service's pages decide what their records hold
         any;
-type Replaced = { -readonly [Key in keyof typeof REPLACED]: Widened<(typeof REPLACED)[Key][1]> };
+type Replaced = { -readonly [Key in keyof typeof REPLACED_STATE]: Widened<(typeof REPLACED_STATE)[Key][1]> };
 
 /** A new object each time, so that watchers also notice a payload that is the same as the last one. */
 const freshMarker = () => ({});
@@ -112,17 +112,17 @@ export type RoomState = Replaced & ReturnType<typeof ownState>;
 
 type Change = (state: RoomState, payload: never) => void;
 
-const put =
+const replace =
   (key: keyof RoomState): Change =>
   (state, value) => {
     state[key] = value;
   };
 
 const ownActions = {
-  setCredit: put('credit'),
-  setRtt: put('rtt'),
-  setPowerMode: put('isPowerMode'),
-  setRtmpQuality: put('isRtmpQuality'),
+  setCredit: replace('credit'),
+  setRtt: replace('rtt'),
+  setPowerMode: replace('isPowerMode'),
+  setRtmpQuality: replace('isRtmpQuality'),
   /** Pages know the action by this name. */
   setMciroLevel(state, level: unknown) {
     state.microLevel = Number(level);
@@ -130,8 +130,8 @@ const ownActions = {
   updateStageData(state, data: object) {
     state.currentStageData = { changed: freshMarker(), ...data };
   },
-  setMicroAndStreamState(state, is: unknown) {
-    state.microphoneAndAudioStreamState = { microphone: is, audioStream: is };
+  setMicroAndStreamState(state, isOn: unknown) {
+    state.microphoneAndAudioStreamState = { microphone: isOn, audioStream: isOn };
   },
   setMicroListenData(state, trigger: unknown) {
     state.mircoListenData = { trigger, activeId: Date.now() };
@@ -152,12 +152,14 @@ const ownActions = {
 } satisfies Readonly<Record<string, Change>>;
 
 export function rootModule(facts: StartingFacts): StoreModule<RoomState> {
-  const rows = Object.entries(REPLACED) as [keyof Replaced, readonly [string, unknown]][];
-  const replaced = Object.fromEntries(rows.map(([key, [, start]]) => [key, structuredClone(start)]));
-  const replacing = rows.map(([key, [action]]): [string, Change] => [action, put(key)]);
+  const rows = Object.entries(REPLACED_STATE) as [keyof Replaced, readonly [string, unknown]][];
+  const replacedState = Object.fromEntries(
+    rows.map(([key, [, initialValue]]) => [key, structuredClone(initialValue)]),
+  );
+  const replacingActions = rows.map(([key, [action]]): [string, Change] => [action, replace(key)]);
   return {
-    state: { ...(replaced as Replaced), ...ownState(facts) },
-    actions: { ...Object.fromEntries(replacing), ...ownActions },
+    state: { ...(replacedState as Replaced), ...ownState(facts) },
+    actions: { ...Object.fromEntries(replacingActions), ...ownActions },
     mutations: { setMicroLevel: ownActions.setMciroLevel },
   };
 }

@@ -30,7 +30,7 @@ export function subscribeStoreSync(
   moduleName?: string,
 ): void {
   const isList = typeof keys !== 'string';
-  const follow = async ({ key, data }: StoreChange) => {
+  const applyChange = async ({ key, data }: StoreChange) => {
     if (isList ? !keys.includes(key) : key !== keys) return;
     const action = moduleName ? `${moduleName}/${key}` : key;
     try {
@@ -41,7 +41,7 @@ export function subscribeStoreSync(
     }
   };
   try {
-    for (const name of STORE_CHANGE_EVENTS) bus.on(name, follow);
+    for (const name of STORE_CHANGE_EVENTS) bus.on(name, applyChange);
   } catch (error) {
     console.error('[store]', error);
   }

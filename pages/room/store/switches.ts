@@ -15,37 +15,37 @@ const entryOf = (data: RoomCommonData, name: string) => (data.getSwitchConfig(na
 
 /** Reads the list in the class's first data. `entryOf` reads the list that the client keeps. */
 export function getPreSwitchConfigBool(data: RoomCommonData, name: string): boolean {
-  const given: unknown = data.getInit()?.switchConfig;
+  const switchConfig: unknown = data.getInit()?.switchConfig;
   // The service sends an empty list as an empty record.
-  const list: SwitchEntry[] = Array.isArray(given) ? given : [];
+  const list: SwitchEntry[] = Array.isArray(switchConfig) ? switchConfig : [];
   console.log('[SwitchConfig] getPreSwitchConfigBool', JSON.stringify(list), name);
   return isOn(list.find(entry => entry.name === name) ?? OFF);
 }
 
 export function isAIAccompany(data: RoomCommonData): boolean {
-  const is = getPreSwitchConfigBool(data, SwitchConfigName.AIAccompany);
-  console.log('[ai伴学] 开关 isAIAccompany', is);
-  return is;
+  const isEnabled = getPreSwitchConfigBool(data, SwitchConfigName.AIAccompany);
+  console.log('[ai伴学] 开关 isAIAccompany', isEnabled);
+  return isEnabled;
 }
 
 export function isNewInteractResultOn(data: RoomCommonData): boolean {
-  const is = isOn(entryOf(data, SwitchConfigName.isNewInteractResult));
-  console.log('[SwitchConfig] 是新(答题反馈、点赞)?', is);
-  return is;
+  const isEnabled = isOn(entryOf(data, SwitchConfigName.isNewInteractResult));
+  console.log('[SwitchConfig] 是新(答题反馈、点赞)?', isEnabled);
+  return isEnabled;
 }
 
 export function isNewLabelResultOn(data: RoomCommonData): boolean {
-  const is = isOn(entryOf(data, SwitchConfigName.isNewLabelResult));
-  RoomLogger.info('remark', '[SwitchConfig] 是新称号?', is);
-  return is;
+  const isEnabled = isOn(entryOf(data, SwitchConfigName.isNewLabelResult));
+  RoomLogger.info('remark', '[SwitchConfig] 是新称号?', isEnabled);
+  return isEnabled;
 }
 
 /** The type of control bar that a class with a digital human has. */
 const DIGITAL_HUMAN_BAR = 2;
 export function isDigitalHumanProgressBar(data: RoomCommonData): boolean {
-  const is = data.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
-  console.log('[styleConf] 是数字人进度条么? ', is ? '是' : '否');
-  return is;
+  const isEnabled = data.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
+  console.log('[styleConf] 是数字人进度条么? ', isEnabled ? '是' : '否');
+  return isEnabled;
 }
 
 const meetingModes = new WeakMap<RoomCommonData, SwitchEntry>();
@@ -57,9 +57,9 @@ export function getMeetingModeSwitch(data: RoomCommonData): SwitchEntry {
 }
 
 export function isMeetingMode(data: RoomCommonData): boolean {
-  const is = isOn(getMeetingModeSwitch(data));
-  console.log('[SwitchConfig] 是会议模式吗', is);
-  return is;
+  const isEnabled = isOn(getMeetingModeSwitch(data));
+  console.log('[SwitchConfig] 是会议模式吗', isEnabled);
+  return isEnabled;
 }
 
 export function initialPowerMode(data: RoomCommonData): boolean {

@@ -9,18 +9,18 @@ export const CurrencyType = { xuefen: 1, second: 2 } as const;
 type Skin = Record<string, unknown>;
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
-const empty = (...members: string[]): Skin => Object.fromEntries(members.map(member => [member, '']));
+const emptySkin = (...members: string[]): Skin => Object.fromEntries(members.map(member => [member, '']));
 
 const { skinInClass, skinDownload, skinInClassCurrency } = sourceType;
 
-const DIALOG: Skin = {
+const DIALOG_SKIN: Skin = {
   positiveBtnColor: '#ffe052',
   positiveBtnPressedColor: '#FFC35A',
   positiveBtnTextColor: '#593929',
   nativeBtnTextColor: '#593929',
   hasProblemBgColor: '',
 };
-const CAMERA = empty(
+const CAMERA_SKIN = emptySkin(
   'cameraImage',
   'retryBtnBgColor',
   'retryBtnShadowColor',
@@ -29,7 +29,7 @@ const CAMERA = empty(
   'submitBtnShadowColor',
   'submitBtnTextColor',
 );
-const RESULT = empty(
+const RESULT_SKIN = emptySkin(
   'rightLot',
   'wrongLot',
   'noJoinLot',
@@ -40,7 +40,7 @@ const RESULT = empty(
   'activeBackLot',
   'currency',
 );
-const FEEDBACK = empty(
+const FEEDBACK_SKIN = emptySkin(
   'right',
   'wrong',
   'join',
@@ -57,7 +57,11 @@ const FEEDBACK = empty(
   'digital_wrong',
   'currency',
 );
-const CURRENCY: Skin = { currencyType: CurrencyType.xuefen, currencyName: '学分', logo: { currencyImg: '' } };
+const DEFAULT_CURRENCY: Skin = {
+  currencyType: CurrencyType.xuefen,
+  currencyName: '学分',
+  logo: { currencyImg: '' },
+};
 
 interface Card {
   key: string;
@@ -69,7 +73,7 @@ interface Card {
 const CARDS: Readonly<Record<number, Card>> = {
   [InteractionCardId.YesNoCard]: {
     key: InClassSkinKey.yesNoCard,
-    skin: empty(
+    skin: emptySkin(
       'yesNoCardBgColor',
       'yesNoCardYesTextColor',
       'yesNoCardNoTextColor',
@@ -80,7 +84,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.FillBlankCard]: {
     key: InClassSkinKey.fillBlank,
-    skin: empty(
+    skin: emptySkin(
       'fillBlankBgColor',
       'fillBlankKeyBoardBgColor',
       'fillBlankSubmitNormalBgColor',
@@ -93,7 +97,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.SelectCard]: {
     key: InClassSkinKey.selectCard,
-    skin: empty(
+    skin: emptySkin(
       'selectCardBgColor',
       'selectSubmitNormalImg',
       'selectSubmitLightImg',
@@ -106,10 +110,10 @@ const CARDS: Readonly<Record<number, Card>> = {
     ),
     pictures: ['selectSubmitNormalImg', 'selectSubmitLightImg', 'selectSubmitDisableImg'],
   },
-  [InteractionCardId.VoteResult]: { key: InClassSkinKey.voteResult, skin: empty('voteResultBgColor') },
+  [InteractionCardId.VoteResult]: { key: InClassSkinKey.voteResult, skin: emptySkin('voteResultBgColor') },
   [InteractionCardId.Micline]: {
     key: InClassSkinKey.audioLinkMic,
-    skin: empty(
+    skin: emptySkin(
       'audioLinkMicBgColor',
       'audioLinkMicTextColor',
       'audioLinkMicTextDisableColor',
@@ -120,7 +124,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.SubjectiveCard]: {
     key: InClassSkinKey.subjectiveCard,
-    skin: empty(
+    skin: emptySkin(
       'bgColor',
       'cameraTextColor',
       'pcSubmitNormalImg',
@@ -133,40 +137,44 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
 };
 /** Cards that look like the one with answers to select. */
-const LIKE_SELECT: readonly unknown[] = [InteractionCardId.VoteCard, InteractionCardId.JIANTIKU];
+const CARDS_LIKE_SELECT: readonly unknown[] = [InteractionCardId.VoteCard, InteractionCardId.JIANTIKU];
 
 export class SkinThemeStore extends ThemeStore {
   /** Each record is built once in a page's life. */
   private readonly cache = new Map<string | number, Skin>();
 
   getSkinDialog(): Skin {
-    return this.cached('dialog', () => this.configured(DownloadSkinKey.dialog, skinDownload, DIALOG));
+    return this.cachedSkin('dialog', () =>
+      this.skinFromTheme(DownloadSkinKey.dialog, skinDownload, DIALOG_SKIN),
+    );
   }
 
   getSkinCameraUpload(): Skin {
-    return this.allowed('camera', CAMERA, () => {
-      const skin = this.configured(InClassSkinKey.basePhoto, skinInClass, CAMERA);
-      return { ...skin, cameraImage: this.picture(skin.cameraImage) };
+    return this.skinIfAllowed('camera', CAMERA_SKIN, () => {
+      const skin = this.skinFromTheme(InClassSkinKey.basePhoto, skinInClass, CAMERA_SKIN);
+      return { ...skin, cameraImage: this.pictureAddress(skin.cameraImage) };
     });
   }
 
   getSkinResultView(): Skin {
-    return this.allowed('result', RESULT, () => ({
-      ...this.configured(InClassSkinKey.resultView, skinInClass, RESULT),
+    return this.skinIfAllowed('result', RESULT_SKIN, () => ({
+      ...this.skinFromTheme(InClassSkinKey.resultView, skinInClass, RESULT_SKIN),
       currency: this.getCurrencyImg(),
     }));
   }
 
   getSkinEnhancedFeedback(): Skin {
-    return this.allowed('feedback', FEEDBACK, () => ({
-      ...this.configured(InClassSkinKey.feedback, skinInClass, FEEDBACK),
+    return this.skinIfAllowed('feedback', FEEDBACK_SKIN, () => ({
+      ...this.skinFromTheme(InClassSkinKey.feedback, skinInClass, FEEDBACK_SKIN),
       currency: this.getFeedbackCurrencyPath(),
     }));
   }
 
   getSkinEnhancedPraise(): Skin {
-    const praise = { flower: '' };
-    return this.allowed('praise', praise, () => this.configured(InClassSkinKey.praise, skinInClass, praise));
+    const defaultSkin = { flower: '' };
+    return this.skinIfAllowed('praise', defaultSkin, () =>
+      this.skinFromTheme(InClassSkinKey.praise, skinInClass, defaultSkin),
+    );
   }
 
   /** The folder of the animated currency. */
@@ -186,22 +194,22 @@ export class SkinThemeStore extends ThemeStore {
       log('[skin] getInteractSkin 当前课程未配置 theme');
       return {};
     }
-    const kind = LIKE_SELECT.includes(Number(id)) ? InteractionCardId.SelectCard : Number(id);
+    const kind = CARDS_LIKE_SELECT.includes(Number(id)) ? InteractionCardId.SelectCard : Number(id);
     const card = CARDS[kind];
     if (!card) {
       log('[skin] getInteractSkin the pid no skin config');
       return {};
     }
-    return this.cached(kind, () => this.cardSkin(card));
+    return this.cachedSkin(kind, () => this.cardSkin(card));
   }
 
   getCurrencyInfo(): Skin {
-    if (!this.getSwitchCurrency()) return CURRENCY;
-    return this.cached('currency', () => {
+    if (!this.getSwitchCurrency()) return DEFAULT_CURRENCY;
+    return this.cachedSkin('currency', () => {
       const currency = this.getPreloadingData()?.currency as Skin | undefined;
-      const isGiven = typeof currency === 'object' && currency && Object.keys(currency).length > 0;
-      log('[skin] 学分配置信息', isGiven ? currency : CURRENCY);
-      return isGiven ? currency : CURRENCY;
+      const isConfigured = typeof currency === 'object' && currency && Object.keys(currency).length > 0;
+      log('[skin] 学分配置信息', isConfigured ? currency : DEFAULT_CURRENCY);
+      return isConfigured ? currency : DEFAULT_CURRENCY;
     });
   }
 
@@ -228,28 +236,28 @@ export class SkinThemeStore extends ThemeStore {
 
   private cardSkin({ key, skin, pictures = [], title }: Card): Skin {
     if (title) log(`[skin] 获取-${title}`);
-    const found = this.configured(key, skinInClass, skin);
-    const addresses = pictures.map(name => [name, this.picture(found[name])]);
-    const complete = { ...found, ...Object.fromEntries(addresses) };
-    log('[skin] getInteractSkin 从 config 读取配置 v2', complete);
-    return complete;
+    const themeSkin = this.skinFromTheme(key, skinInClass, skin);
+    const addresses = pictures.map(name => [name, this.pictureAddress(themeSkin[name])]);
+    const completeSkin = { ...themeSkin, ...Object.fromEntries(addresses) };
+    log('[skin] getInteractSkin 从 config 读取配置 v2', completeSkin);
+    return completeSkin;
   }
 
-  private picture(name: unknown): string {
+  private pictureAddress(name: unknown): string {
     const folder = this.getThemePath(skinInClass);
     return name && folder ? this.getImgPath(folder, String(name)) : '';
   }
 
   /** A theme's record takes the place of the client's own, whole. */
-  private configured(key: string, type: SourceType, otherwise: Skin): Skin {
-    return (this.getConfigValue(key, type) as Skin) || otherwise;
+  private skinFromTheme(key: string, type: SourceType, defaultSkin: Skin): Skin {
+    return (this.getConfigValue(key, type) as Skin) || defaultSkin;
   }
 
-  private allowed(name: string, otherwise: Skin, build: () => Skin): Skin {
-    return this.canUseSkin() ? this.cached(name, build) : otherwise;
+  private skinIfAllowed(name: string, defaultSkin: Skin, build: () => Skin): Skin {
+    return this.canUseSkin() ? this.cachedSkin(name, build) : defaultSkin;
   }
 
-  private cached(name: string | number, build: () => Skin): Skin {
+  private cachedSkin(name: string | number, build: () => Skin): Skin {
     const skin = this.cache.get(name) ?? build();
     this.cache.set(name, skin);
     return skin;

@@ -12,7 +12,7 @@ export interface VectorAnimation {
 type Reader = Pick<RoomHost, 'invokeMethod'>;
 
 /** The folder may hold characters that mean something in an address. */
-const escaped = (path: string) =>
+const escapePath = (path: string) =>
   path.replace(/[%#?]/g, character => `%${character.charCodeAt(0).toString(16)}`);
 /** A theme names files of its own folder only. */
 const leavesFolder = (name: string) => name.split(/[\\/]/).includes('..');
@@ -21,7 +21,7 @@ export function fileAddress(folder: string, name: string): string {
   if (leavesFolder(name)) return '';
   // Begins a Windows path with "/": the drive would otherwise be taken for the address's host.
   const path = folder.replaceAll('\\', '/').replace(/^(?=[a-z]:)/i, '/');
-  return escaped(`file://${path}/${name}`);
+  return escapePath(`file://${path}/${name}`);
 }
 
 /** The animation in a folder of its own, with its pictures beside it; undefined if there is none. */

@@ -18,18 +18,18 @@ export const ThemeExecuteMethod = {
   getNowRuntimeContainer: 'getNowRuntimeContainer',
 } as const;
 
-interface Wanted {
+interface AnimationRequest {
   /** A dotted path of the configuration; its value is the animation's name. */
   name: string;
   sourceType: SourceType;
   /** The animation's name; replaces `name`. */
   originName?: string;
 }
-type Found = VectorAnimation | false | '' | null | undefined;
+type ThemeFile = VectorAnimation | false | '' | null | undefined;
 
 const USE_SKINS = 1;
 const CONFIG = 'config';
-const NEW_API = 'pc_newtheme_api';
+const NEW_API_SWITCH = 'pc_newtheme_api';
 const { skinInClass, skinDownload, skinInClassCurrency, skinDownloadCurrency, aiBanXue } = sourceType;
 const THEMES: readonly SourceType[] = [
   skinInClass,
@@ -49,7 +49,7 @@ export class ThemeStore {
   private CAN_USE_SKIN: boolean | null = null;
   private switchCurrency: boolean | null = null;
   private configJSON: Record<string, unknown> = Object.fromEntries(THEMES.map(type => [type, {}]));
-  /** `false` until the client was asked. */
+  /** `false` until the client has answered. */
   private readonly themePath: Partial<Record<SourceType, string | false>> = Object.fromEntries(
     THEMES.map(type => [type, false]),
   );
@@ -69,9 +69,9 @@ export class ThemeStore {
     if (useSwitchControl && !this.canUseSkin()) return false;
     try {
       const primaryKey = request.primaryKey || this.getPrimaryKey();
-      const asked = { sourceType: sourceTypes, primaryKey };
-      const answer = await this.askHost(ThemeExecuteMethod.getThemeConfig, asked);
-      log('[skin] getThemeConfig', JSON.stringify(asked));
+      const options = { sourceType: sourceTypes, primaryKey };
+      const answer = await this.callHost(ThemeExecuteMethod.getThemeConfig, options);
+      log('[skin] getThemeConfig', JSON.stringify(options));
       if (isRecord(answer)) this.configJSON = answer;
       else await this.getConfigJSONOld(sourceTypes, primaryKey);
       for (const type of sourceTypes) await this.getThemePathAsync(type, primaryKey);
@@ -96,12 +96,12 @@ export class ThemeStore {
     fileName: string,
     primaryKey: string | undefined,
     type: SourceType,
-  ): Promise<Found> {
+  ): Promise<ThemeFile> {
     try {
       const key = primaryKey ?? this.getPrimaryKey();
       const content = await this.room.getThemeFileById?.(fileName, key, type);
       if (!isRecord(content)) log('[skin] 没有皮肤配置 CommonData.getThemeFileById(老):', content);
-      return content as Found;
+      return content as ThemeFile;
     } catch (error) {
       console.error('getReadFileContentOld', error);
       return false;
@@ -109,9 +109,9 @@ export class ThemeStore {
   }
 
   async getThemePathAsync(type: SourceType, primaryKey = this.getPrimaryKey()): Promise<string | undefined> {
-    const known = this.themePath[type];
-    if (known !== false) return known;
-    const answer = await this.askHost(ThemeExecuteMethod.getThemePathById, { sourceType: type, primaryKey });
+    const knownPath = this.themePath[type];
+    if (knownPath !== false) return knownPath;
+    const answer = await this.callHost(ThemeExecuteMethod.getThemePathById, { sourceType: type, primaryKey });
     const isNew = typeof answer === 'string' && answer !== '';
     const path = isNew ? answer : (this.room.getThemePathById?.(primaryKey, type) ?? '');
     this.themePath[type] = path;
@@ -127,7 +127,7 @@ export class ThemeStore {
     return this.getThemePath(type);
   }
 
-  /** Null where the path leads nowhere, an empty text where the theme has no configuration at all. */
+  /** Null if the configuration has no such path, an empty text if the theme has no configuration at all. */
   getConfigValue(name: string, type: SourceType): unknown {
     const config = this.configJSON[type];
     if (config) return getByPath(config, name);
@@ -150,15 +150,15 @@ export class ThemeStore {
   }
 
   /** An animation that is one file of the theme's folder. */
-  async getLottie({ name, sourceType: type, originName }: Wanted): Promise<Found> {
-    const wanted = originName || this.getConfigValue(name, type);
-    if (!wanted) return false;
-    const fileName = withoutEnding(wanted);
+  async getLottie({ name, sourceType: type, originName }: AnimationRequest): Promise<ThemeFile> {
+    const animationName = originName || this.getConfigValue(name, type);
+    if (!animationName) return false;
+    const fileName = withoutEnding(animationName);
     log('[skin] fileName', fileName);
     try {
       const primaryKey = this.getPrimaryKey();
-      const asked = { fileName, sourceType: type, primaryKey };
-      const answer = await this.askHost(ThemeExecuteMethod.getThemeFileById, asked);
+      const options = { fileName, sourceType: type, primaryKey };
+      const answer = await this.callHost(ThemeExecuteMethod.getThemeFileById, options);
       return isRecord(answer) ? answer : await this.getReadFileContentOld(fileName, primaryKey, type);
     } catch {
       return false;
@@ -166,12 +166,14 @@ export class ThemeStore {
   }
 
   /** An animation in a folder of its own, with its pictures. */
-  async getOuterLottie({ name, sourceType: type, originName }: Wanted): Promise<Found> {
-    const wanted = originName || this.getConfigValue(name, type);
-    if (!wanted) return false;
+  async getOuterLottie({ name, sourceType: type, originName }: AnimationRequest): Promise<ThemeFile> {
+    const animationName = originName || this.getConfigValue(name, type);
+    if (!animationName) return false;
     const folder = this.getThemePath(type);
     try {
-      return folder ? await readAnimationFolder(`${folder}/${withoutEnding(wanted)}`, this.host) : undefined;
+      return folder
+        ? await readAnimationFolder(`${folder}/${withoutEnding(animationName)}`, this.host)
+        : undefined;
     } catch (error) {
       console.error('getOuterLottie', error);
       return false;
@@ -186,8 +188,8 @@ export class ThemeStore {
     if (!jumpCanUseSkin && !this.canUseSkin()) return false;
     if (kind === SkinValueKind.COLOR) return this.getColor(name, type);
     if (kind !== SkinValueKind.LOTTIE && kind !== SkinValueKind.BASE64) return undefined;
-    const wanted = { name, sourceType: type, originName };
-    return outer ? this.getOuterLottie(wanted) : this.getLottie(wanted);
+    const animation = { name, sourceType: type, originName };
+    return outer ? this.getOuterLottie(animation) : this.getLottie(animation);
   }
 
   /** Whether the lesson may use themes. */
@@ -207,7 +209,7 @@ export class ThemeStore {
     if (this.switchCurrency !== null) return this.switchCurrency;
     try {
       if (!this.room.getGrayConfig) this.switchCurrency = false;
-      else if (this.room.getGrayConfig()?.[NEW_API]) this.switchCurrency = true;
+      else if (this.room.getGrayConfig()?.[NEW_API_SWITCH]) this.switchCurrency = true;
     } catch {
       this.switchCurrency = false;
     }
@@ -231,7 +233,7 @@ export class ThemeStore {
     return this.preloadingData;
   }
 
-  private async askHost(method: ExecutedMethod, options: object): Promise<unknown> {
+  private async callHost(method: ExecutedMethod, options: object): Promise<unknown> {
     if (!this.host.invokeMethod?.executeMethod || !this.getSwitchCurrency()) return undefined;
     return this.host.invokeMethod.executeMethod(method, options);
   }

@@ -214,12 +214,12 @@ export const WarnAction = {
 } as const;
 
 const warning = (
-  one: keyof typeof WarnClassOne,
-  two: keyof typeof WarnClassTwo,
+  classOne: keyof typeof WarnClassOne,
+  classTwo: keyof typeof WarnClassTwo,
   action: keyof typeof WarnAction,
 ) => ({
-  warn_class_one: WarnClassOne[one],
-  warn_class_two: WarnClassTwo[two],
+  warn_class_one: WarnClassOne[classOne],
+  warn_class_two: WarnClassTwo[classTwo],
   warn_action: WarnAction[action],
 });
 

@@ -36,7 +36,7 @@ export type RoomViewEvent = ValueOf<typeof RoomViewEvent>;
 
 /**
  * Under which names a change of the store travels. The service's classroom pages know the first one, so it is sent;
- * both are heard.
+ * pages listen to both.
  */
 export const STORE_CHANGE_EVENTS = ['listenToVuexChange', RoomViewEvent.listenToStoreChange] as const;
 
