@@ -22,7 +22,7 @@ export interface ClassPage {
 }
 export const classPage = globalThis as ClassPage;
 
-/** The state of the lesson's exam. The class page writes it, and the components of `exam` by `noteExamProgress`. */
+/** The state of the lesson's exam. The class page writes it, and the components of `exam` by `updateExamProgress`. */
 export interface ExamProgress {
   /** 0 not begun, 1 running, 2 papers are collected. */
   status: number;
@@ -34,8 +34,8 @@ export interface ExamProgress {
   isShow: boolean;
 }
 
-/** Notes how far the student is in the exam, for class pages that keep a record of it. */
-export function noteExamProgress(change: Partial<ExamProgress>): void {
+/** Does nothing on class pages that keep no record of the exam. */
+export function updateExamProgress(change: Partial<ExamProgress>): void {
   Object.assign(classPage.LESSON_STATUS_DATA?.examInfo ?? {}, change);
 }
 

@@ -25,7 +25,7 @@ export interface PlugInDownloadNeeds {
 
 const { SUCCESS, UserPause, DISKError, Failed } = ILectureDownloadCodeNo;
 /** The plug-in's numbers. All others mean that the download has failed. */
-const CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
+const RESULT_CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
   0: SUCCESS,
   200: UserPause,
   209: DISKError,
@@ -36,7 +36,7 @@ const DEFAULT_EXPIRY_MS = 2555942400000;
 export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInDownloadNeeds): DownloadHost {
   /** The running request for a recording's address. */
   let addressRequest: { id: string } | undefined;
-  /** Lessons whose downloads were started, by id. One may end after the next has started. */
+  /** Lessons whose downloads were started, by id. A download may end after the next one has started. */
   const startedLessons = new Map<string, PlaybackDownloadItem>();
   return {
     async lessons(uid) {
@@ -70,7 +70,7 @@ export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInD
         const lesson = startedLessons.get(id);
         if (!lesson) return;
         beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: lesson.lessonId, resultCode: result });
-        listener({ type: 'done', id, code: CODES[result] ?? Failed, path });
+        listener({ type: 'done', id, code: RESULT_CODES[result] ?? Failed, path });
         if (result === 0) whenDownloaded(lesson);
       });
       plugIn.send('startDownload', requestFor(item, rooms, VideoSize), 'startDownload');

@@ -25,8 +25,8 @@ const FLASH_MS = { delay: 100, duration: 100 };
 
 /** The client answers with "RetScreenShot". */
 export async function shotElement(selector: string): Promise<void> {
-  const place = document.querySelector(selector)!.getBoundingClientRect();
-  const { left, top, right, bottom, width, height } = place;
+  const box = document.querySelector(selector)!.getBoundingClientRect();
+  const { left, top, right, bottom, width, height } = box;
   if (!localStorage.getItem(FOLDER_KEY)) await getImgDir();
   const flash = document.createElement('div');
   Object.assign(flash.style, { position: 'fixed', zIndex: 9999, background: '#fff', opacity: 0.8 });

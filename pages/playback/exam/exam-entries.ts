@@ -2,7 +2,7 @@
 import type { EarlierAnswer, ExamQuestion, ExamResult } from './paper';
 
 export const MULTIPLE_CHOICE = 2;
-/** A text with gaps, each of which is a question. */
+/** A text with blanks, each of which is a question. */
 const FILL_IN_BLANKS = 14;
 
 export interface ExamQuestionEntry {
@@ -48,7 +48,7 @@ function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry
   };
 }
 
-/** `answers` and `collectionList` (what is in the student's book of mistakes) have one entry for each question, in order. */
+/** Both lists have one entry for each question, in order. `collectionList` says what is in the book of mistakes. */
 export function examEntries(
   subject: readonly ExamQuestion[],
   answers?: readonly EarlierAnswer[] | null,

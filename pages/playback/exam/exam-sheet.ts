@@ -2,7 +2,7 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { Dialogv2 } from '../../kit/page-dialog';
 import { beacon } from '../beacon';
-import { type ClassApi, classPage, noteExamProgress, requestData } from '../class-page';
+import { type ClassApi, classPage, requestData, updateExamProgress } from '../class-page';
 import { choose } from '../lesson/live-exercise';
 import { GLOBAL_BUS } from '../page-bus';
 import { Toast } from '../widgets/toast';
@@ -21,7 +21,7 @@ interface Needs {
   api: ClassApi;
   /** The selector of the element that the dialogs cover. */
   container: string;
-  onHandedIn(result: ExamResult): void;
+  onSubmitted(result: ExamResult): void;
   /** The exam goes out of sight. */
   hide(): void;
   /** The dialog that asks whether to leave has been answered. */
@@ -32,7 +32,14 @@ const COLLECTED_SHOWN_MS = 6000;
 
 export const reportExamEvent = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
 
-export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAnswered }: Needs) {
+export function useExamSheet({
+  paper,
+  api,
+  container,
+  onSubmitted: onHandedIn,
+  hide,
+  onExitAnswered,
+}: Needs) {
   const entries = reactive(examEntries(paper.subject, paper.userOperation?.examList));
   const examId = paper.subjectInfomation?.examid;
   const state = ref<'open' | 'refused' | 'collected'>('open');
@@ -40,11 +47,11 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
     () => questionsOf(entries).filter(({ selectedOption }) => selectedOption.length === 0).length,
   );
 
-  function pick(entry: ExamQuestionEntry, letter: string): void {
+  function chooseOption(entry: ExamQuestionEntry, letter: string): void {
     const letters = (entry.question?.questionoptions ?? []).map(({ select }) => select).sort();
     entry.selectedOption = choose(entry.selectedOption, letter, letters, entry.topicType === MULTIPLE_CHOICE);
   }
-  function mark(entry: ExamQuestionEntry): void {
+  function toggleMark(entry: ExamQuestionEntry): void {
     entry.isSign = !entry.isSign;
     reportExamEvent(
       entry.isSign ? 'CLASSROOM_TEST_ANSWER_MARK_BUTTON' : 'CLASSROOM_TEST_ANSWER_CANCEL_MARK_BUTTON',
@@ -53,7 +60,7 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
 
   const openedAt = performance.now();
   /** Returns the text for the service, and keeps it on this computer until the service has taken it. */
-  function noteAnswers(): string {
+  function saveAnswers(): string {
     const secondsSpent = Math.round((performance.now() - openedAt) / 1000);
     const longTime = (Number(paper.userOperation?.longTime) || 0) + secondsSpent;
     const answersText = JSON.stringify({ longTime, examlist: examAnswers(entries) });
@@ -61,7 +68,7 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
     return answersText;
   }
   // A class can end, and its page be lost, in the middle of a paper.
-  watch(entries, noteAnswers);
+  watch(entries, saveAnswers);
 
   /** Only the last attempt may report a failure: the teacher may collect the paper while an earlier one runs. */
   let latestAttempt = 0;
@@ -70,13 +77,13 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
     const attempt = latestAttempt;
     reportExamEvent('CLASSROOM_TEST_ENTRY_RESULT');
     const { lessonId, courseId } = classPage;
-    const answerInfo = noteAnswers();
+    const answerInfo = saveAnswers();
     const data = { lessonId, courseId, examId, answerInfo, type: 1 };
     try {
       onHandedIn(resultOf(await requestData(api, { url: 'submitTestPaper', type: 'post', data })));
       forgetAnswers(paper, answerInfo);
     } catch (error) {
-      console.warn('[exam]', 'not handed in', error);
+      console.warn('[exam]', 'not submitted', error);
       if (attempt !== latestAttempt) return;
       if (state.value === 'collected') {
         Toast.hide();
@@ -85,7 +92,7 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
     }
   }
 
-  function handIn(): void {
+  function confirmSubmission(): void {
     submitDialog.hide();
     // The teacher may have collected the paper while the dialog was open.
     if (state.value === 'collected') Toast.hide();
@@ -93,12 +100,12 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
     void submit();
   }
 
-  function collect(): void {
-    noteExamProgress({ status: 2 });
+  function onCollected(): void {
+    updateExamProgress({ status: 2 });
     state.value = 'collected';
-    handInCollected();
+    submitCollected();
   }
-  function handInCollected(): void {
+  function submitCollected(): void {
     failureDialog.hide();
     // The class page's element for the film.
     const videoBox = document.querySelector('#videoBox');
@@ -110,7 +117,7 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
   function leave(): void {
     hide();
     onExitAnswered();
-    const synData = noteAnswers();
+    const synData = saveAnswers();
     const data = { examId, lessonId: classPage.lessonId, synData };
     requestData(api, { url: 'syncClassExam', type: 'post', data }).then(
       () => forgetAnswers(paper, synData),
@@ -137,7 +144,7 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
         : '确认要提交整个试卷吗？',
     onBtn: [
       { text: '取消', fn: () => submitDialog.hide() },
-      { text: '确定', fn: handIn },
+      { text: '确定', fn: confirmSubmission },
     ],
   });
   const failureDialog: Dialogv2 = new Dialogv2({
@@ -145,18 +152,18 @@ export function useExamSheet({ paper, api, container, onHandedIn, hide, onExitAn
     mainContent: '网络状态不佳，提交失败',
     onBtn: [
       { text: '退出测试', fn: hide },
-      { text: '重新提交', fn: handInCollected },
+      { text: '重新提交', fn: submitCollected },
     ],
     closeCallback: hide,
   });
 
-  GLOBAL_BUS.on('classExamSubmit', collect);
+  GLOBAL_BUS.on('classExamSubmit', onCollected);
   onBeforeUnmount(() => {
     // An attempt that is still under way can't report a failure any more: the dialogs go with the sheet.
     latestAttempt = 0;
-    GLOBAL_BUS.off('classExamSubmit', collect);
+    GLOBAL_BUS.off('classExamSubmit', onCollected);
     for (const dialog of [exitDialog, submitDialog, failureDialog]) dialog.hide();
     if (state.value === 'collected') Toast.hide();
   });
-  return { entries, state, pick, mark, exitDialog, submitDialog };
+  return { entries, state, chooseOption, toggleMark, exitDialog, submitDialog };
 }

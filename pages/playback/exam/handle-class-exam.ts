@@ -5,7 +5,7 @@ import { showExamButton } from './exam-button';
 import { withKeptAnswers } from './kept-answers';
 import { type ExamInfo, type ExamPaper, paperOf, resultOf } from './paper';
 
-/** The service gives so many questions at a time. */
+/** Questions per request. */
 const BATCH_SIZE = 5;
 
 let api: ClassApi | undefined;

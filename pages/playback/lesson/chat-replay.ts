@@ -48,7 +48,7 @@ export class ChatReplay {
   }
 
   /** Returns whether there are new messages; undefined while the minute isn't fetched. */
-  follow(second: number): boolean | undefined {
+  advanceTo(second: number): boolean | undefined {
     const { state } = this;
     if (!this.totalMsg.has(minuteOf(second))) {
       void this.fetchMinute(second);
@@ -60,8 +60,8 @@ export class ChatReplay {
     this.lastSecond = second;
     const previousLength = state.msgList.length;
     for (let current = firstSecond; current <= second; current++) {
-      const minute = this.totalMsg.get(minuteOf(current)) ?? [];
-      state.msgList.push(...minute.filter(({ videoTime }) => Number(videoTime) === current));
+      const messages = this.totalMsg.get(minuteOf(current)) ?? [];
+      state.msgList.push(...messages.filter(({ videoTime }) => Number(videoTime) === current));
     }
     return state.msgList.length > previousLength;
   }

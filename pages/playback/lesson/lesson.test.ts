@@ -6,7 +6,7 @@ await vi.hoisted(async () => {
 });
 const { ChatReplay } = await import('./chat-replay');
 const { exerciseAt, exercisesOf } = await import('./exercises');
-const { choose, elapsedTime, isRight, movedPlace, snappedPlace } = await import('./live-exercise');
+const { choose, formatElapsedTime, isRight, movedPlace, snappedPlace } = await import('./live-exercise');
 const { formatTime, marksOf, secondAt } = await import('./progress-bar');
 const { VodPlayerPage } = await import('./vod-player-page');
 const { qel_image_src } = await import('../image-address');
@@ -200,13 +200,13 @@ test('chat lines appear once, at their second, and a jump in the video leaves ou
   const chat = new ChatReplay(fetchChat as never);
   const shown = () => chat.state.msgList.map(({ content }) => Number(content));
   await Promise.resolve();
-  for (const second of [0, 0, 2, 57]) chat.follow(second);
+  for (const second of [0, 0, 2, 57]) chat.advanceTo(second);
   expect(shown()).toEqual([0, 1, 2]);
-  chat.follow(59);
-  chat.follow(60);
-  await vi.waitFor(() => expect(chat.follow(61)).toBe(true));
+  chat.advanceTo(59);
+  chat.advanceTo(60);
+  await vi.waitFor(() => expect(chat.advanceTo(61)).toBe(true));
   expect(shown()).toEqual([0, 1, 2, 58, 59, 60, 61]);
-  for (const second of [120, 121, 122]) chat.follow(second);
+  for (const second of [120, 121, 122]) chat.advanceTo(second);
   await vi.waitFor(() => expect(chat.state.isMissing).toBe(true));
   expect(fetchChat.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
 });
@@ -242,7 +242,7 @@ test('a card that is dragged stays inside its area', () => {
 
 test('the progress bar writes times, finds the second at a position, and leaves out marks that are too close', () => {
   expect([65, 3599, 6000].map(formatTime)).toEqual(['01:05', '59:59', '100:00']);
-  expect([65, 3600].map(elapsedTime)).toEqual(['01:05', '00:00']);
+  expect([65, 3600].map(formatElapsedTime)).toEqual(['01:05', '00:00']);
   expect([3, 105, 996].map(place => secondAt(place, 1000, 2000))).toEqual([0, 200, undefined]);
   const starts = [30, 100, 150, 151, 280].map(startTime => ({ startTime }));
   expect(marksOf(starts as never).map(({ startTime }) => startTime)).toEqual([30, 151, 280]);

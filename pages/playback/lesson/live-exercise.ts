@@ -13,8 +13,9 @@ export interface LiveExerciseData {
 }
 
 /** Letters may have been given in any order, and with commas between them. */
-export const inOrder = (letters: string): string => [...letters.replaceAll(',', '')].sort().join('');
-export const isRight = (selected: string, answer: string): boolean => inOrder(selected) === inOrder(answer);
+export const sortLetters = (letters: string): string => [...letters.replaceAll(',', '')].sort().join('');
+export const isRight = (selected: string, answer: string): boolean =>
+  sortLetters(selected) === sortLetters(answer);
 
 /** What is chosen after a press on an option: letters in the order of the options. */
 export function choose(
@@ -28,7 +29,7 @@ export function choose(
 }
 
 /** Minutes and seconds; after an hour it starts at 0 again. */
-export const elapsedTime = (seconds: number): string =>
+export const formatElapsedTime = (seconds: number): string =>
   `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
 
 /** Pixels from the left and the lower edge. */

@@ -26,7 +26,7 @@ export class PlayProgress {
     return played > BEGINNING ? played : 0;
   }
 
-  note(liveRoomId: number, second: number, totalTime: number): void {
+  save(liveRoomId: number, second: number, totalTime: number): void {
     const played = second === totalTime ? 0 : second;
     this.cacheList[this.idOf(liveRoomId)] = { totalTime, played, uid: this.uid };
     if (second > BEGINNING) setLocalItem(KEY, this.cacheList);

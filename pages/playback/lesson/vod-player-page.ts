@@ -116,7 +116,7 @@ export class VodPlayerPage {
     if (state.curSpeed !== '1.0X') player.setPlaySpeed(state.curSpeed);
   }
 
-  private noteLastRoom(liveRoomId: number): void {
+  private saveLastRoom(liveRoomId: number): void {
     const rooms = getLocalItem('last_live_room_id_list');
     setLocalItem('last_live_room_id_list', { ...rooms, [this.lastRoomKey]: liveRoomId });
   }
@@ -186,7 +186,7 @@ export class VodPlayerPage {
         ...{ isLoading: false, isPlay: true, isPlayerStop: false },
         ...{ isShowExercise: true, isShowStopToast: false, isShowReloadVideo: false },
       });
-      this.noteLastRoom(this.state.liveRoomId);
+      this.saveLastRoom(this.state.liveRoomId);
     },
     getMaxDulation: seconds => {
       this.state.maxDuration = seconds;
@@ -197,7 +197,7 @@ export class VodPlayerPage {
       state.currentPlayTime = second;
       this.reportedSecond = second;
       this.needs.bus.emit('update_chat_record', second);
-      this.progress.note(state.liveRoomId, second, state.maxDuration);
+      this.progress.save(state.liveRoomId, second, state.maxDuration);
     },
     buffering: () => {
       this.state.isLoading = true;
@@ -239,6 +239,6 @@ export class VodPlayerPage {
     if (next) return void this.gotoRoom(next);
     Object.assign(state, { isShowStopToast: true, isPlayerStop: true, isPlay: false, isLoading: false });
     // The next time, the lesson begins with the lecturer again. Not every page has buttons for the other rooms.
-    this.noteLastRoom(0);
+    this.saveLastRoom(0);
   }
 }

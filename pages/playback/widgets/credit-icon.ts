@@ -30,13 +30,13 @@ export function showCreditIcon(target: Element | string, score: number, animate?
   if (!container) return;
   const icon = document.createElement('i');
   icon.className = animate ? 'credit-icon jump' : 'credit-icon';
-  const number = document.createElement('span');
-  number.className = 'credit-score';
-  number.textContent = `x${score}`;
-  container.replaceChildren(icon, number);
+  const label = document.createElement('span');
+  label.className = 'credit-score';
+  label.textContent = `x${score}`;
+  container.replaceChildren(icon, label);
   if (animate) new Audio(COIN_SOUND).play().catch(error => console.warn('coin', error.message));
   schedule(() => {
-    number.classList.add('shown');
+    label.classList.add('shown');
     loopHighLight(icon);
   }, JUMP_MS);
 }

@@ -15,19 +15,19 @@ interface ToastOptions {
   type?: RoomKind;
 }
 
-const ID = 'liveToast';
+const TOAST_ID = 'liveToast';
 const STYLES: Record<RoomKind, string> = { 1: 'toast-live', 2: 'toast-playback' };
 const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
 const fade = (element: Element) => element.classList.remove(...Object.values(STYLES));
 
-function create(place: Element): HTMLElement {
+function create(container: Element): HTMLElement {
   const element = document.createElement('div');
-  element.id = ID;
+  element.id = TOAST_ID;
   element.className = 'live-toast';
   element.setAttribute('role', 'status');
   // Not in the stylesheet: containers that let clicks through still take those on what they hold.
   element.style.pointerEvents = 'none';
-  place.append(element);
+  container.append(element);
   // Forces a layout, so that the toast has a state from which it can fade in.
   void element.offsetWidth;
   return element;
@@ -44,6 +44,6 @@ export const Toast = {
   },
 
   hide(): void {
-    for (const element of document.querySelectorAll(`#${ID}`)) fade(element);
+    for (const element of document.querySelectorAll(`#${TOAST_ID}`)) fade(element);
   },
 };
