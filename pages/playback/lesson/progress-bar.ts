@@ -1,4 +1,4 @@
-/** The lesson's progress bar: which second a place on it means, and where it has marks. */
+/** The lesson's progress bar: which second a position on it means, and where it has marks. */
 import { twoDigits } from '../../kit/two-digits';
 import type { PlaybackExercise } from './exercises';
 
@@ -6,9 +6,9 @@ import type { PlaybackExercise } from './exercises';
 const HALF_KNOB = 5;
 export const END_MARGIN = 10;
 
-/** The second `place` pixels from the bar's beginning; undefined past its end. */
-export function secondAt(place: number, width: number, length: number): number | undefined {
-  const offset = Math.max(0, place - HALF_KNOB);
+/** The second `position` pixels from the bar's beginning; undefined past its end. */
+export function secondAt(position: number, width: number, length: number): number | undefined {
+  const offset = Math.max(0, position - HALF_KNOB);
   return offset <= width - END_MARGIN ? Math.ceil((offset * length) / width) : undefined;
 }
 

@@ -16,7 +16,7 @@ export interface Room {
 export const LECTURER = 1;
 const RANKS: Readonly<Record<number, number>> = { 2: 1, 1: 2, 3: 3 };
 
-const isOnline = (place = '') => /^https?:/.test(place);
+const isOnline = (address = '') => /^https?:/.test(address);
 
 /** In the order of the lesson; what has no place in it comes last. */
 export function sortPlayback(files: readonly Room[]): Room[] {

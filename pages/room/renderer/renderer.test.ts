@@ -31,8 +31,8 @@ test('the log history keeps the last hundred lines, and is empty after it was di
   const logger = NamedLogger.getInstance('a', { stdout: false });
   expect(NamedLogger.getInstance('a', { stdout: true })).toBe(logger);
   for (let line = 0; line <= 100; line++) logger.log(line);
-  const kept = LogHistory.getInstance().get();
-  expect([kept.length, kept[0]!.at(-1), kept.at(-1)!.at(-1)]).toEqual([100, 1, 100]);
+  const lines = LogHistory.getInstance().get();
+  expect([lines.length, lines[0]!.at(-1), lines.at(-1)!.at(-1)]).toEqual([100, 1, 100]);
   LogHistory.getInstance().disable();
   logger.log('unheard');
   expect(LogHistory.getInstance().enable().get()).toEqual([]);

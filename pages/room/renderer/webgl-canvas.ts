@@ -98,8 +98,8 @@ export class WebglCanvas extends ReplayEmitter {
 
   viewport(x: number, y: number, width: number, height: number): void {
     const { fill, dpr } = this.options;
-    const place = placeContent(fill, x, y, { width, height }, this.options);
-    this.gl.viewport(place.left, place.bottom, place.width * dpr, place.height * dpr);
+    const rectangle = placeContent(fill, x, y, { width, height }, this.options);
+    this.gl.viewport(rectangle.left, rectangle.bottom, rectangle.width * dpr, rectangle.height * dpr);
   }
 
   /** Hides what lies behind a nearer surface, and what lies outside the rectangle of `scissor`. */
