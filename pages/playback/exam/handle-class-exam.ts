@@ -6,7 +6,7 @@ import { withKeptAnswers } from './kept-answers';
 import { type ExamInfo, type ExamPaper, paperOf, resultOf } from './paper';
 
 /** Questions per request. */
-const BATCH_SIZE = 5;
+const GET_EXAM_NUMBER = 5;
 
 let api: ClassApi | undefined;
 let lessonId: number | string | undefined;
@@ -36,8 +36,8 @@ async function fetchPaper(classApi: ClassApi): Promise<ExamPaper> {
   const paper = paperOf(await requestData(classApi, request));
   if (!JSON.parse(paper.strData || '{}').ttcSwitch) return paper;
   const ids = paper.subject.map(({ tid }) => tid);
-  const batches = Array.from({ length: Math.ceil(ids.length / BATCH_SIZE) }, async (_, index) => {
-    const tidList = ids.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE);
+  const batches = Array.from({ length: Math.ceil(ids.length / GET_EXAM_NUMBER) }, async (_, index) => {
+    const tidList = ids.slice(index * GET_EXAM_NUMBER, (index + 1) * GET_EXAM_NUMBER);
     return paperOf(
       await requestData(classApi, { url: 'getClassExamInfoV2', type: 'post', data: { tidList } }),
     );

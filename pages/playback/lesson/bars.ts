@@ -4,35 +4,35 @@ import { onBeforeUnmount, onMounted, ref } from 'vue';
 const SHOWN_MS = 2000;
 
 export function useBars(isInBars: (target: Node) => boolean) {
-  const areBarsHidden = ref(false);
+  const progressHide = ref(false);
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let lastX: number | undefined;
 
-  function showBars({ target }: Event): void {
-    areBarsHidden.value = false;
+  function hideProgress({ target }: Event): void {
+    progressHide.value = false;
     clearTimeout(hideTimer);
     if (target instanceof Node && isInBars(target)) return;
     hideTimer = setTimeout(hideBars, SHOWN_MS);
   }
   function hideBars(): void {
     clearTimeout(hideTimer);
-    areBarsHidden.value = true;
+    progressHide.value = true;
   }
   /** Some systems send `pointermove` for a pointer that rests. */
   function onPointerMove(event: PointerEvent): void {
     if (event.clientX === lastX) return;
     lastX = event.clientX;
-    showBars(event);
+    hideProgress(event);
   }
   onMounted(() => {
     addEventListener('pointermove', onPointerMove);
     // A finger that taps doesn't move.
-    addEventListener('pointerdown', showBars);
+    addEventListener('pointerdown', hideProgress);
   });
   onBeforeUnmount(() => {
     clearTimeout(hideTimer);
     removeEventListener('pointermove', onPointerMove);
-    removeEventListener('pointerdown', showBars);
+    removeEventListener('pointerdown', hideProgress);
   });
-  return { areBarsHidden, showBars, hideBars };
+  return { progressHide, hideProgress, hideBars };
 }
