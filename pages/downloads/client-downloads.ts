@@ -10,7 +10,7 @@ interface Answer<Data> {
   code: number;
   data: Data;
 }
-const DONE = 200;
+const SUCCESS = 200;
 /**
  * How long to wait for the client's answer. It comes two seconds after a running download was stopped, and never if the
  * download wasn't running.
@@ -19,26 +19,26 @@ const STOP_LIMIT_MS = 3000;
 
 export function clientDownloads(client: Client): DownloadHost {
   // The host object has ready objects in isolated pages, and classes in others.
-  const made = (name: 'FileManager' | 'LectureDownloadManager') =>
+  const managerOf = (name: 'FileManager' | 'LectureDownloadManager') =>
     client.openContextBridge ? client[name] : new client[name]();
-  const files = made('FileManager');
-  const downloads = made('LectureDownloadManager');
+  const files = managerOf('FileManager');
+  const downloads = managerOf('LectureDownloadManager');
 
   return {
     lessons: uid =>
       new Promise(resolve => {
         files.getLectureTotalCache({ uid }, ({ code, data }: Answer<Listed>) =>
-          resolve(code === DONE ? lessonsOf(data) : undefined),
+          resolve(code === SUCCESS ? lessonsOf(data) : undefined),
         );
       }),
     remove: (uid, fileList) =>
       new Promise(resolve => {
         files.removeLecture({ fileList, uid }, ({ code, data }: Answer<unknown[]>) =>
-          resolve(code === DONE ? data.map(String) : []),
+          resolve(code === SUCCESS ? data.map(String) : []),
         );
       }),
     async start(item, listener) {
-      downloads.startDownload(requestFor(item), listener);
+      downloads.startDownload(downloadRequestFor(item), listener);
       return Number(item.VideoSize);
     },
     stop: id =>
@@ -53,7 +53,7 @@ export function clientDownloads(client: Client): DownloadHost {
  * The request for a lesson, in the form in which it was first made: without the fields that the page has added or keeps
  * in units of its own. Only for a single file does the page say where it goes (`path`).
  */
-export function requestFor(item: PlaybackDownloadItem): object {
+export function downloadRequestFor(item: PlaybackDownloadItem): object {
   const {
     id,
     type,

@@ -38,12 +38,10 @@ const KILOBYTES_OF_MEGABYTE = 1024;
 export class PlaybackDownloadManager extends Events<DownloadEvents> {
   readonly unEndFiles = reactive<PlaybackDownloadItem[]>([]);
   readonly endedFiles = reactive<CachedCourses>({});
-  /** The one lesson that is being fetched. */
-  private id: string | undefined;
-  /** Lessons that are being deleted, while the host still lists them. */
-  private readonly leaving = new Set<string>();
-  /** How often lessons have been deleted. */
-  private deletions = 0;
+  private downloadingId: string | undefined;
+  /** The host still lists these lessons. */
+  private readonly idsBeingDeleted = new Set<string>();
+  private deletionCount = 0;
 
   constructor(private readonly needs: DownloadNeeds) {
     super();
@@ -52,21 +50,23 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   /** Reads both lists again. Returns false if the host couldn't list the lessons; what is shown then stays. */
   async getCacheFiles(): Promise<boolean> {
     const uid = this.needs.uid();
-    const { deletions } = this;
-    const listed = await this.needs.host.lessons(uid);
-    if (!listed) return false;
+    const { deletionCount } = this;
+    const listedLessons = await this.needs.host.lessons(uid);
+    if (!listedLessons) return false;
     // Lessons were deleted while the host answered, and may still be on its list: it is read again.
-    if (deletions !== this.deletions) return this.getCacheFiles();
-    const lessons = listed.filter(({ id }) => !this.leaving.has(id));
-    const { unended, ended } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
+    if (deletionCount !== this.deletionCount) return this.getCacheFiles();
+    const lessons = listedLessons.filter(({ id }) => !this.idsBeingDeleted.has(id));
+    const { unfinished, finished } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
     const records = getLocalItem('vod_player_record_list');
-    for (const { lessons: finished } of Object.values(ended)) {
-      for (const lesson of finished) lesson.playProgress = watchedShare(lesson, records);
+    for (const lesson of Object.values(finished).flatMap(course => course.lessons)) {
+      lesson.playProgress = watchedShare(lesson, records);
     }
     // For the lesson that is being downloaded, the progress reported so far is newer than the host's record.
-    const current = this.find(this.id);
-    const unfinished = unended.map(item => (current && item.id === current.id ? current : item));
-    this.show({ unended: unfinished, ended });
+    const current = this.findUnfinished(this.downloadingId);
+    this.showLists({
+      unfinished: unfinished.map(item => (current && item.id === current.id ? current : item)),
+      finished,
+    });
     // Not awaited: the list is shown at once, and stays as it is if the service can't be reached.
     this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
     return true;
@@ -77,41 +77,41 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
    * running download; any other one takes its place.
    */
   async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {
-    const item = this.find(lesson.id) ?? this.enlist(lesson);
-    if (this.id === item.id) return true;
-    if (this.id && from === 'course') {
+    const item = this.findUnfinished(lesson.id) ?? this.enlist(lesson);
+    if (this.downloadingId === item.id) return true;
+    if (this.downloadingId && from === 'course') {
       item.cacheStatus = CacheStatus.waiting;
       return false;
     }
-    if (this.id) void this.stopDownload();
-    this.id = item.id;
+    if (this.downloadingId) void this.stopDownload();
+    this.downloadingId = item.id;
     item.cacheStatus = CacheStatus.downloading;
     const size = await this.needs.host.start(item, news => this.downloadCb(news));
     if (size === undefined) {
-      this.end(item, CacheStatus.failed);
+      this.markEnded(item, CacheStatus.failed);
       this.startNext({ afterFailure: true });
     } else item.VideoSize = size;
     return size !== undefined;
   }
 
-  async stopDownload(id = this.id): Promise<void> {
+  async stopDownload(id = this.downloadingId): Promise<void> {
     if (!id) return;
     await this.needs.host.stop(id);
-    const item = this.find(id);
-    if (item) this.end(item, CacheStatus.paused);
+    const item = this.findUnfinished(id);
+    if (item) this.markEnded(item, CacheStatus.paused);
   }
 
   /** Removes the lessons from the lists at once. Those that the host could not delete come back after its answer. */
   async deleteFiles(ids: readonly string[]): Promise<void> {
-    const wasDownloading = this.id !== undefined && ids.includes(this.id);
+    const wasDownloading = this.downloadingId !== undefined && ids.includes(this.downloadingId);
     if (wasDownloading) void this.stopDownload();
     for (const id of ids) {
-      this.leaving.add(id);
-      this.forget(id);
+      this.idsBeingDeleted.add(id);
+      this.removeFromLists(id);
     }
     const removed = await this.needs.host.remove(this.needs.uid(), [...ids]);
-    for (const id of ids) this.leaving.delete(id);
-    this.deletions++;
+    for (const id of ids) this.idsBeingDeleted.delete(id);
+    this.deletionCount++;
     if (removed.length < ids.length) await this.getCacheFiles();
     // The next lesson starts only in the place of one that was being downloaded. Otherwise the student has paused the
     // others.
@@ -121,23 +121,23 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   /** Pauses the running download, and empties the lists until they are read again. */
   resetCacheStatus(): void {
     void this.stopDownload();
-    this.id = undefined;
-    this.show({ unended: [], ended: {} });
+    this.downloadingId = undefined;
+    this.showLists({ unfinished: [], finished: {} });
   }
 
   downloadCb(news: DownloadNews): void {
-    if (news.type === 'progress') this.advance(news);
-    else if (news.type === 'done') this.finish(news);
+    if (news.type === 'progress') this.showProgress(news);
+    else if (news.type === 'done') this.onDone(news);
     else console.log('undefined case', (news as { type?: unknown }).type);
   }
 
-  private show({ unended, ended }: SortedDownloads): void {
-    this.unEndFiles.splice(0, this.unEndFiles.length, ...unended);
+  private showLists({ unfinished, finished }: SortedDownloads): void {
+    this.unEndFiles.splice(0, this.unEndFiles.length, ...unfinished);
     for (const courseId of Object.keys(this.endedFiles)) delete this.endedFiles[courseId];
-    Object.assign(this.endedFiles, ended);
+    Object.assign(this.endedFiles, finished);
   }
 
-  private find(id: string | undefined): PlaybackDownloadItem | undefined {
+  private findUnfinished(id: string | undefined): PlaybackDownloadItem | undefined {
     return this.unEndFiles.find(item => item.id === id);
   }
 
@@ -157,23 +157,23 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
       id: lesson.id || String(Date.now()),
     };
     this.unEndFiles.push(item);
-    this.changeStarted(items => [...items, item]);
-    return this.find(item.id)!;
+    this.updateStartedList(items => [...items, item]);
+    return this.findUnfinished(item.id)!;
   }
 
   /** The list of downloads that pages have started is kept for each student. */
-  private changeStarted(change: (items: PlaybackDownloadItem[]) => PlaybackDownloadItem[]): void {
+  private updateStartedList(change: (items: PlaybackDownloadItem[]) => PlaybackDownloadItem[]): void {
     const uid = this.needs.uid();
     const all = getLocalItem('download_loading_list');
     setLocalItem('download_loading_list', { ...all, [uid]: change(all[uid] ?? []) });
   }
 
-  private advance({ id, current, total, speed = 0 }: DownloadProgress): void {
-    this.changeStarted(items => items.filter(item => String(item.id) !== id));
-    const item = this.find(id);
+  private showProgress({ id, current, total, speed = 0 }: DownloadProgress): void {
+    this.updateStartedList(items => items.filter(item => String(item.id) !== id));
+    const item = this.findUnfinished(id);
     // The last report of a download's progress can come after the lesson was deleted.
     if (!item) return;
-    this.id = id;
+    this.downloadingId = id;
     const size = Number(item.VideoSize) || megabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.VideoSize = size;
@@ -184,27 +184,29 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     item.speed = speedText(speed);
   }
 
-  private finish({ id, code, path }: DownloadDone): void {
-    if (this.id === id) this.id = undefined;
-    const item = this.find(id);
+  private onDone({ id, code, path }: DownloadDone): void {
+    if (this.downloadingId === id) this.downloadingId = undefined;
+    const item = this.findUnfinished(id);
     if (!item) return;
-    this.end(item, STATUS_AFTER[code] ?? CacheStatus.failed);
+    this.markEnded(item, STATUS_AFTER[code] ?? CacheStatus.failed);
     if (item.cacheStatus === CacheStatus.finished) {
       this.unEndFiles.splice(this.unEndFiles.indexOf(item), 1);
       addToCourse(this.endedFiles, { ...item, path });
       this.startNext();
     } else if (item.cacheStatus !== CacheStatus.paused) {
-      this.changeStarted(items =>
-        items.map(one => (String(one.id) === id ? { ...one, cacheStatus: CacheStatus.failed } : one)),
+      this.updateStartedList(items =>
+        items.map(lesson =>
+          String(lesson.id) === id ? { ...lesson, cacheStatus: CacheStatus.failed } : lesson,
+        ),
       );
       if (item.cacheStatus !== CacheStatus.diskFull) this.startNext({ afterFailure: true });
     }
   }
 
-  private end(item: PlaybackDownloadItem, status: CacheStatus): void {
+  private markEnded(item: PlaybackDownloadItem, status: CacheStatus): void {
     item.cacheStatus = status;
     item.speed = '';
-    if (this.id === item.id) this.id = undefined;
+    if (this.downloadingId === item.id) this.downloadingId = undefined;
   }
 
   /**
@@ -212,21 +214,21 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
    * network each would fail in turn.
    */
   private startNext({ afterFailure = false } = {}): void {
-    if (this.id) return;
-    const inState = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
-    const next = (afterFailure ? undefined : inState(CacheStatus.paused)) ?? inState(CacheStatus.waiting);
+    if (this.downloadingId) return;
+    const firstWith = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
+    const next = (afterFailure ? undefined : firstWith(CacheStatus.paused)) ?? firstWith(CacheStatus.waiting);
     if (next) void this.startDownload(next);
   }
 
-  private forget(id: string): void {
-    if (this.id === id) this.id = undefined;
-    const at = this.unEndFiles.findIndex(item => item.id === id);
-    const removed = at >= 0 ? this.unEndFiles.splice(at, 1) : [];
-    this.changeStarted(items => items.filter(item => String(item.id) !== id));
+  private removeFromLists(id: string): void {
+    if (this.downloadingId === id) this.downloadingId = undefined;
+    const index = this.unEndFiles.findIndex(item => item.id === id);
+    const removed = index >= 0 ? this.unEndFiles.splice(index, 1) : [];
+    this.updateStartedList(items => items.filter(item => String(item.id) !== id));
     for (const [courseId, course] of Object.entries(this.endedFiles)) {
-      const lesson = course.lessons.find(one => one.id === id);
+      const lesson = course.lessons.find(item => item.id === id);
       if (!lesson) continue;
-      if (!isSmallGroup(lesson)) forgetPlace(lesson);
+      if (!isSmallGroup(lesson)) forgetPosition(lesson);
       removed.push(...course.lessons.splice(course.lessons.indexOf(lesson), 1));
       if (course.lessons.length === 0) delete this.endedFiles[courseId];
     }
@@ -235,7 +237,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
 }
 
 /** Deletes the stored position, so that the lesson starts from the beginning when it is downloaded again. */
-function forgetPlace(lesson: PlaybackDownloadItem): void {
+function forgetPosition(lesson: PlaybackDownloadItem): void {
   const records = getLocalItem('vod_player_record_list');
   delete records[`${lesson.lessonId}`];
   delete records[keyOfOneFilm(lesson)];

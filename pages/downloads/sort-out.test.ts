@@ -3,31 +3,31 @@ import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-less
 import type { PlaybackDownloadItem } from './lessons';
 import { sortOut, watchedShare } from './sort-out';
 
-const lesson = (id: string, more: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
+const lesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
   id,
   uid: 7,
   courseId: 3,
   lessonId: Number(id),
   current: 1000,
   total: 1000,
-  ...more,
+  ...fields,
 });
 const { ING, PENDING, ERROR, FINISH } = ILectureDownloadListStatus;
 
 test.each([
-  ['complete', { status: FINISH }, 'there', 3],
-  ['from an older client, which stored no status', {}, 'there', 3],
-  ['larger than its stated size', { current: 1200 }, 'there', 3],
-  ['complete, but has lost its files', { status: ERROR }, 'there', 4],
-  ['waiting to start, with no size yet', { status: PENDING, current: 0, total: 0 }, 'coming', 5],
-  ['downloading', { status: ING, current: 300 }, 'coming', 1],
-  ['interrupted by an error', { status: ERROR, current: 300 }, 'coming', 4],
-  ['not started', { current: 0 }, 'coming', 5],
-])('list and status of a lesson that is %s', (_what, facts, place, cacheStatus) => {
-  const { unended, ended } = sortOut([lesson('1', facts)], []);
-  const found = place === 'coming' ? unended : ended['3']!.lessons;
-  expect(found).toMatchObject([{ id: '1', cacheStatus }]);
-  expect(unended.length + Object.keys(ended).length).toBe(1);
+  ['complete', { status: FINISH }, 'finished', 3],
+  ['from an older client, which stored no status', {}, 'finished', 3],
+  ['larger than its stated size', { current: 1200 }, 'finished', 3],
+  ['complete, but has lost its files', { status: ERROR }, 'finished', 4],
+  ['waiting to start, with no size yet', { status: PENDING, current: 0, total: 0 }, 'unfinished', 5],
+  ['downloading', { status: ING, current: 300 }, 'unfinished', 1],
+  ['interrupted by an error', { status: ERROR, current: 300 }, 'unfinished', 4],
+  ['not started', { current: 0 }, 'unfinished', 5],
+])('list and status of a lesson that is %s', (_what, facts, list, cacheStatus) => {
+  const { unfinished, finished } = sortOut([lesson('1', facts)], []);
+  const lessons = list === 'unfinished' ? unfinished : finished['3']!.lessons;
+  expect(lessons).toMatchObject([{ id: '1', cacheStatus }]);
+  expect(unfinished.length + Object.keys(finished).length).toBe(1);
 });
 
 test.each([
@@ -44,23 +44,23 @@ test.each([
     { current: '0.0', total: 9, progress: '0%' },
   ],
 ])('an unfinished lesson shows %s', (_what, facts, shown) => {
-  expect(sortOut([lesson('1', facts)], []).unended).toMatchObject([shown]);
+  expect(sortOut([lesson('1', facts)], []).unfinished).toMatchObject([shown]);
 });
 
 test.each([
   ['bytes', 3 * 1024 ** 2, 3],
   ['megabytes', 120, 120],
 ])('a finished lesson whose size is stored in %s has it in megabytes', (_unit, stored, total) => {
-  const { ended } = sortOut([lesson('1', { current: stored, total: stored })], []);
-  expect(ended['3']!.lessons).toMatchObject([{ total }]);
+  const { finished } = sortOut([lesson('1', { current: stored, total: stored })], []);
+  expect(finished['3']!.lessons).toMatchObject([{ total }]);
 });
 
 test('lessons are sorted by their numbers, and one that a page has started is listed only once', () => {
   const started = [lesson('20', { current: 0, total: 0 }), lesson('30', { current: 0, total: 0 })];
   const lessons = [lesson('10'), lesson('2'), lesson('11'), lesson('20', { current: 5 })];
-  const { unended, ended } = sortOut(lessons, started);
-  expect(ended['3']!.lessons.map(({ lessonId }) => lessonId)).toEqual([2, 10, 11]);
-  expect(unended.map(({ id, progress }) => [id, progress])).toEqual([
+  const { unfinished, finished } = sortOut(lessons, started);
+  expect(finished['3']!.lessons.map(({ lessonId }) => lessonId)).toEqual([2, 10, 11]);
+  expect(unfinished.map(({ id, progress }) => [id, progress])).toEqual([
     ['20', '0%'],
     ['30', '0%'],
   ]);

@@ -10,8 +10,8 @@ import {
 import { isRecordOf, type PlayRecords } from './stored-lists';
 
 export interface SortedDownloads {
-  unended: PlaybackDownloadItem[];
-  ended: CachedCourses;
+  unfinished: PlaybackDownloadItem[];
+  finished: CachedCourses;
 }
 
 const BYTES_OF_MEGABYTE = 1024 * 1024;
@@ -24,8 +24,8 @@ export function sortOut(
   lessons: readonly PlaybackDownloadItem[],
   started: readonly PlaybackDownloadItem[],
 ): SortedDownloads {
-  const ended: CachedCourses = {};
-  const coming: PlaybackDownloadItem[] = [];
+  const finished: CachedCourses = {};
+  const incomplete: PlaybackDownloadItem[] = [];
   // Courses in the order of their ids; within one, the last lesson comes first.
   const courses: Record<string, PlaybackDownloadItem[]> = {};
   for (const lesson of lessons) {
@@ -35,15 +35,15 @@ export function sortOut(
   for (const lesson of Object.values(courses).flat()) {
     const condition = conditionOf(lesson);
     const cacheStatus = condition === 'damaged' ? CacheStatus.failed : CacheStatus.finished;
-    if (condition === 'coming') coming.push(lesson);
-    else addToCourse(ended, { ...withSizes(lesson), cacheStatus });
+    if (condition === 'incomplete') incomplete.push(lesson);
+    else addToCourse(finished, { ...withSizes(lesson), cacheStatus });
   }
-  const known = new Set(lessons.map(({ id }) => String(id)));
+  const knownIds = new Set(lessons.map(({ id }) => String(id)));
   // Pages of the service may have stored numbers as ids.
-  const rest = started
+  const onlyStarted = started
     .map(item => ({ ...item, id: String(item.id) }))
-    .filter(({ id }, at, all) => !known.has(id) && all.findIndex(other => other.id === id) === at);
-  return { unended: [...coming, ...rest].map(withSizes), ended };
+    .filter(({ id }, index, all) => !knownIds.has(id) && all.findIndex(other => other.id === id) === index);
+  return { unfinished: [...incomplete, ...onlyStarted].map(withSizes), finished };
 }
 
 const { FINISH, ERROR, ING } = ILectureDownloadListStatus;
@@ -56,11 +56,11 @@ function conditionOf({
   current,
   total,
   status = FINISH,
-}: PlaybackDownloadItem): 'whole' | 'damaged' | 'coming' {
+}: PlaybackDownloadItem): 'complete' | 'damaged' | 'incomplete' {
   const hasAllBytes = numberOf(current) >= numberOf(total);
-  if (hasAllBytes && status === FINISH) return 'whole';
+  if (hasAllBytes && status === FINISH) return 'complete';
   // The download was complete once, but some of its files are gone.
-  return hasAllBytes && numberOf(total) > 0 && status === ERROR ? 'damaged' : 'coming';
+  return hasAllBytes && numberOf(total) > 0 && status === ERROR ? 'damaged' : 'incomplete';
 }
 
 /** Lessons of a course stand in the order of their ids, as numbers. */
@@ -107,11 +107,11 @@ const shareOf = (part: unknown, whole: unknown): number =>
  */
 export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
-  const seen = playKeysOf(lesson, records)
+  const studentRecords = playKeysOf(lesson, records)
     .flatMap(key => records[key] ?? [])
     .filter(record => isRecordOf(lesson.uid, record));
   const sum = (field: 'played' | 'totalTime') =>
-    seen.reduce((total, record) => total + numberOf(record[field]), 0);
+    studentRecords.reduce((total, record) => total + numberOf(record[field]), 0);
   return shareOf(sum('played'), sum('totalTime'));
 }
 
