@@ -11,7 +11,7 @@ export function getUrlParam(name: string, query = location.search): string | nul
   const pair = query
     .slice(1)
     .split('&')
-    .find(each => each.startsWith(`${name}=`));
+    .find(parameter => parameter.startsWith(`${name}=`));
   return pair === undefined ? null : decodeURIComponent(pair.slice(name.length + 1));
 }
 
@@ -41,7 +41,7 @@ export const config = {
  * The version code in the user agent, for addresses without one: the client doesn't put it into this page's address.
  * Playback pages offer eye protection only from some version on.
  */
-const clientsCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
+const clientVersionCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
 
 /** 0 if there is none. */
-export const VERSION_CODE = Number(getUrlParam('versionCode') ?? clientsCode() ?? 0);
+export const VERSION_CODE = Number(getUrlParam('versionCode') ?? clientVersionCode() ?? 0);

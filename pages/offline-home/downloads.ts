@@ -13,24 +13,24 @@ export const downloads =
 const { ING, PENDING } = ILectureDownloadListStatus;
 
 /** Whether the list has been read. Until then an empty list doesn't mean that there are no lessons. */
-export const reading = ref<'going' | 'done' | 'failed'>('going');
+export const listState = ref<'reading' | 'done' | 'failed'>('reading');
 
 /** Reading the list fails if the client hasn't answered by then. */
 const ANSWER_LIMIT_MS = 10_000;
 
-/** Milliseconds. This page gets no progress of downloads that an earlier page started, so it reads the list again. */
-const READ_AGAIN_MS = 2000;
-let again: ReturnType<typeof setTimeout> | undefined;
+/** This page gets no progress of downloads that an earlier page started, so it reads the list again. */
+const REREAD_DELAY_MS = 2000;
+let rereadTimer: ReturnType<typeof setTimeout> | undefined;
 
 export async function getCacheList(): Promise<void> {
-  const isRead = LobbyStore.state.isLogin && downloads ? await readWithin(downloads) : true;
-  reading.value = isRead ? 'done' : 'failed';
-  clearTimeout(again);
+  const isRead = LobbyStore.state.isLogin && downloads ? await readList(downloads) : true;
+  listState.value = isRead ? 'done' : 'failed';
+  clearTimeout(rereadTimer);
   if (downloads?.unEndFiles.some(({ status }) => status === ING || status === PENDING))
-    again = setTimeout(getCacheList, READ_AGAIN_MS);
+    rereadTimer = setTimeout(getCacheList, REREAD_DELAY_MS);
 }
 
-const readWithin = (manager: PlaybackDownloadManager): Promise<boolean> =>
+const readList = (manager: PlaybackDownloadManager): Promise<boolean> =>
   new Promise(resolve => {
     setTimeout(resolve, ANSWER_LIMIT_MS, false);
     manager.getCacheFiles().then(resolve, error => {

@@ -7,7 +7,7 @@ await vi.hoisted(async () => {
   const search = '?myversionCode=1';
   vi.stubGlobal('location', { host: 'static', search, hash: '' });
 });
-const { requestFor } = await import('./room-request');
+const { roomRequestFor } = await import('./room-request');
 const { LobbyStore } = await import('./lobby-store');
 LobbyStore.dispatch('setUid', '7');
 
@@ -25,7 +25,7 @@ const player = (page: string, rest: string) =>
   `vedozeroz://static/elearning/course/${page}?os=stuwin&env=prod&${PLACE}${rest}&uid=7&isNewUILogicKey=1`;
 
 test('a small-group lesson opens in the room for downloaded lessons', () => {
-  expect(requestFor({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
+  expect(roomRequestFor({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
     '{"offline":true,"url":"file:///common_resource/mix-room-local/room.html","uid":7,"id":"a","bizLine":"{\\"bizType\\":\\"3\\"}"}',
   ]);
 });
@@ -48,5 +48,5 @@ test.each([
     3,
   ],
 ])('an older lesson %s opens in the older pages', (_what, facts, isOnline, address, kind) => {
-  expect(requestFor({ ...lesson, ...facts }, isOnline)).toEqual([address, kind]);
+  expect(roomRequestFor({ ...lesson, ...facts }, isOnline)).toEqual([address, kind]);
 });

@@ -6,7 +6,7 @@ import { GetRedirectUrl, type RoutingMap } from './redirect-url';
 
 const { DacetClient, GO_CLASSROOM_TYPE } = config;
 
-export function requestFor(lesson: PlaybackDownloadItem, isOnline: boolean): [string, number?] {
+export function roomRequestFor(lesson: PlaybackDownloadItem, isOnline: boolean): [string, number?] {
   if (isSmallGroup(lesson)) {
     const { uid, id, bizLine } = lesson;
     return [JSON.stringify({ offline: true, url: config.OFFLINE_MIX_URL, uid, id, bizLine })];

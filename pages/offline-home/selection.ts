@@ -4,15 +4,15 @@ import { reactive } from 'vue';
 export type Ticks = 'all' | 'some' | 'none';
 
 export class Selection {
-  private readonly chosen = reactive(new Set<string>());
+  private readonly tickedIds = reactive(new Set<string>());
 
   /** An entry that has left the list since is no longer seen, so it must not count. */
   among(listed: readonly string[]): string[] {
-    return [...this.chosen].filter(id => listed.includes(id));
+    return [...this.tickedIds].filter(id => listed.includes(id));
   }
 
   /** How much of a group is ticked. */
-  of(ids: readonly string[]): Ticks {
+  ticksOf(ids: readonly string[]): Ticks {
     const { length } = this.among(ids);
     if (length === 0) return 'none';
     return length === ids.length ? 'all' : 'some';
@@ -20,14 +20,14 @@ export class Selection {
 
   /** A group that is ticked as a whole is cleared, any other one ticked as a whole. */
   toggle(ids: readonly string[]): void {
-    const isAll = this.of(ids) === 'all';
+    const areAllTicked = this.ticksOf(ids) === 'all';
     for (const id of ids) {
-      if (isAll) this.chosen.delete(id);
-      else this.chosen.add(id);
+      if (areAllTicked) this.tickedIds.delete(id);
+      else this.tickedIds.add(id);
     }
   }
 
   reset(): void {
-    this.chosen.clear();
+    this.tickedIds.clear();
   }
 }
