@@ -13,8 +13,8 @@ const REFRESH_MS = 3000;
 
 /** Each request is repeated, so it names a fixed channel for its replies. */
 interface Answers {
-  JsOnQefClientCall_getCurrentBw(now: Partial<TargetWindowInfo>): void;
-  JsOnQefClientCall_getCurrentBv(now: TargetViewInfo[]): void;
+  JsOnQefClientCall_getCurrentBw(targetWindow: Partial<TargetWindowInfo>): void;
+  JsOnQefClientCall_getCurrentBv(views: TargetViewInfo[]): void;
 }
 
 /** The window that is being debugged, its views, and what can be done to them. */
@@ -23,21 +23,21 @@ export function useDebugTools() {
   const target = ref<Partial<TargetWindowInfo>>({});
   const views = ref<TargetViewInfo[]>([]);
   /** Views that this page has taken out of the window. */
-  const removed = ref<TargetViewInfo[]>([]);
+  const removedViews = ref<TargetViewInfo[]>([]);
   const isCollecting = ref(false);
 
   const send: typeof bridge.emitAction = (...call) => bridge.emitAction(...call);
-  bridge.onAction('JsOnQefClientCall_getCurrentBw', now => {
-    target.value = now;
+  bridge.onAction('JsOnQefClientCall_getCurrentBw', targetWindow => {
+    target.value = targetWindow;
   });
-  bridge.onAction('JsOnQefClientCall_getCurrentBv', now => {
-    views.value = now;
+  bridge.onAction('JsOnQefClientCall_getCurrentBv', newViews => {
+    views.value = newViews;
   });
-  const askForViews = () =>
+  const requestViews = () =>
     void send('debug:getCurrentBv', { __callback__: 'JsOnQefClientCall_getCurrentBv' });
   const refresh = () => {
     void send('debug:getCurrentBw', { __callback__: 'JsOnQefClientCall_getCurrentBw' });
-    askForViews();
+    requestViews();
   };
   refresh();
   const timer = setInterval(refresh, REFRESH_MS);
@@ -46,7 +46,7 @@ export function useDebugTools() {
   return {
     target,
     views,
-    removed,
+    removedViews,
     isCollecting,
     close: () => send('debug:closeSelf'),
     open: (place: DebugPlace) => send('debug:openPath', place),
@@ -54,18 +54,18 @@ export function useDebugTools() {
     toggleConsole: ({ id }: TargetViewInfo) => send('debug:toggleBvDevTool', { id }),
     raise({ id }: TargetViewInfo) {
       send('debug:setTop', { id });
-      askForViews();
+      requestViews();
     },
     resize: ({ id }: TargetViewInfo, bounds: ViewBounds) => send('debug:setBounds', { id, bounds }),
     remove(view: TargetViewInfo) {
       send('debug:removeBv', { id: view.id });
-      removed.value.push(view);
-      askForViews();
+      removedViews.value.push(view);
+      requestViews();
     },
     restore(view: TargetViewInfo) {
       send('debug:addBv', { id: view.id });
-      removed.value = removed.value.filter(({ id }) => id !== view.id);
-      askForViews();
+      removedViews.value = removedViews.value.filter(({ id }) => id !== view.id);
+      requestViews();
     },
     toggleCollection() {
       const type: CollectionCommand = isCollecting.value ? 'stop' : 'start';

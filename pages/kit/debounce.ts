@@ -1,7 +1,7 @@
 /** Debounces and throttles actions, for children who click again and again. */
 import type { ObjectDirective } from 'vue';
 
-const QUIET_MS = 500;
+const DEFAULT_DELAY_MS = 500;
 
 interface Debounced<Values extends unknown[]> {
   (...values: Values): void;
@@ -11,7 +11,7 @@ interface Debounced<Values extends unknown[]> {
 /** Runs once for calls that follow each other quickly: at the first one, or (not `immediate`) after the last one. */
 export function debounce<Values extends unknown[]>(
   action: (...values: Values) => unknown,
-  quiet = QUIET_MS,
+  delay = DEFAULT_DELAY_MS,
   immediate = true,
 ): Debounced<Values> {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -21,7 +21,7 @@ export function debounce<Values extends unknown[]>(
     timer = setTimeout(() => {
       timer = undefined;
       if (!immediate) action(...values);
-    }, quiet);
+    }, delay);
   };
   const cancel = () => {
     clearTimeout(timer);
@@ -36,31 +36,31 @@ export function throttleAction<Values extends unknown[]>(
   refuse: (interval: number) => void,
   interval: number,
 ) {
-  let last = Number.NEGATIVE_INFINITY;
+  let lastRun = Number.NEGATIVE_INFINITY;
   return (...values: Values): void => {
     const now = performance.now();
-    if (now - last < interval) refuse(interval);
+    if (now - lastRun < interval) refuse(interval);
     else {
-      last = now;
+      lastRun = now;
       action(...values);
     }
   };
 }
 
 type Action = (click: Record<string, never>) => unknown;
-const stops = new WeakMap<HTMLElement, () => void>();
+const cleanups = new WeakMap<HTMLElement, () => void>();
 
-/** `v-debounce:300.immediate="action"`: debounces clicks on the element. The number is `quiet`, in milliseconds. */
+/** `v-debounce:300.immediate="action"`: debounces clicks on the element. The number is the delay in milliseconds. */
 export const vDebounce: ObjectDirective<HTMLElement, Action, 'immediate'> = {
   mounted(element, { value: action, arg, modifiers }) {
     if (typeof action !== 'function') throw new Error('The callback must be a function');
-    const run = debounce(action, Number(arg ?? QUIET_MS), Boolean(modifiers.immediate));
+    const run = debounce(action, Number(arg ?? DEFAULT_DELAY_MS), Boolean(modifiers.immediate));
     const listener = () => run({});
     element.addEventListener('click', listener);
-    stops.set(element, () => {
+    cleanups.set(element, () => {
       run.cancel();
       element.removeEventListener('click', listener);
     });
   },
-  unmounted: element => stops.get(element)?.(),
+  unmounted: element => cleanups.get(element)?.(),
 };

@@ -12,20 +12,20 @@ interface Track {
 /** A knob that follows the pointer over the whole page. Beyond an end of its track it stays where it was. */
 export function useDragging() {
   const isDragging = ref(false);
-  let listening: AbortController | undefined;
-  onBeforeUnmount(() => listening?.abort());
+  let listeners: AbortController | undefined;
+  onBeforeUnmount(() => listeners?.abort());
 
   function drag({ clientX, clientY }: PointerEvent, { start, length, isUpright, move, end }: Track): void {
-    listening?.abort();
-    listening = new AbortController();
-    const { signal } = listening;
+    listeners?.abort();
+    listeners = new AbortController();
+    const { signal } = listeners;
     isDragging.value = true;
     const follow = (event: { clientX: number; clientY: number }) => {
       const offset = start + (isUpright ? clientY - event.clientY : event.clientX - clientX);
       if (offset >= 0 && offset <= length) move(offset);
     };
     const finish = () => {
-      listening?.abort();
+      listeners?.abort();
       isDragging.value = false;
       end();
     };

@@ -10,12 +10,12 @@ export interface Part {
 /** Whether a part keeps its shape, or is stretched over its element. */
 type Fit = 'contain' | 'fill';
 
-const LINES = 720;
-export const WHOLE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: LINES };
+const REFERENCE_HEIGHT = 720;
+export const WHOLE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: REFERENCE_HEIGHT };
 
 /** Returns the part in pixels of a picture of this size. All lengths are even, because 2 x 2 pixels share a colour. */
-function partIn(width: number, height: number, part: Part): Part {
-  const scale = height / LINES;
+function scaledPart(width: number, height: number, part: Part): Part {
+  const scale = height / REFERENCE_HEIGHT;
   const even = (length: number, longest: number) => 2 * Math.floor(Math.min(length * scale, longest) / 2);
   const [x, y] = [even(part.x, width), even(part.y, height)];
   return { x, y, width: even(part.width, width - x), height: even(part.height, height - y) };
@@ -29,7 +29,7 @@ export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: P
   Object.assign(element.style, { containerType: 'size', display: 'grid', placeItems: 'center' });
   // This event tells the size of each new film.
   video.addEventListener('resize', () => {
-    const { x, y, width, height } = partIn(video.videoWidth, video.videoHeight, part);
+    const { x, y, width, height } = scaledPart(video.videoWidth, video.videoHeight, part);
     video.style.setProperty('object-view-box', `xywh(${x}px ${y}px ${width}px ${height}px)`);
     if (fit === 'fill') return;
     // The video gets the part's shape. With `object-fit: contain`, the film would also be seen beside the part.
@@ -48,12 +48,12 @@ export function copyPart(element: Element, video: HTMLVideoElement, part: Part, 
   const context = canvas.getContext('2d')!;
   let pixels = context.createImageData(1, 1);
   // Drawing straight from the video would keep frames in memory on a computer without a graphics card: half a gigabyte.
-  const copy = async () => {
+  const copyFrame = async () => {
     const frame = new VideoFrame(video);
     try {
       // The frames of some films are a few pixels narrower than their video: 848 x 480 is shown as 853 x 480.
       const frameSize = frame.visibleRect!;
-      const { x, y, width, height } = partIn(frameSize.width, frameSize.height, part);
+      const { x, y, width, height } = scaledPart(frameSize.width, frameSize.height, part);
       if (canvas.width !== width || canvas.height !== height) {
         Object.assign(canvas, { width, height });
         pixels = context.createImageData(width, height);
@@ -68,11 +68,11 @@ export function copyPart(element: Element, video: HTMLVideoElement, part: Part, 
       frame.close();
     }
   };
-  const follow = () =>
+  const copyNextFrame = () =>
     video.requestVideoFrameCallback(() => {
-      void copy()
+      void copyFrame()
         .catch(error => console.error('[film]', 'a picture could not be copied', error))
-        .then(follow);
+        .then(copyNextFrame);
     });
-  follow();
+  copyNextFrame();
 }

@@ -7,7 +7,7 @@ import { type ObjectDirective, onBeforeUnmount } from 'vue';
 const WITHOUT_RING: FocusOptions & { focusVisible: boolean } = { focusVisible: false };
 
 /** Ends the `focus` listener of each element that has gone. */
-const watches = new WeakMap<HTMLElement, AbortController>();
+const focusListeners = new WeakMap<HTMLElement, AbortController>();
 
 /**
  * `v-focus`: focuses the element whenever its page has the focus and no other element does. In a dialog it also takes
@@ -15,23 +15,23 @@ const watches = new WeakMap<HTMLElement, AbortController>();
  */
 export const vFocus: ObjectDirective<HTMLElement> = {
   mounted(element) {
-    const take = () => {
+    const takeFocus = () => {
       const { activeElement, body } = document;
       const dialog = element.closest('[role=dialog]');
-      const isFree = dialog ? !dialog.contains(activeElement) : activeElement === body;
-      if (isFree) element.focus(element.matches('input, textarea') ? {} : WITHOUT_RING);
+      const isFocusFree = dialog ? !dialog.contains(activeElement) : activeElement === body;
+      if (isFocusFree) element.focus(element.matches('input, textarea') ? {} : WITHOUT_RING);
     };
-    take();
+    takeFocus();
     // A view may get the focus later. The engine resets the focused element while that happens, hence the `setTimeout`.
-    const watch = new AbortController();
-    watches.set(element, watch);
-    addEventListener('focus', () => setTimeout(take), { signal: watch.signal });
+    const controller = new AbortController();
+    focusListeners.set(element, controller);
+    addEventListener('focus', () => setTimeout(takeFocus), { signal: controller.signal });
   },
   /**
    * Removes the listener. An overlay's page lives as long as the lesson, and would otherwise keep every element that it
    * has ever shown.
    */
-  unmounted: element => watches.get(element)?.abort(),
+  unmounted: element => focusListeners.get(element)?.abort(),
 };
 
 /**
@@ -40,8 +40,8 @@ export const vFocus: ObjectDirective<HTMLElement> = {
  */
 export function stayInside(event: KeyboardEvent): void {
   const dialog = event.currentTarget as HTMLElement;
-  const stops = [...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')];
-  const [last, next] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  const focusable = [...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')];
+  const [last, next] = event.shiftKey ? [focusable[0], focusable.at(-1)] : [focusable.at(-1), focusable[0]];
   if (document.activeElement !== last) return;
   event.preventDefault();
   next?.focus();
@@ -51,9 +51,9 @@ export function stayInside(event: KeyboardEvent): void {
 export const hasLeft = ({ currentTarget, relatedTarget }: FocusEvent): boolean =>
   !(currentTarget as Element).contains(relatedTarget as Element | null);
 
-/** Calls `act` on the Escape key, wherever the focus is in this page. */
-export function useEscape(act: () => void): void {
-  const press = ({ key }: KeyboardEvent) => key === 'Escape' && act();
-  addEventListener('keydown', press);
-  onBeforeUnmount(() => removeEventListener('keydown', press));
+/** Listens for the Escape key, wherever the focus is in this page. */
+export function useEscape(onEscape: () => void): void {
+  const onKeyDown = ({ key }: KeyboardEvent) => key === 'Escape' && onEscape();
+  addEventListener('keydown', onKeyDown);
+  onBeforeUnmount(() => removeEventListener('keydown', onKeyDown));
 }

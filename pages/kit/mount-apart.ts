@@ -2,24 +2,24 @@ import { createApp, type VNode } from 'vue';
 
 interface Settings {
   place?: Element;
-  whenGone?(): void;
+  onClosed?(): void;
 }
 
 /** Mounts a notice or dialog as an app of its own, until it closes. Returns a function that removes it. */
 export function mountApart(
   view: (close: () => void) => VNode,
-  { place = document.body, whenGone }: Settings = {},
+  { place = document.body, onClosed }: Settings = {},
 ): () => void {
-  const own = place.appendChild(document.createElement('div'));
-  let isThere = true;
+  const element = place.appendChild(document.createElement('div'));
+  let isMounted = true;
   const close = () => {
-    if (!isThere) return;
-    isThere = false;
+    if (!isMounted) return;
+    isMounted = false;
     app.unmount();
-    own.remove();
-    whenGone?.();
+    element.remove();
+    onClosed?.();
   };
   const app = createApp({ render: () => view(close) });
-  app.mount(own);
+  app.mount(element);
   return close;
 }

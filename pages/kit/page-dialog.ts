@@ -51,8 +51,7 @@ export class Dialogv2 {
     secondsLeft: 0,
   });
   private app: App | undefined;
-  /** The element that had the focus before the dialog, and gets it back. */
-  private before: HTMLElement | null = null;
+  private previousFocus: HTMLElement | null = null;
   private countdown: ReturnType<typeof setInterval> | undefined;
 
   constructor(private readonly options: PageDialogOptions = {}) {}
@@ -71,8 +70,8 @@ export class Dialogv2 {
     this.state.mainContent = typeof mainContent === 'function' ? mainContent() : mainContent;
     this.state.subContent = subContent;
     this.state.secondsLeft = this.duration;
-    this.app ??= this.draw();
-    if (!this.state.isShown) this.before = document.activeElement as HTMLElement | null;
+    this.app ??= this.mount();
+    if (!this.state.isShown) this.previousFocus = document.activeElement as HTMLElement | null;
     this.state.isShown = true;
     clearInterval(this.countdown);
     if (type === 3 || autoTime) this.countdown = setInterval(() => this.tick(), 1000);
@@ -81,14 +80,14 @@ export class Dialogv2 {
   hide(): void {
     clearInterval(this.countdown);
     this.state.isShown = false;
-    this.before?.focus();
+    this.previousFocus?.focus();
   }
 
   /** Changes texts until the dialog is shown again. A text that it was made without can't be added. */
-  changeContent(news: { mainContent?: string; subContent?: string }): void {
+  changeContent(texts: { mainContent?: string; subContent?: string }): void {
     if (!this.app) return;
-    if (this.state.mainContent && news.mainContent) this.state.mainContent = news.mainContent;
-    if (this.state.subContent && news.subContent) this.state.subContent = news.subContent;
+    if (this.state.mainContent && texts.mainContent) this.state.mainContent = texts.mainContent;
+    if (this.state.subContent && texts.subContent) this.state.subContent = texts.subContent;
   }
 
   private tick(): void {
@@ -98,11 +97,11 @@ export class Dialogv2 {
     this.hide();
   }
 
-  private draw(): App {
+  private mount(): App {
     const { container = document.body, closeCallback } = this.options;
-    const place = typeof container === 'string' ? document.querySelector(container) : container;
+    const parent = typeof container === 'string' ? document.querySelector(container) : container;
     const element = document.createElement('section');
-    place!.append(element);
+    parent!.append(element);
     const close = (event: Event) => (closeCallback ? closeCallback(event) : this.hide());
     const app = createApp(PageDialog, { options: this.options, state: this.state, close });
     app.mount(element);

@@ -27,7 +27,7 @@ export class PageStore<State extends object> {
   private readonly modules = new Map<string, object>();
   private readonly actions = new Map<string, (payload: Payload) => void>();
   private readonly mutations = new Map<string, (payload: Payload) => void>();
-  private readonly registered = new Set<string>();
+  private readonly registeredNames = new Set<string>();
 
   constructor(root: StoreModule<State>, modules: Readonly<Record<string, AnyModule>> = {}) {
     this.state = this.install('', root) as State;
@@ -55,24 +55,24 @@ export class PageStore<State extends object> {
   /** Replaces a module of the same name, with a warning. */
   registerModule(path: string | readonly string[], module: AnyModule): void {
     const name = typeof path === 'string' ? path : path.join('.');
-    if (this.registered.has(name)) console.warn(`[store]:警告: ${name}已经被注册过`);
-    this.registered.add(name);
+    if (this.registeredNames.has(name)) console.warn(`[store]:警告: ${name}已经被注册过`);
+    this.registeredNames.add(name);
     this.install(`${typeof path === 'string' ? path : path.join('/')}/`, module);
   }
 
   private install(prefix: string, { state, actions = {}, mutations, getters }: AnyModule): object {
-    const kept = reactive(state);
-    this.modules.set(prefix, kept);
-    const provide = (key: string, get: () => unknown) =>
+    const moduleState = reactive(state);
+    this.modules.set(prefix, moduleState);
+    const addGetter = (key: string, get: () => unknown) =>
       Object.assign(this.getters, { [prefix + key]: computed(get) });
-    for (const key of Object.keys(state)) provide(key, () => Reflect.get(kept, key));
-    for (const [key, get] of Object.entries(getters ?? {})) provide(key, () => get(kept as never));
-    const add = (changes: Changes, to: typeof this.actions) => {
+    for (const key of Object.keys(state)) addGetter(key, () => Reflect.get(moduleState, key));
+    for (const [key, get] of Object.entries(getters ?? {})) addGetter(key, () => get(moduleState as never));
+    const addChanges = (changes: Changes, handlers: typeof this.actions) => {
       for (const [name, change] of Object.entries(changes))
-        to.set(prefix + name, payload => change(kept as never, payload as never));
+        handlers.set(prefix + name, payload => change(moduleState as never, payload as never));
     };
-    add(actions, this.actions);
-    add({ ...actions, ...mutations }, this.mutations);
-    return kept;
+    addChanges(actions, this.actions);
+    addChanges({ ...actions, ...mutations }, this.mutations);
+    return moduleState;
   }
 }

@@ -14,15 +14,15 @@ export interface PageToastOptions {
 
 const COVER = { position: 'fixed', inset: 0, zIndex: 9999 } as const;
 
-let last = { remove() {} };
+let lastToast = { remove() {} };
 
 /** Takes the place of the notice before it, because both stand in the middle. */
-export function Toast({ msg = '', icon = '', duration = 1500, passive }: PageToastOptions): typeof last {
+export function Toast({ msg = '', icon = '', duration = 1500, passive }: PageToastOptions): typeof lastToast {
   const loading = icon === 'loading';
   const style = { ...COVER, pointerEvents: passive ? 'none' : 'auto' } as const;
-  const notice = (onGone: () => void) =>
+  const renderNotice = (onGone: () => void) =>
     h('div', { style }, [h(PassingNotice, { msg, duration, loading, onGone })]);
-  last.remove();
-  last = { remove: mountApart(notice) };
-  return last;
+  lastToast.remove();
+  lastToast = { remove: mountApart(renderNotice) };
+  return lastToast;
 }

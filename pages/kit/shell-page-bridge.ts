@@ -10,35 +10,35 @@ const REPLY_PREFIX = 'JsOnQefClientCall_';
 
 /**
  * Talks to the main process through `QCefClient`: a message is a JSON text, a push is a value. `Pushes` are the events
- * that the page receives, `Asks` is the table of the channels that it may call.
+ * that the page receives, `Calls` is the table of the channels that it may call.
  */
 export class ShellPageBridge<
   Pushes extends { [Name in keyof Pushes]: Listener },
-  Asks extends Channels = Record<never, never>,
+  Calls extends Channels = Record<never, never>,
 > {
   private readonly listenerWrappedMap = new WeakMap<Listener, WrappedListener>();
-  private requests = 0;
+  private requestCount = 0;
 
   onAction<Name extends keyof Pushes & string>(channel: Name, listener: Pushes[Name]): void {
     this.listen(channel, listener);
   }
 
-  async emitAction<Name extends keyof Asks & string>(
+  async emitAction<Name extends keyof Calls & string>(
     channel: Name,
-    ...[payload]: ArgumentsOf<Asks[Name]>
+    ...[payload]: ArgumentsOf<Calls[Name]>
   ): Promise<void> {
     this.send(channel, payload);
   }
 
   /** Settles with the first answer; the listener stays for a page that wants the later ones. */
-  execAction<Name extends keyof Asks & string>(
+  execAction<Name extends keyof Calls & string>(
     channel: Name,
     payload: { __callback__?: string } & Record<string, unknown> = {},
-  ): Promise<AnswerOf<Asks[Name]>> {
-    const reply = payload.__callback__ ?? `${REPLY_PREFIX}${++this.requests}`;
+  ): Promise<AnswerOf<Calls[Name]>> {
+    const replyChannel = payload.__callback__ ?? `${REPLY_PREFIX}${++this.requestCount}`;
     return new Promise(resolve => {
-      this.listen(reply, resolve);
-      this.send(channel, { ...payload, __callback__: reply });
+      this.listen(replyChannel, resolve);
+      this.send(channel, { ...payload, __callback__: replyChannel });
     });
   }
 

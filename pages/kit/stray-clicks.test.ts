@@ -2,21 +2,21 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ignoreStrayClicks } from './stray-clicks';
 
 let page: EventTarget;
-let heard: string[];
+let received: string[];
 let now: number;
 /** What lies where the last click was. */
-let inPlace: unknown;
+let elementAtLastClick: unknown;
 beforeEach(() => {
   page = new EventTarget();
-  inPlace = null;
-  vi.stubGlobal('document', { elementFromPoint: () => inPlace });
+  elementAtLastClick = null;
+  vi.stubGlobal('document', { elementFromPoint: () => elementAtLastClick });
   now = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now);
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   ignoreStrayClicks();
-  heard = [];
-  const hear = ({ target }: Event) => heard.push((target as unknown as { name: string }).name);
-  for (const type of ['click', 'keydown']) page.addEventListener(type, hear);
+  received = [];
+  const receive = ({ target }: Event) => received.push((target as unknown as { name: string }).name);
+  for (const type of ['click', 'keydown']) page.addEventListener(type, receive);
 });
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -52,18 +52,18 @@ test('of quick clicks, a new control gets none until the student has seen it', (
   click({ name: 'beside the controls', closest: () => null }, 5200, 2);
   click(option, 5400, 3);
   click(option, 5800, 3);
-  expect(heard).toEqual(['start']);
+  expect(received).toEqual(['start']);
   click(option, 6200, 3);
   click({ name: 'picture in the option', closest: () => option }, 6600, 3);
   click(start, 6700, 1, 90);
-  expect(heard).toEqual(['start', 'option', 'picture in the option', 'start']);
+  expect(received).toEqual(['start', 'option', 'picture in the option', 'start']);
 });
 
 test('two clicks are a double click even if the hand has moved so far that the browser counts them singly', () => {
   click(control('start'), 5000);
   click(control('option'), 5200, 1, 6);
   click(control('option further away'), 5400, 1, 30);
-  expect(heard).toEqual(['start', 'option further away']);
+  expect(received).toEqual(['start', 'option further away']);
 });
 
 test('a child who has missed a button can press it at once, and a label its input', () => {
@@ -71,16 +71,16 @@ test('a child who has missed a button can press it at once, and a label its inpu
   click({ name: 'beside', closest: () => null }, 5000);
   click(button, 5200, 1, 6);
   send('click', input, 5200, { detail: 1, screenX: 6, screenY: 0 });
-  expect(heard).toEqual(['beside', 'button', 'input']);
+  expect(received).toEqual(['beside', 'button', 'input']);
 });
 
 test('a double click that has closed a dialog of another page presses nothing in this one', () => {
   const option = control('option');
   click(option, 50_000, 2);
   click(option, 50_200, 3);
-  expect(heard).toEqual([]);
+  expect(received).toEqual([]);
   click(option, 51_500);
-  expect(heard).toEqual(['option']);
+  expect(received).toEqual(['option']);
 });
 
 test('a button that the child has clicked until it was enabled is pressed', () => {
@@ -88,7 +88,7 @@ test('a button that the child has clicked until it was enabled is pressed', () =
   // All that a page hears of a click on a disabled button.
   send('pointerdown', button, 5000, {});
   click(button, 5200, 2);
-  expect(heard).toEqual(['button']);
+  expect(received).toEqual(['button']);
 });
 
 test('a child whose finger rests on the right button can press the left one again and again', () => {
@@ -97,7 +97,7 @@ test('a child whose finger rests on the right button can press the left one agai
   for (const detail of [1, 2, 3])
     for (const type of ['mousedown', 'click'])
       send(type, button, 5000 + 200 * detail, { detail, screenX: 0, screenY: 0 });
-  expect(heard).toEqual(['button', 'button', 'button']);
+  expect(received).toEqual(['button', 'button', 'button']);
 });
 
 test('a button that is enabled while the child presses it is clicked, also after a double click', () => {
@@ -107,7 +107,7 @@ test('a button that is enabled while the child presses it is clicked, also after
   // A button that was disabled at the press gets no `mousedown`.
   for (const type of ['pointerdown', 'click'])
     send(type, button, 7000, { detail: 1, screenX: 0, screenY: 0 });
-  expect(heard).toEqual(['start', 'button']);
+  expect(received).toEqual(['start', 'button']);
 });
 
 test('a double click on a switch does not undo itself', () => {
@@ -117,14 +117,14 @@ test('a double click on a switch does not undo itself', () => {
   click(option, 5600, 2, 40);
   click(next, 7000);
   click(next, 7200, 2);
-  expect(heard).toEqual(['option', 'next', 'next']);
+  expect(received).toEqual(['option', 'next', 'next']);
 });
 
 test('a child who has hit the edge of the wrong answer can press the next one at once', () => {
-  inPlace = control('A', true);
-  click(inPlace as Target, 5000);
+  elementAtLastClick = control('A', true);
+  click(elementAtLastClick as Target, 5000);
   click(control('B', true), 5300, 1, 6);
-  expect(heard).toEqual(['A', 'B']);
+  expect(received).toEqual(['A', 'B']);
 });
 
 test.each([
@@ -134,7 +134,7 @@ test.each([
   const option = control('option', true);
   for (const type of ['pointerdown', 'mousedown']) send(type, option, 5000, { detail: 1, ...facts });
   click(option, 5300);
-  expect(heard).toEqual(['option']);
+  expect(received).toEqual(['option']);
 });
 
 test('impatient clicks on an answer choose it, even if the page is too busy to show that', () => {
@@ -142,7 +142,7 @@ test('impatient clicks on an answer choose it, even if the page is too busy to s
   now = 7000;
   click(option, 5000);
   click(option, 5800);
-  expect(heard).toEqual(['option']);
+  expect(received).toEqual(['option']);
 });
 
 test('a held key presses one button only', () => {
@@ -150,5 +150,5 @@ test('a held key presses one button only', () => {
   send('keydown', photo, 5000, { key: 'Enter', repeat: false });
   send('keydown', handIn, 5500, { key: 'Enter', repeat: true });
   send('keydown', handIn, 5900, { key: 'Enter', repeat: false });
-  expect(heard).toEqual(['photo', 'hand in']);
+  expect(received).toEqual(['photo', 'hand in']);
 });

@@ -2,13 +2,13 @@
 const CONTROLS = 'button, a, label';
 /** Controls on which a second press undoes the first. `data-switch` marks those that no other attribute shows. */
 const SWITCHES = '[aria-pressed], [aria-expanded], [role=checkbox], [data-switch]';
-/** Milliseconds after which a student has seen what a click has changed, even if more clicks follow. */
-const SEEN_AFTER = 1000;
+/** After this time, a student has seen what a click has changed, even if more clicks follow. */
+const SEEN_AFTER_MS = 1000;
 /**
- * Milliseconds and pixels between the halves of a child's double click. The browser counts two single clicks if the hand
- * has moved by three pixels.
+ * How far apart the halves of a child's double click can be. The browser counts two single clicks if the hand has moved
+ * by three pixels.
  */
-const DOUBLE_CLICK = { time: 500, distance: 10 };
+const DOUBLE_CLICK = { withinMs: 500, pixels: 10 };
 
 /**
  * Ignores the second half of a double click if the first has put another control under the pointer, or if it would undo
@@ -17,49 +17,52 @@ const DOUBLE_CLICK = { time: 500, distance: 10 };
  * A press beside all controls doesn't count as a first half: a child who has missed a button tries again at once.
  */
 export function ignoreStrayClicks(): void {
-  let last = { control: null as Element | null, time: 0, screenX: 0, screenY: 0 };
+  let lastClick = { control: null as Element | null, time: 0, screenX: 0, screenY: 0 };
   let isStray = false;
   let pressedAt = Number.NEGATIVE_INFINITY;
   let pause = 0;
   // Children click on a disabled button until it is enabled. `pointerdown` is all that the page hears of that.
-  const touch = ({ timeStamp }: Event) => {
+  const onPointerDown = ({ timeStamp }: Event) => {
     pause = timeStamp - pressedAt;
     pressedAt = timeStamp;
     isStray = false;
   };
-  const press = (event: MouseEvent) => {
+  const onMouseDown = (event: MouseEvent) => {
     const { button, detail, timeStamp, clientX, clientY, screenX, screenY } = event;
     // The mouse's other buttons press nothing. A child who has used one by mistake tries again at once.
     if (button > 0) return;
     // The first half went to another page, such as a dialog that has closed.
-    if (detail > 1 && pause > SEEN_AFTER) last = { control: null, time: timeStamp, screenX, screenY };
+    if (detail > 1 && pause > SEEN_AFTER_MS) lastClick = { control: null, time: timeStamp, screenX, screenY };
     // Each pause counts for one press. While the right button is held, presses of the left one have no `pointerdown`.
     pause = 0;
     const control = controlOf(event);
-    const isHasty = timeStamp - last.time < (detail > 1 ? SEEN_AFTER : DOUBLE_CLICK.time);
-    const isNear = Math.hypot(screenX - last.screenX, screenY - last.screenY) < DOUBLE_CLICK.distance;
+    const isHasty = timeStamp - lastClick.time < (detail > 1 ? SEEN_AFTER_MS : DOUBLE_CLICK.withinMs);
+    const isNear = Math.hypot(screenX - lastClick.screenX, screenY - lastClick.screenY) < DOUBLE_CLICK.pixels;
     // If the last control is still where it was clicked, what lies beside it was there before, too. A child who has hit
     // the edge of the wrong answer corrects that at once.
     const isInPlace = () => {
-      const place = [clientX + last.screenX - screenX, clientY + last.screenY - screenY] as const;
-      return last.control?.contains(document.elementFromPoint(...place));
+      const lastPosition = [
+        clientX + lastClick.screenX - screenX,
+        clientY + lastClick.screenY - screenY,
+      ] as const;
+      return lastClick.control?.contains(document.elementFromPoint(...lastPosition));
     };
-    const isSame = control !== null && control === last.control;
+    const isSame = control !== null && control === lastClick.control;
     isStray = isHasty && (isSame ? control.matches(SWITCHES) : isNear && !isInPlace());
     if (isStray) stop(event);
   };
-  const click = (event: MouseEvent) => {
+  const onClick = (event: MouseEvent) => {
     const { detail, screenX, screenY } = event;
     // Clicks by a key or a script have no press before them, and the count 0.
     if (detail === 0) return;
     if (isStray) return stop(event);
     // Noted only now: a press whose pointer slips off the button does nothing, and on a busy page it takes effect late.
     const control = controlOf(event);
-    if (control) last = { control, time: performance.now(), screenX, screenY };
+    if (control) lastClick = { control, time: performance.now(), screenX, screenY };
   };
-  addEventListener('pointerdown', touch, true);
-  addEventListener('mousedown', press, true);
-  addEventListener('click', click, true);
+  addEventListener('pointerdown', onPointerDown, true);
+  addEventListener('mousedown', onMouseDown, true);
+  addEventListener('click', onClick, true);
   addEventListener('keydown', ignoreHeldKey, true);
 }
 

@@ -19,12 +19,12 @@ export function narrowSize(boxHeight: number, scale: number): Size {
 }
 
 /** Sizes that are measured once: when its window changes, the room is scaled as a whole. */
-export class KnownSizes {
+export class SizeCache {
   private readonly sizes: Partial<Record<Mode, Size>> = {};
 
   constructor(private readonly sizeOf: typeof wideSize) {}
 
-  find(mode: Mode, box: Element): Size | undefined {
+  sizeIn(mode: Mode, box: Element): Size | undefined {
     const scale = Number(document.getElementById('room-scale')?.dataset.scale);
     if (!scale) return undefined;
     this.sizes[mode] ??= this.sizeOf(box.getBoundingClientRect().height, scale);

@@ -24,8 +24,8 @@ const hasArea = (node: LayoutNode, id: number): boolean =>
 export class LayoutConfigReader {
   private readonly room: LayoutNode;
 
-  constructor(given?: RoomLayout) {
-    const layout = isUsable(given) ? given! : DefaultRoomLayout;
+  constructor(lessonLayout?: RoomLayout) {
+    const layout = isUsable(lessonLayout) ? lessonLayout! : DefaultRoomLayout;
     console.log('[room] layout', layout);
     this.room = layout.room!;
   }
@@ -37,39 +37,41 @@ export class LayoutConfigReader {
   getItemConfig(viewId: number, node = this.room): LayoutBox {
     if (viewId === ViewId.room) return { ...HIDDEN, ...styleOf(this.room) };
     const box = { ...HIDDEN };
-    this.search(box, viewId, node);
+    this.collectStyles(box, viewId, node);
     return box;
   }
 
-  private search(box: LayoutBox, viewId: number, node: LayoutNode): void {
+  private collectStyles(box: LayoutBox, viewId: number, node: LayoutNode): void {
     if (node.viewId === viewId) Object.assign(box, styleOf(node));
-    else for (const child of node.children ?? []) this.search(box, viewId, child);
+    else for (const child of node.children ?? []) this.collectStyles(box, viewId, child);
   }
 
-  /** `more` overrides the layout. */
-  private box = (viewId: number, more: LayoutBox = {}) => ({ ...this.getItemConfig(viewId), ...more });
+  private box = (viewId: number, overrides: LayoutBox = {}) => ({
+    ...this.getItemConfig(viewId),
+    ...overrides,
+  });
 
-  getRoomUi = (more?: LayoutBox) => this.box(ViewId.room, more);
-  getMainUi = (more?: LayoutBox) => this.box(ViewId.main, more);
+  getRoomUi = (overrides?: LayoutBox) => this.box(ViewId.room, overrides);
+  getMainUi = (overrides?: LayoutBox) => this.box(ViewId.main, overrides);
   getHeaderUi = () => this.box(ViewId.header);
   getCenterUi = () => this.box(ViewId.center, { 'background-color': 'initial' });
-  getCourseUi = (more?: LayoutBox) => this.box(ViewId.course, more);
+  getCourseUi = (overrides?: LayoutBox) => this.box(ViewId.course, overrides);
   getSideUi = () => this.box(ViewId.side);
-  getTeacherAvatarUi = (more?: LayoutBox) => this.box(ViewId.teacherAvatar, more);
+  getTeacherAvatarUi = (overrides?: LayoutBox) => this.box(ViewId.teacherAvatar, overrides);
   getChatContentUi = () => this.box(ViewId.chatContent);
   getChatInputUi = () => this.box(ViewId.chatInput);
 }
 
 function styleOf({ corner, x, y, ratio, width, height, layoutType, background }: LayoutNode): LayoutBox {
   const length = (value: number) => (layoutType === 0 ? `${100 * value}%` : `${value}px`);
-  const given = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
+  const optional = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
   return {
     ...(corner !== undefined && {
       'border-radius': typeof corner === 'string' && corner ? corner : `${corner || 0}px`,
     }),
-    ...given('left', x, `${100 * x}%`),
-    ...given('top', y, `${100 * y}%`),
-    ...given('ratio', ratio, String(ratio)),
+    ...optional('left', x, `${100 * x}%`),
+    ...optional('top', y, `${100 * y}%`),
+    ...optional('ratio', ratio, String(ratio)),
     ...(width !== undefined && { width: length(width) }),
     ...(height !== undefined && { height: length(height) }),
     ...(background && {

@@ -34,9 +34,9 @@ export interface LessonRecord {
   styleConf: Settings;
   roomRatioValue: RoomRatio;
 }
-type Given = Omit<LessonRecord, 'interactConfAll' | 'styleConf' | 'roomRatioValue'>;
+type StoredLesson = Omit<LessonRecord, 'interactConfAll' | 'styleConf' | 'roomRatioValue'>;
 
-const DefaultLessonRecord: Given = {
+const DefaultLessonRecord: StoredLesson = {
   id: 0,
   uid: 0,
   lessonId: 0,
@@ -58,21 +58,21 @@ const DefaultLessonRecord: Given = {
 const log = (...values: unknown[]) => console.log('[FormatterExtInfo]', ...values);
 
 export function lessonRecordOf(extInfo: HostRecord | undefined): LessonRecord {
-  const given = givenBy(extInfo);
-  const tables = tablesOf(given.courseware);
-  return { ...given, ...tables, roomRatioValue: ratioOf(tables.interactConfAll, given.scissorInfo) };
+  const lesson = storedLessonOf(extInfo);
+  const settings = settingsOf(lesson.courseware);
+  return { ...lesson, ...settings, roomRatioValue: ratioOf(settings.interactConfAll, lesson.scissorInfo) };
 }
 
 /**
  * The fields beside the lesson's data package (`mixRoomPlayBackData`) override those in it, even if they are undefined.
  * Only `id` comes from the package, if it has one.
  */
-function givenBy(record: HostRecord | undefined): Given {
+function storedLessonOf(record: HostRecord | undefined): StoredLesson {
   if (!record) {
     log('EV2Client.extInfo is null');
     return DefaultLessonRecord;
   }
-  const description = (record.extInfo ?? {}) as Given & { mixRoomPlayBackData?: Given };
+  const description = (record.extInfo ?? {}) as StoredLesson & { mixRoomPlayBackData?: StoredLesson };
   if (!description.mixRoomPlayBackData) {
     log('EV2Client.extInfo.mixRoomPlayBackData is null');
     return DefaultLessonRecord;
@@ -84,10 +84,12 @@ function givenBy(record: HostRecord | undefined): Given {
     ...description.mixRoomPlayBackData,
     ...{ realPath, WinStuJorn2NewPlayer, new_tuvo_player, pc_video_render_d3d, path },
     ...{ uiConfig, themeConfig, uid, lessonId, courseId, liveRoomId, lessonName },
-  } as Given;
+  } as StoredLesson;
 }
 
-function tablesOf(courseware: Given['courseware']): Pick<LessonRecord, 'interactConfAll' | 'styleConf'> {
+function settingsOf(
+  courseware: StoredLesson['courseware'],
+): Pick<LessonRecord, 'interactConfAll' | 'styleConf'> {
   if (!courseware) {
     log('courseware is null');
     return { interactConfAll: {}, styleConf: SPEED_SWITCH_OFF };
@@ -103,9 +105,9 @@ function tablesOf(courseware: Given['courseware']): Pick<LessonRecord, 'interact
 
 /** One entry of the interactions that the service has set for the lesson. */
 export function interactionOf(table: Settings, key: string): Interaction {
-  const found = interaction(table, key);
-  log('getInteractConf 互动-指定互动-配置信息 name valid value', found.name, found.valid, found.value);
-  return found;
+  const entry = interaction(table, key);
+  log('getInteractConf 互动-指定互动-配置信息 name valid value', entry.name, entry.valid, entry.value);
+  return entry;
 }
 
 function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
@@ -122,7 +124,7 @@ function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
 function ratioOfPicture(scissorInfo: unknown): RoomRatio {
   const [, , width = 0, height = 0] = rectangleOf(scissorOf(scissorInfo).lecture_rect) ?? [];
   const ratio = width > 0 && height > 0 ? width / height : Number.NaN;
-  const isNear = (wanted: number) => Math.abs(ratio - wanted) <= RATIO_TOLERANCE;
+  const isNear = (expected: number) => Math.abs(ratio - expected) <= RATIO_TOLERANCE;
   log('Calculated room ratio:', ratio);
   return { isSitRoom43: isNear(4 / 3), isSitRoom169: isNear(16 / 9) };
 }
@@ -133,10 +135,10 @@ export interface Scissor {
   teacher_rect?: string;
 }
 
-export function scissorOf(given: unknown): Scissor {
-  const isText = typeof given === 'string' && given;
-  const tell = (error: unknown) => console.error('[FormatterExtInfo] scissorInfo', error);
-  return Object(isText ? parsed(given, {}, tell) : given);
+export function scissorOf(scissorInfo: unknown): Scissor {
+  const isText = typeof scissorInfo === 'string' && scissorInfo;
+  const logError = (error: unknown) => console.error('[FormatterExtInfo] scissorInfo', error);
+  return Object(isText ? parsed(scissorInfo, {}, logError) : scissorInfo);
 }
 
 /** Undefined unless it has four numbers. */

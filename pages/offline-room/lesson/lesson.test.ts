@@ -9,8 +9,12 @@ const conf = (cwRatio?: string) => ({
     courseware_ratio: { name: '', valid: 1, value: JSON.stringify({ cwRatio }) },
   }),
 });
-const lessonWith = (mixRoomPlayBackData: object, more = {}) =>
-  createCommonData({ id: '9', path: '/a.m3u8', extInfo: { uid: 1, mixRoomPlayBackData, ...more } } as never);
+const lessonWith = (mixRoomPlayBackData: object, fields = {}) =>
+  createCommonData({
+    id: '9',
+    path: '/a.m3u8',
+    extInfo: { uid: 1, mixRoomPlayBackData, ...fields },
+  } as never);
 
 test.each<[string, object, [is43: boolean, is169: boolean]]>([
   [
@@ -51,14 +55,14 @@ test.each([undefined, { id: '9', extInfo: {} }])('a room without a lesson still 
   expect(new LayoutConfigReader(lesson.getUiConfig()).getCourseUi().display).toBe('block');
 });
 
-const node = (viewId: number, more = {}) => ({
+const node = (viewId: number, fields = {}) => ({
   viewId,
   layoutType: 0,
   x: 0,
   y: 0,
   width: 1,
   height: 0.5,
-  ...more,
+  ...fields,
 });
 
 test('areas of the layout become boxes with styles, and areas that it lacks are hidden', () => {

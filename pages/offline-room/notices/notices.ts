@@ -40,11 +40,11 @@ const zoom = 'var(--zoom)';
 export function createToast(options: string | ToastOptions): Notice {
   const { el, text, msg = text, ...rest } = typeof options === 'string' ? { msg: options } : options;
   const view = (close: () => void) => h(PassingNotice, { ...rest, msg, onGone: close, style: { zoom } });
-  return mounted(view, el);
+  return mountNotice(view, el);
 }
 
 export function createDialog({ title = '提示', msg = '', ...options }: DialogOptions = {}): Notice {
-  const answer = (button: DialogButton | undefined, close: () => void) =>
+  const press = (button: DialogButton | undefined, close: () => void) =>
     button?.onClick ? button.onClick(close) : close();
   const view = (close: () => void) =>
     h(
@@ -53,20 +53,20 @@ export function createDialog({ title = '提示', msg = '', ...options }: DialogO
         ...options,
         title,
         style: { zoom },
-        onConfirm: () => answer(options.confirmBtn, close),
-        onClose: () => answer(options.closeBtn, close),
+        onConfirm: () => press(options.confirmBtn, close),
+        onClose: () => press(options.closeBtn, close),
       },
       { default: () => msg },
     );
-  return mounted(view);
+  return mountNotice(view);
 }
 
-function mounted(view: (close: () => void) => VNode, place?: Element): Notice {
+function mountNotice(view: (close: () => void) => VNode, place?: Element): Notice {
   let isOpen = true;
-  const whenGone = () => {
+  const onClosed = () => {
     isOpen = false;
   };
-  const close = mountApart(view, { place, whenGone });
+  const close = mountApart(view, { place, onClosed });
   return {
     close,
     get isOpen() {

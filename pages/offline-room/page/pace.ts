@@ -7,28 +7,28 @@ import { twoDigits } from '../../kit/two-digits';
  */
 export function firstAndLast<Values extends unknown[]>(action: (...values: Values) => unknown, wait: number) {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let waiting: Values | undefined;
-  const rest = () => {
+  let lastValues: Values | undefined;
+  const runLast = () => {
     timer = undefined;
-    if (waiting) run(...waiting);
+    if (lastValues) run(...lastValues);
   };
   function run(...values: Values): void {
-    waiting = undefined;
-    timer = setTimeout(rest, wait);
+    lastValues = undefined;
+    timer = setTimeout(runLast, wait);
     action(...values);
   }
   return (...values: Values): void => {
     if (timer === undefined) run(...values);
     else {
       clearTimeout(timer);
-      timer = setTimeout(rest, wait);
-      waiting = values;
+      timer = setTimeout(runLast, wait);
+      lastValues = values;
     }
   };
 }
 
 /** "04:05", from an hour on "1:04:05". */
 export function formatPlayTime(seconds: number): string {
-  const rest = `${twoDigits((seconds % 3600) / 60)}:${twoDigits(seconds % 60)}`;
-  return seconds < 3600 ? rest : `${Math.floor(seconds / 3600)}:${rest}`;
+  const minutesAndSeconds = `${twoDigits((seconds % 3600) / 60)}:${twoDigits(seconds % 60)}`;
+  return seconds < 3600 ? minutesAndSeconds : `${Math.floor(seconds / 3600)}:${minutesAndSeconds}`;
 }

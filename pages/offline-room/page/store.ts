@@ -8,22 +8,22 @@ const freshMarker = () => ({});
 /** The classroom's state. A recorded lesson changes little of it: screenshots, full screen, a player that failed. */
 export function createStore() {
   const { state, actions } = rootModule({ credit: 0, isPowerMode: false, isRtmpQuality: undefined });
-  const more = {
+  const lessonState = {
     isSD: false as unknown,
     hasSubmitSpeakAll: false as unknown,
     praiseInfo: { show: freshMarker(), data: null as unknown },
   };
-  type State = RoomState & typeof more;
+  type State = RoomState & typeof lessonState;
   const store = new PageStore<State>(
     {
-      state: { ...state, ...more },
+      state: { ...state, ...lessonState },
       actions: {
         ...actions,
-        setSD: (kept: State, isSD: unknown) => void Object.assign(kept, { isSD }),
-        setSubmitSpeakAll: (kept: State, hasSubmitSpeakAll: unknown) =>
-          void Object.assign(kept, { hasSubmitSpeakAll }),
-        showPraise: (kept: State, data: unknown) =>
-          void Object.assign(kept, { praiseInfo: { show: freshMarker(), data } }),
+        setSD: (target: State, isSD: unknown) => void Object.assign(target, { isSD }),
+        setSubmitSpeakAll: (target: State, hasSubmitSpeakAll: unknown) =>
+          void Object.assign(target, { hasSubmitSpeakAll }),
+        showPraise: (target: State, data: unknown) =>
+          void Object.assign(target, { praiseInfo: { show: freshMarker(), data } }),
       },
     },
     { hotChat: hotChatModule(false), ui: uiModule() },

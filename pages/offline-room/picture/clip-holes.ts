@@ -30,8 +30,8 @@ const log = (...values: unknown[]) => console.log('[Clippy]', ...values);
 
 export class ClipHoles {
   private main: HTMLElement | undefined;
-  private lecture = '';
-  private teacher: string | undefined;
+  private lectureId = '';
+  private teacherId: string | undefined;
   private isFullScreen = false;
   private readonly sizeCache = new Map<string, { clip: string; positions: Position[] }>();
 
@@ -44,10 +44,13 @@ export class ClipHoles {
     const background = document.getElementById(main);
     if (!background) throw new Error(`Main element with id ${main} not found`);
     this.main = background;
-    this.lecture = lecture;
-    this.teacher = hasTeacher ? teacher : undefined;
+    this.lectureId = lecture;
+    this.teacherId = hasTeacher ? teacher : undefined;
     log(`画布 ${hasTeacher ? '有' : '无'} 老师区`);
-    return { lecture: this.measure(lecture), teacher: this.teacher ? this.measure(this.teacher) : undefined };
+    return {
+      lecture: this.measure(lecture),
+      teacher: this.teacherId ? this.measure(this.teacherId) : undefined,
+    };
   }
 
   change({ isFullScreen }: { isFullScreen: boolean }): Position[] | undefined {
@@ -59,18 +62,18 @@ export class ClipHoles {
   open(): Position[] | undefined {
     const { main } = this;
     if (!this.isDrawnByClient || !main) return undefined;
-    const key = [this.lecture, devicePixelRatio, this.isFullScreen ? 'full' : 'default'].join('_');
-    const known = this.sizeCache.get(key);
-    log(known ? '使用缓存' : this.isFullScreen ? '全屏' : '默认尺寸');
-    const { clip, positions } = known ?? this.look();
+    const key = [this.lectureId, devicePixelRatio, this.isFullScreen ? 'full' : 'default'].join('_');
+    const cached = this.sizeCache.get(key);
+    log(cached ? '使用缓存' : this.isFullScreen ? '全屏' : '默认尺寸');
+    const { clip, positions } = cached ?? this.measureHoles();
     this.sizeCache.set(key, { clip, positions });
     main.style.clipPath = clip;
     return positions;
   }
 
-  private look() {
-    const lecture = this.measure(this.lecture);
-    const teacher = this.teacher && !this.isFullScreen ? this.measure(this.teacher) : undefined;
+  private measureHoles() {
+    const lecture = this.measure(this.lectureId);
+    const teacher = this.teacherId && !this.isFullScreen ? this.measure(this.teacherId) : undefined;
     const positions: Position[] = [{ ...lecture.size, type: 'lecture' }];
     if (teacher) positions.push({ ...teacher.size, type: 'teacher' });
     return { clip: clipAround(lecture.clipSize, teacher?.clipSize), positions };

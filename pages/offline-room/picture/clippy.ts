@@ -11,7 +11,6 @@ export interface Rectangle {
 const diffWidth = 1;
 const diffHeight = 2;
 
-const WHOLE: Rectangle = { x: 0, y: 0, w: 100, h: 100 };
 type Point = readonly [x: string, y: string];
 
 const edgesOf = ({ x, y, w, h }: Rectangle) => ({
@@ -25,7 +24,7 @@ const edgesOf = ({ x, y, w, h }: Rectangle) => ({
  * A polygon of the whole page without the hole: down the left edge, from the lower edge into the hole and round it,
  * then along the other edges.
  */
-function frameLeft(hole: Rectangle = WHOLE): Point[] {
+function frameLeft(hole: Rectangle): Point[] {
   const { left, top, right, bottom } = edgesOf(hole);
   return [
     ['0', '0'],

@@ -31,8 +31,8 @@ interface Needs {
   colours: { course?: string; room?: string };
 }
 
-/** Milliseconds until the page's layout has settled and can be measured. */
-const SETTLING = 1000;
+/** By then the page's layout has settled, and can be measured. */
+const LAYOUT_DELAY_MS = 1000;
 
 export class NativeWindows {
   constructor(private readonly needs: Needs) {}
@@ -44,7 +44,7 @@ export class NativeWindows {
   async getD3DPosition({ lecture, teacher, hasTeacher }: Pictures): Promise<D3DRenderConfig[]> {
     const { holes, isDrawnByClient, colours } = this.needs;
     if (!isDrawnByClient) return [];
-    await new Promise(resolve => setTimeout(resolve, SETTLING));
+    await new Promise(resolve => setTimeout(resolve, LAYOUT_DELAY_MS));
     try {
       const ids = { main: 'globalBg', lecture: 'lbp-player', hasTeacher, teacher: 'teacher-player' };
       const places = holes.init(ids)!;

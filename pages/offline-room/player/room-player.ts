@@ -47,7 +47,7 @@ export class LessonFilmPlayer {
   private film: LessonFilm | undefined;
   private readonly module: PlayerModule | undefined;
   isPrepared = false;
-  on: (event: string, handler: (...values: never[]) => void) => void = hearNothing;
+  on: (event: string, handler: (...values: never[]) => void) => void = logMissingPlayer;
 
   constructor(private readonly needs: Needs) {
     this.module = getQelPlayerSDKVersion(needs);
@@ -142,20 +142,20 @@ export class LessonFilmPlayer {
     return this.media?.saveVideoFrame({ path, width, height, flag }) ?? NOT_SAVED;
   }
 
-  /** `isWhole` also releases what all players share. */
-  destroy(isWhole = false): void {
+  /** The SDK is what all players share. */
+  destroy(shouldCleanUpSdk = false): void {
     const { media, playerId } = this;
     this.isPrepared = false;
-    this.on = hearNothing;
+    this.on = logMissingPlayer;
     this.playerId = undefined;
     this.media = undefined;
-    if (isWhole) media?.cleanupPlayerSdk();
+    if (shouldCleanUpSdk) media?.cleanupPlayerSdk();
     else media?.destroy(playerId);
   }
 }
 
 const log = (...values: unknown[]) => console.log('[Player]', ...values);
-const hearNothing = (...values: unknown[]): void => log('has empty on ', ...values);
+const logMissingPlayer = (...values: unknown[]): void => log('has empty on ', ...values);
 
 function getQelPlayerSDKVersion({ host, lesson }: Needs): PlayerModule | undefined {
   if (lesson.new_tuvo_player && host.QELPLAYERV2) {
@@ -174,9 +174,9 @@ function getMediaPlayer(
     console.log('[getMediaPlayer] 有灰度开关，WinStuJorn2NewPlayer 关闭，[是老播放器]');
     return QelMediaPlayer;
   }
-  const opened = '[getMediaPlayer] 有灰度开关，WinStuJorn2NewPlayer 打开，';
+  const prefix = '[getMediaPlayer] 有灰度开关，WinStuJorn2NewPlayer 打开，';
   console.log(
-    opened +
+    prefix +
       (QelMediaPlayerNew ? '有 QelMediaPlayerNew，[是新播放器]' : '但没有 QelMediaPlayerNew，[是老播放器]'),
   );
   return QelMediaPlayerNew ?? QelMediaPlayer;

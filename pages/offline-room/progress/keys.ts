@@ -5,12 +5,12 @@ import type { LessonPlayback } from './lesson-playback';
 import type { Panel } from './panel';
 import type { Seeking } from './seeking';
 
-/** Seconds that one press of an arrow goes. */
-const STEP = 10;
-/** Milliseconds. An arrow key that is held longer doesn't move the lesson. */
-const QUICK = 1000;
+/** One press of an arrow moves the lesson this far. */
+const STEP_SECONDS = 10;
+/** An arrow key that is held longer doesn't move the lesson. */
+const SHORT_PRESS_MS = 1000;
 const SPACE_PAUSE_MS = 500;
-const ARROWS: Readonly<Record<string, number>> = { ArrowLeft: -STEP, ArrowRight: STEP };
+const ARROWS: Readonly<Record<string, number>> = { ArrowLeft: -STEP_SECONDS, ArrowRight: STEP_SECONDS };
 
 interface Controls {
   playback: LessonPlayback;
@@ -22,45 +22,44 @@ interface Controls {
 
 export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen }: Controls): void {
   const { state } = playback;
-  /** When the held arrow key was pressed. */
-  let pressed: number | undefined;
+  let arrowPressedAt: number | undefined;
   /** Whether Escape was pressed outside a dialog. On `keyup` a dialog may have closed, and full screen must stay. */
-  let isEscapeOurs = false;
+  let isEscapeForLesson = false;
 
-  const toggle = throttleAction(
+  const togglePlayback = throttleAction(
     () => (state.isPaused ? playback.play() : playback.pause()),
     interval => console.log('[CourseProgress]', interval / 1000, '秒内不能连续切换播放/暂停'),
     SPACE_PAUSE_MS,
   );
-  const isOurs = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
+  const isForLesson = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
 
   function keydown({ key }: KeyboardEvent): void {
-    isEscapeOurs = key === 'Escape' && isOurs();
-    if (!isOurs() || !ARROWS[key] || pressed !== undefined) return;
-    pressed = performance.now();
+    isEscapeForLesson = key === 'Escape' && isForLesson();
+    if (!isForLesson() || !ARROWS[key] || arrowPressedAt !== undefined) return;
+    arrowPressedAt = performance.now();
     seeking.begin(ARROWS[key] > 0);
   }
 
   function finishArrow(step: number): void {
-    const isQuick = performance.now() - (pressed ?? 0) < QUICK;
-    pressed = undefined;
-    const position = state.currentSecond + (isQuick ? step : 0);
+    const isShortPress = performance.now() - (arrowPressedAt ?? 0) < SHORT_PRESS_MS;
+    arrowPressedAt = undefined;
+    const position = state.currentSecond + (isShortPress ? step : 0);
     seeking.end();
     playback.seek(Math.min(state.maxDuration, Math.max(0, position)));
   }
 
   function keyup({ key, target }: KeyboardEvent): void {
     const step = ARROWS[key];
-    if (step && pressed !== undefined) finishArrow(step);
-    else if (!isOurs()) return;
-    else if (key === 'Escape' && isEscapeOurs) leaveFullScreen();
+    if (step && arrowPressedAt !== undefined) finishArrow(step);
+    else if (!isForLesson()) return;
+    else if (key === 'Escape' && isEscapeForLesson) leaveFullScreen();
     // If a button has the focus, space presses that button.
-    else if (key === ' ' && !(target instanceof HTMLButtonElement)) toggle();
+    else if (key === ' ' && !(target instanceof HTMLButtonElement)) togglePlayback();
     panel.showForAWhile();
   }
 
   /** Ends a seek when the window loses the focus: the `keyup` event goes to another window. */
-  const blur = () => pressed !== undefined && finishArrow(0);
+  const blur = () => arrowPressedAt !== undefined && finishArrow(0);
 
   /** Keeps the focus away from buttons that are clicked: space would press them again. */
   function mousedown(event: MouseEvent): void {

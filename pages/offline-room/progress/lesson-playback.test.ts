@@ -24,18 +24,18 @@ class FakePlayer {
   isPlaying = false;
   speed = 0;
   volume = -1;
-  isThere = false;
+  isOpen = false;
   private handlers = new Map<string, (...values: never[]) => void>();
   private clock: ReturnType<typeof setInterval> | undefined;
 
   async init(): Promise<undefined> {
-    this.isThere = true;
+    this.isOpen = true;
     this.clock ??= setInterval(() => {
       if (this.isPlaying) this.position = Math.min(LENGTH, this.position + 1);
     }, 1000);
   }
   on = (event: string, handler: (...values: never[]) => void) => void this.handlers.set(event, handler);
-  tell = (event: string, ...values: unknown[]) => this.handlers.get(event)?.(...(values as never[]));
+  emit = (event: string, ...values: unknown[]) => this.handlers.get(event)?.(...(values as never[]));
   play = async () => {
     this.isPlaying = true;
   };
@@ -44,7 +44,7 @@ class FakePlayer {
   };
   seek = (position: number) => {
     this.position = position;
-    this.tell('onSeekCompleted');
+    this.emit('onSeekCompleted');
   };
   setPlaySpeed = (speed: number) => {
     this.speed = speed;
@@ -57,7 +57,7 @@ class FakePlayer {
   destroy = () => {
     clearInterval(this.clock);
     this.clock = undefined;
-    Object.assign(this, { isThere: false, isPlaying: false, position: 0 });
+    Object.assign(this, { isOpen: false, isPlaying: false, position: 0 });
     this.handlers.clear();
   };
 }
@@ -69,45 +69,45 @@ const record = {
   extInfo: { uid: '21', lessonId: 8100, courseId: 310, mixRoomPlayBackData: { id: 5 } },
 };
 
-async function room({ playlist = '/tmp/play.m3u8', isSeen = true } = {}) {
+async function openRoom({ playlist = '/tmp/play.m3u8', hasFirstFrame = true } = {}) {
   const player = new FakePlayer();
   const bus = new PageBus();
   const execute = vi.fn(async (method: string) => (method === 'getDecodeM3U8Path' ? playlist : null));
-  const told = { onMissing: vi.fn(), onPreviewFailed: vi.fn(), toast: vi.fn() };
+  const callbacks = { onMissing: vi.fn(), onPreviewFailed: vi.fn(), toast: vi.fn() };
   const playback = new LessonPlayback({
     lesson: createCommonData(record as never),
     player,
     bus,
     host: {},
     execute,
-    picture: async () => ({}),
+    findDrawTarget: async () => ({}),
     showPicture: () => {},
-    ...told,
+    ...callbacks,
   });
-  const begin = async () => {
+  const showFirstFrame = async () => {
     await vi.advanceTimersByTimeAsync(0);
-    player.tell('onPrepared');
-    player.tell('onFirstVideo');
+    player.emit('onPrepared');
+    player.emit('onFirstVideo');
   };
   bus.emit('INIT_PLAYER');
-  if (isSeen) await begin();
+  if (hasFirstFrame) await showFirstFrame();
   else await vi.advanceTimersByTimeAsync(0);
   const saved = () => execute.mock.calls.filter(([method]) => method === 'saveOfflinePlayProgress');
-  return { player, bus, playback, begin, saved, ...told };
+  return { player, bus, playback, showFirstFrame, saved, ...callbacks };
 }
 
 test('playback resumes at the last second, even if the page ended without leaving the lesson', async () => {
-  const first = await room();
+  const first = await openRoom();
   await vi.advanceTimersByTimeAsync(42_500);
   expect(stored.get(KEY)).toBe('42');
   first.player.destroy();
-  const { player, playback } = await room();
+  const { player, playback } = await openRoom();
   expect([player.position, playback.state.currentSecond, player.volume]).toEqual([42, 42, 50]);
 });
 
 test.each([LENGTH, 900])('a lesson left at second %i of 600 starts from the beginning', async second => {
   stored.set(KEY, String(second));
-  const { playback, player } = await room();
+  const { playback, player } = await openRoom();
   await vi.advanceTimersByTimeAsync(3000);
   expect([player.position, playback.state.isFinishLesson]).toEqual([3, false]);
 });
@@ -117,24 +117,24 @@ test.each([
   [1, 1],
   [600, 100],
 ])('leaving at second %i of 600 saves a progress of %i percent, once', async (second, playProgress) => {
-  const { playback, saved, player } = await room();
+  const { playback, saved, player } = await openRoom();
   playback.seek(second);
   playback.leave();
   playback.leave();
   expect(saved()).toEqual([['saveOfflinePlayProgress', { uid: '21', id: '8100', playProgress }]]);
-  expect(player.isThere).toBe(false);
+  expect(player.isOpen).toBe(false);
 });
 
 test('leaving before the first frame keeps the stored second', async () => {
   stored.set(KEY, '120');
-  const { playback, saved, onMissing } = await room({ playlist: '', isSeen: false });
+  const { playback, saved, onMissing } = await openRoom({ playlist: '', hasFirstFrame: false });
   expect(onMissing).toHaveBeenCalled();
   playback.leave();
   expect([stored.get(KEY), saved()]).toEqual(['120', []]);
 });
 
 test('a lesson that has ended starts again, and counts as fully watched', async () => {
-  const { playback, player, saved } = await room();
+  const { playback, player, saved } = await openRoom();
   playback.seek(598);
   await vi.advanceTimersByTimeAsync(4000);
   expect([player.isPlaying, playback.state.isFinishLesson]).toEqual([true, true]);
@@ -144,39 +144,39 @@ test('a lesson that has ended starts again, and counts as fully watched', async 
 });
 
 test('a seek that ends while the student already chooses another second leaves that choice alone', async () => {
-  const { playback, player } = await room();
+  const { playback, player } = await openRoom();
   playback.seek(100);
-  playback.hold();
+  playback.holdPosition();
   playback.state.currentSecond = 300;
-  player.tell('onSeekCompleted');
+  player.emit('onSeekCompleted');
   await vi.advanceTimersByTimeAsync(3000);
   expect(playback.state.currentSecond).toBe(300);
-  playback.release();
+  playback.releasePosition();
   playback.seek(300);
   await vi.advanceTimersByTimeAsync(3000);
   expect(playback.state.currentSecond).toBe(303);
 });
 
 test('after a failure of the player the lesson restarts at the same second, with the speed that the student chose', async () => {
-  const { playback, player, bus, begin } = await room();
+  const { playback, player, bus, showFirstFrame } = await openRoom();
   const states: unknown[] = [];
   bus.on('CHANGE_PLAY_STATUS', state => states.push(state));
   playback.setSpeed('1.5x');
   playback.seek(200);
-  player.tell('onError', 3, 'broken');
+  player.emit('onError', 3, 'broken');
   player.position = 0;
   await vi.advanceTimersByTimeAsync(5000);
   expect([playback.state.isPaused, stored.get(KEY)]).toEqual([true, '200']);
   bus.emit('TEACHER_VIDEO_REFRESH');
-  await begin();
+  await showFirstFrame();
   expect([player.position, player.speed, player.isPlaying]).toEqual([200, 1.5, true]);
   expect(states).toEqual([LectureLoadState.loadFail, null]);
 });
 
 test('a low speaker volume is reported once each time it changes', async () => {
-  const { player, toast } = await room();
+  const { player, toast } = await openRoom();
   for (const level of [5, 5, 6, 20, 5]) {
-    player.tell('OnSpkLevelChangeEvent', level);
+    player.emit('OnSpkLevelChangeEvent', level);
     await vi.advanceTimersByTimeAsync(1000);
   }
   expect(toast).toHaveBeenCalledTimes(3);

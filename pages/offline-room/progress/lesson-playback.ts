@@ -12,7 +12,7 @@ export const PlayerUbsPoint = { START_INIT: 1, START_PLAY: 2, START_RENDER: 3, S
 
 const POLL_INTERVAL_MS = 1000;
 const REFRESH_PAUSE_MS = 3000;
-const LOW_SPEAKER = 10;
+const LOW_SPEAKER_LEVEL = 10;
 const SPEAKER_QUIET_MS = 1000;
 
 /** Positions and lengths are whole seconds, and a volume goes to 100. */
@@ -36,8 +36,8 @@ export interface PlaybackNeeds {
   bus: PageBus;
   host: Pick<OfflineRoomHost, 'monitor'>;
   execute(method: keyof typeof OfflineExecuteMethod, options: object): Promise<unknown>;
-  /** Returns where the player draws the picture. */
-  picture(): Promise<object>;
+  /** Returns where the player draws the film. */
+  findDrawTarget(): Promise<object>;
   /** Opens the holes in the page through which the pictures below it are seen, if the client draws them. */
   showPicture(): void;
   /** The lesson's film isn't on this disk. */
@@ -61,14 +61,14 @@ export class LessonPlayback {
     courseLoading: false,
   });
   private readonly positionKey: string;
-  /** Whether the student is back at the stored position. Before that, positions aren't stored. */
-  private isAtHisPlace = false;
-  /** False while the film opens and after a failure: the player's position means nothing then. */
-  private isShowing = false;
+  /** Set when the student is back at the stored position. Before that, positions aren't stored. */
+  private hasResumed = false;
+  /** Whether the player's position means anything. It doesn't while the film opens, and after a failure. */
+  private isPositionValid = false;
   private hasLeft = false;
-  /** Set while the student chooses a position: it doesn't follow the player's then. */
-  private isHeld = false;
-  private poll: ReturnType<typeof setTimeout> | undefined;
+  /** Set while the student chooses a position: the shown one doesn't follow the player's then. */
+  private isPositionHeld = false;
+  private pollTimer: ReturnType<typeof setTimeout> | undefined;
   private speakerLevel: number | undefined;
 
   constructor(private readonly needs: PlaybackNeeds) {
@@ -76,7 +76,7 @@ export class LessonPlayback {
     this.positionKey = [lesson.getCourseId(), lesson.getLessonId(), lesson.getUid()].join('-');
     bus.on('INIT_PLAYER', () => this.start());
     bus.on('KEJIAN_REFRESH', () => this.refresh());
-    bus.on('TEACHER_VIDEO_REFRESH', () => this.startAnew());
+    bus.on('TEACHER_VIDEO_REFRESH', () => this.restartPlayer());
   }
 
   play(): void {
@@ -118,17 +118,17 @@ export class LessonPlayback {
   }
 
   stopFollowing(): void {
-    clearTimeout(this.poll);
+    clearTimeout(this.pollTimer);
   }
 
-  hold(): void {
-    this.isHeld = true;
+  holdPosition(): void {
+    this.isPositionHeld = true;
     this.stopFollowing();
   }
 
   /** Comes before the seek to the chosen position. */
-  release(): void {
-    this.isHeld = false;
+  releasePosition(): void {
+    this.isPositionHeld = false;
   }
 
   /** Runs when the student leaves the room and when its window closes; only the first call counts. */
@@ -136,7 +136,7 @@ export class LessonPlayback {
     if (this.hasLeft) return;
     this.hasLeft = true;
     this.stopFollowing();
-    if (this.isAtHisPlace) this.tellProgress();
+    if (this.hasResumed) this.saveProgress();
     log('清除播放器');
     this.needs.player.destroy();
   }
@@ -145,7 +145,7 @@ export class LessonPlayback {
     log('初始化播放器 开始');
     this.report(PlayerUbsPoint.START_INIT);
     await nextTick();
-    const { lesson, player, picture } = this.needs;
+    const { lesson, player, findDrawTarget } = this.needs;
     const url = await this.findPlaylist();
     if (!url) this.needs.onMissing();
     await player.init({
@@ -154,7 +154,7 @@ export class LessonPlayback {
       lessonId: lesson.getLessonId(),
       appId: lesson.getAppId(),
       liveroomId: lesson.getLiveRoomId(),
-      ...(await picture()),
+      ...(await findDrawTarget()),
     });
     this.listen(player);
     await player.play();
@@ -183,7 +183,7 @@ export class LessonPlayback {
       bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.living);
     });
     player.on('onError', (...values) => {
-      this.isShowing = false;
+      this.isPositionValid = false;
       this.stopFollowing();
       this.state.isPaused = true;
       log('Player 播放失败：', ...values);
@@ -200,8 +200,12 @@ export class LessonPlayback {
       this.report(PlayerUbsPoint.SEEK_COMPLETE);
       this.play();
     });
-    const hear = debounce((level: number) => this.hearSpeaker(level), SPEAKER_QUIET_MS, false);
-    player.on('OnSpkLevelChangeEvent', hear);
+    const onSpeakerLevel = debounce(
+      (level: number) => this.checkSpeakerLevel(level),
+      SPEAKER_QUIET_MS,
+      false,
+    );
+    player.on('OnSpkLevelChangeEvent', onSpeakerLevel);
     player.on('onPreviewFailed', () => {
       log('Player-预览异常', 'onPreviewFailed');
       this.needs.showPicture();
@@ -215,9 +219,9 @@ export class LessonPlayback {
     this.needs.showPicture();
     const { player } = this.needs;
     player.setVol(this.state.volume);
-    const position = this.isAtHisPlace ? this.state.currentSecond : this.storedPosition();
-    this.isAtHisPlace = true;
-    this.isShowing = true;
+    const position = this.hasResumed ? this.state.currentSecond : this.storedPosition();
+    this.hasResumed = true;
+    this.isPositionValid = true;
     if (position > 0) this.seek(position);
     else this.play();
   }
@@ -233,30 +237,30 @@ export class LessonPlayback {
 
   private setPosition(position: number): void {
     this.state.currentSecond = position;
-    if (this.isAtHisPlace) localStorage.setItem(this.positionKey, String(position));
+    if (this.hasResumed) localStorage.setItem(this.positionKey, String(position));
   }
 
   private followPosition(): void {
     this.stopFollowing();
-    if (this.isHeld) return;
-    this.poll = setTimeout(() => {
+    if (this.isPositionHeld) return;
+    this.pollTimer = setTimeout(() => {
       const { maxDuration, currentSecond } = this.state;
       const position = this.needs.player.getCurrentPosition();
-      if (this.isShowing && position >= maxDuration) return this.startOver();
-      if (this.isShowing && position !== currentSecond) this.setPosition(position);
+      if (this.isPositionValid && position >= maxDuration) return this.rewind();
+      if (this.isPositionValid && position !== currentSecond) this.setPosition(position);
       return this.followPosition();
     }, POLL_INTERVAL_MS);
   }
 
   /** The lesson has ended, and begins again. */
-  private startOver(): void {
+  private rewind(): void {
     log('正常播放结束，重置');
     this.state.isFinishLesson = true;
     this.pause();
     this.seek(0);
   }
 
-  private tellProgress(): void {
+  private saveProgress(): void {
     const { currentSecond, maxDuration, isFinishLesson } = this.state;
     const percent = maxDuration > 0 ? Math.min(100, Math.ceil((currentSecond * 100) / maxDuration)) : 0;
     const { lesson } = this.needs;
@@ -285,18 +289,18 @@ export class LessonPlayback {
     }, REFRESH_PAUSE_MS);
   }
 
-  private async startAnew(): Promise<void> {
+  private async restartPlayer(): Promise<void> {
     log('监听到刷新老师视频');
-    this.isShowing = false;
+    this.isPositionValid = false;
     this.stopFollowing();
     await this.needs.player.destroy(true);
     log('重新加载player实例');
     await this.start();
   }
 
-  private hearSpeaker(level: number): void {
+  private checkSpeakerLevel(level: number): void {
     log('[volume] 扬声器', level);
-    if (level < LOW_SPEAKER && level !== this.speakerLevel) this.needs.toast('音量过低，调大一点吧！');
+    if (level < LOW_SPEAKER_LEVEL && level !== this.speakerLevel) this.needs.toast('音量过低，调大一点吧！');
     this.speakerLevel = level;
   }
 

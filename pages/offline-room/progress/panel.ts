@@ -1,26 +1,26 @@
 import { onBeforeUnmount, ref } from 'vue';
 
 const SHOWN_MS = 3000;
-const AFTER_LEAVING_MS = 2000;
+const LEAVE_DELAY_MS = 2000;
 
 /** The panel with the controls: it comes when the student seems to look for it, and goes by itself. */
 export function usePanel() {
   const isShown = ref(true);
   /** Set while the student drags, seeks by key or looks at a list: the panel stays then. */
   let isHeld = false;
-  let hiding: ReturnType<typeof setTimeout> | undefined;
-  onBeforeUnmount(() => clearTimeout(hiding));
+  let hideTimer: ReturnType<typeof setTimeout> | undefined;
+  onBeforeUnmount(() => clearTimeout(hideTimer));
 
-  function hideAfter(wait: number): void {
-    clearTimeout(hiding);
+  function hideAfter(delay: number): void {
+    clearTimeout(hideTimer);
     if (isHeld) return;
-    hiding = setTimeout(() => {
+    hideTimer = setTimeout(() => {
       isShown.value = false;
-    }, wait);
+    }, delay);
   }
   function show(): void {
     isShown.value = true;
-    clearTimeout(hiding);
+    clearTimeout(hideTimer);
   }
   function showForAWhile(): void {
     isShown.value = true;
@@ -31,7 +31,7 @@ export function usePanel() {
     show,
     showForAWhile,
     hide: () => hideAfter(0),
-    onLeave: () => hideAfter(AFTER_LEAVING_MS),
+    onPointerLeave: () => hideAfter(LEAVE_DELAY_MS),
     hold(): void {
       isHeld = true;
       show();

@@ -5,7 +5,7 @@ export const createPlayback = (room: LessonRoom) =>
   new LessonPlayback({
     lesson: room.CommonData,
     player: room.RoomPlayer,
-    picture: room.findDrawTarget,
+    findDrawTarget: room.findDrawTarget,
     showPicture: () => void room.ClipHoleManager.open(),
     bus: room.RoomPageBus,
     host: room.host,

@@ -4,28 +4,28 @@ import { firstAndLast } from '../page/pace';
 import type { LessonPlayback } from './lesson-playback';
 import type { Panel } from './panel';
 
-const PAUSE_MS = 300;
+const SEEK_PAUSE_MS = 300;
 
 export function useSeeking(playback: LessonPlayback, panel: Panel) {
-  const seeking = reactive({ isOn: false, isForward: true });
-  let from = 0;
-  const seekSoon = firstAndLast((position: number) => playback.seek(position), PAUSE_MS);
+  const seekState = reactive({ isActive: false, isForward: true });
+  let startPosition = 0;
+  const seekSoon = firstAndLast((position: number) => playback.seek(position), SEEK_PAUSE_MS);
   return {
-    seeking,
+    seekState,
     seekSoon,
     begin(isForward = true): void {
-      playback.hold();
-      from = playback.state.currentSecond;
-      Object.assign(seeking, { isOn: true, isForward });
+      playback.holdPosition();
+      startPosition = playback.state.currentSecond;
+      Object.assign(seekState, { isActive: true, isForward });
       panel.hold();
     },
     moveTo(position: number): void {
-      if (position !== from) seeking.isForward = position > from;
+      if (position !== startPosition) seekState.isForward = position > startPosition;
       playback.state.currentSecond = position;
     },
     end(): void {
-      seeking.isOn = false;
-      playback.release();
+      seekState.isActive = false;
+      playback.releasePosition();
       panel.release();
     },
   };

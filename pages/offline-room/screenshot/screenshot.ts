@@ -28,7 +28,7 @@ export class ScreenshotService {
   ) {}
 
   async getBase64({ lessonName }: { lessonName: string }): Promise<Screenshot> {
-    if (this.player) return this.savedByPlayer(this.player, lessonName);
+    if (this.player) return this.saveByPlayer(this.player, lessonName);
     const data = await this.getOldBase64({ lessonName });
     return data
       ? { data, errNo: SaveFrameResult.success, errStr: '' }
@@ -45,7 +45,7 @@ export class ScreenshotService {
       }
       const { left, top, width, height } = coursewareArea();
       document.body.classList.add('photographed');
-      await drawn();
+      await nextPaint();
       const answer = await this.invokeMethod.screenShot!({
         saveTo: `${folder}${lessonName.replace(/[\\/]/g, '')}\\`,
         fileName: formatDate(new Date(), FILE_NAME),
@@ -67,22 +67,22 @@ export class ScreenshotService {
     return (await this.invokeMethod.getScreenShotPath?.()) as string | undefined;
   }
 
-  private async savedByPlayer(player: FrameSaver, lessonName: string): Promise<Screenshot> {
-    const failed = (errStr: string, errNo: string = SaveFrameResult.failure) => ({ errNo, errStr });
+  private async saveByPlayer(player: FrameSaver, lessonName: string): Promise<Screenshot> {
+    const failure = (errStr: string, errNo: string = SaveFrameResult.failure) => ({ errNo, errStr });
     try {
       const folder = await this.getPath();
-      if (!folder) return failed('截图失败, 请检查是否存在截图路径');
+      if (!folder) return failure('截图失败, 请检查是否存在截图路径');
       const path = `${folder}${lessonName.replace(PUNCTUATION, '')}\\${formatDate(new Date(), FILE_NAME)}.png`;
       const { width, height } = coursewareArea();
       const result = String(await player.saveVideoFrame({ path, width, height, flag: false }));
-      if (result !== SaveFrameResult.success) return failed(MESSAGES[result] ?? '截图失败，请重试', result);
+      if (result !== SaveFrameResult.success) return failure(MESSAGES[result] ?? '截图失败，请重试', result);
       const data = (await this.invokeMethod.readFileAsBase64!(path)) as string | null;
       return data
         ? { data, errNo: SaveFrameResult.success, errStr: 'success' }
-        : failed('截图失败，获取不到截图数据');
+        : failure('截图失败，获取不到截图数据');
     } catch (error) {
       console.error('D3D', error);
-      return failed('截图失败, 请检查是否存在截图路径');
+      return failure('截图失败, 请检查是否存在截图路径');
     }
   }
 }
@@ -90,4 +90,4 @@ export class ScreenshotService {
 const coursewareArea = () => document.getElementById('courseware-block')!.getBoundingClientRect();
 
 /** Waits for two frames: the screen then shows the page as it is now. */
-const drawn = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+const nextPaint = () => new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)));

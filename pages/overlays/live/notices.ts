@@ -12,8 +12,8 @@ const open = ref(0);
 /** Returns a function that removes it. */
 function mount(component: Component, settings: object): () => void {
   open.value++;
-  const whenGone = () => void open.value--;
-  return mountApart(onClose => h(component, { settings, onClose }), { whenGone });
+  const onClosed = () => void open.value--;
+  return mountApart(onClose => h(component, { settings, onClose }), { onClosed });
 }
 
 const dialogs = new OpenDialogs(
