@@ -44,6 +44,6 @@ test.each([
   ['FileManager', 'getDir', { params: '{}' }, '{}'],
   ['FileManager', 'getDir', { params: '{type:' }, undefined],
   ['localData', 'get', {}, undefined],
-])('%s.%s with %j shows %s', (method, name, more, expected) => {
-  expect(run({ method, name, ...more }).result).toBe(expected);
+])('%s.%s with %j shows %s', (method, name, fields, expected) => {
+  expect(run({ method, name, ...fields }).result).toBe(expected);
 });

@@ -13,15 +13,15 @@ import { COMING_LESSONS, LESSON, NOTES, PICTURE, SIGN_IN_TOKEN, USER_ID } from '
 
 /** Looked up at each call, because the page may be opened where this object doesn't exist. */
 const client = () => (globalThis as unknown as { DacetClient: DacetClientApi }).DacetClient;
-const answer = (value: unknown) => console.log('response -------->', value);
+const logAnswer = (value: unknown) => console.log('response -------->', value);
 
 type Manager = 'FileManager' | 'LectureDownloadManager';
 const managers: Partial<Record<Manager, DacetClientApi[Manager]>> = {};
 
 /** Isolated pages get the manager as a ready object, others as a class, of which this page makes one instance. */
-function manager(name: Manager): DacetClientApi[Manager] {
-  const { openContextBridge, [name]: given } = client();
-  managers[name] ??= openContextBridge ? given : new given();
+function getManager(name: Manager): DacetClientApi[Manager] {
+  const { openContextBridge, [name]: managerOrClass } = client();
+  managers[name] ??= openContextBridge ? managerOrClass : new managerOrClass();
   return managers[name];
 }
 
@@ -36,13 +36,13 @@ const BUTTONS: readonly Button[] = [
   [
     '进入教室',
     'GoClassRoom',
-    [JSON.stringify({ url: 'https://www.velmora.example', uid: 1, id: 2 }), { goRoomType: 1 }, answer],
+    [JSON.stringify({ url: 'https://www.velmora.example', uid: 1, id: 2 }), { goRoomType: 1 }, logAnswer],
   ],
   ['测试Method', 'TESTMETHOD'],
   ['获取系统版本', 'getOSVersion'],
   ['最大化窗口', 'Max'],
   ['最小化窗口', 'Mini'],
-  ['是否支持护眼模式', 'IsSupportEyepro', [answer]],
+  ['是否支持护眼模式', 'IsSupportEyepro', [logAnswer]],
   ['开启护眼模式', 'EyeproMode', [1, '202, 239, 209']],
   ['关闭护眼模式', 'EyeproMode', [0, '202, 239, 209']],
   ['截图测试', 'ScreenShot'],
@@ -67,7 +67,7 @@ const BUTTONS: readonly Button[] = [
   ['是否为PC端', 'isPC'],
   ['更新课前规则', 'RefreshCloudRules'],
   ['获取App信息', 'GetAppInfo'],
-  ['开始预下载', 'startPreDownload', [COMING_LESSONS, answer]],
+  ['开始预下载', 'startPreDownload', [COMING_LESSONS, logAnswer]],
   ['结束预下载', 'stopPreDownload', []],
   ['设置最小窗口尺寸', 'SetMinSize', ['{"width":1500,"height":1000}']],
   [
@@ -82,13 +82,13 @@ export interface HostCall {
   run(): unknown;
 }
 
-export const hostCalls: readonly HostCall[] = BUTTONS.map(([label, method, own]) => {
+export const hostCalls: readonly HostCall[] = BUTTONS.map(([label, method, buttonArgs]) => {
   // One name ends with a blank, except in isolated pages.
   const [name, args, event] = examples.find(example => example[0].trim() === method)!;
   return {
     label,
     run() {
-      client().invokeMethod(name, ...(own ?? args));
+      client().invokeMethod(name, ...(buttonArgs ?? args));
       if (event) client().addEventListener(event, value => console.log('args ---------->', value));
     },
   };
@@ -123,9 +123,9 @@ export const fileManagerCalls: readonly HostCall[] = Object.values(FILE_METHOD).
   label: method,
   // Isolated and other pages both know this method by the other spelling.
   run: () =>
-    manager('FileManager')[method === 'getPcPathConfig' ? 'getPCPathConfig' : method](
+    getManager('FileManager')[method === 'getPcPathConfig' ? 'getPCPathConfig' : method](
       fileExamples[method],
-      answer,
+      logAnswer,
     ),
 }));
 
@@ -144,11 +144,11 @@ const MEDIA_METHODS = [
 export const mediaCalls: readonly HostCall[] = MEDIA_METHODS.map(method => ({
   label: method,
   // Only the last two methods read this argument.
-  run: async () => answer(await client().MediaDevices[method]({ deviceId: '' })),
+  run: async () => logAnswer(await client().MediaDevices[method]({ deviceId: '' })),
 }));
 
 export const lectureCalls: readonly HostCall[] = [
-  { label: '下载资源', run: () => manager('LectureDownloadManager').startDownload(LESSON, answer) },
-  { label: '停止下载资源', run: () => manager('LectureDownloadManager').stopDownload(LESSON.id) },
-  { label: '下载课件', run: () => manager('LectureDownloadManager').downloadNotes(NOTES, answer) },
+  { label: '下载资源', run: () => getManager('LectureDownloadManager').startDownload(LESSON, logAnswer) },
+  { label: '停止下载资源', run: () => getManager('LectureDownloadManager').stopDownload(LESSON.id) },
+  { label: '下载课件', run: () => getManager('LectureDownloadManager').downloadNotes(NOTES, logAnswer) },
 ];

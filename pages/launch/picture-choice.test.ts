@@ -5,13 +5,13 @@ test('the launch pictures of the main edition alternate, even if the stored inde
   const pictures = Object.fromEntries(
     ['Orvane/launch1.jpg', 'Orvane/launch2.jpg', 'Selu/launch.png'].map(p => [`./pictures/${p}`, p]),
   );
-  const kept = new Map([['imageIndex', 'NaN']]);
-  const memory = {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => void kept.set(key, value),
+  const stored = new Map([['imageIndex', 'NaN']]);
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
   };
   const shown = ['Orvane', 'Orvane', 'Orvane', 'Selu', 'unknown'].map(edition =>
-    choosePicture(pictures, edition, memory),
+    choosePicture(pictures, edition, storage),
   );
   expect(shown).toEqual([
     'Orvane/launch1.jpg',

@@ -7,10 +7,10 @@ const NEXT_INDEX_KEY = 'imageIndex';
 export function choosePicture(
   pictures: Record<string, string>,
   edition: string,
-  memory: Pick<Storage, 'getItem' | 'setItem'>,
+  storage: Pick<Storage, 'getItem' | 'setItem'>,
 ): string | undefined {
   if (edition !== MAIN_EDITION) return pictureOf(pictures, edition, 'launch.png');
-  const index = Number(memory.getItem(NEXT_INDEX_KEY)) === 1 ? 1 : 0;
-  memory.setItem(NEXT_INDEX_KEY, String((index + 1) % 2));
+  const index = Number(storage.getItem(NEXT_INDEX_KEY)) === 1 ? 1 : 0;
+  storage.setItem(NEXT_INDEX_KEY, String((index + 1) % 2));
   return pictureOf(pictures, edition, `launch${index + 1}.jpg`);
 }

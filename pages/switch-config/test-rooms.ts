@@ -29,6 +29,6 @@ export function addressOf(
   const isAI = liveRoomId !== undefined;
   const folder = isAI ? 'ai-room' : 'mix-room-live';
   const ids = `&courseId=${courseId}&lessonId=${lessonId}${isAI ? `&liveRoomId=${liveRoomId}` : ''}`;
-  const more = extra.startsWith('&') ? extra : `&${extra}`;
-  return `${appHost}/static/hy/${folder}/${freshName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${more}`;
+  const extraParams = extra.startsWith('&') ? extra : `&${extra}`;
+  return `${appHost}/static/hy/${folder}/${freshName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${extraParams}`;
 }

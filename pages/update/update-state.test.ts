@@ -18,16 +18,16 @@ function withFlow(kind = NEWER_PAGE) {
 
 test('an update is offered, downloaded, retried after a failure, and completed', () => {
   const { update, sent, push } = withFlow();
-  expect([update.notes.value, update.maySkip.value]).toEqual([['1.新功能升级，快来一起体验吧'], false]);
+  expect([update.notes.value, update.canSkip.value]).toEqual([['1.新功能升级，快来一起体验吧'], false]);
   push('UPDATE_DATA', { updateInfo: { url: 'u', content: 'a-#b-#-#c', forceUpdate: 0 } });
   expect(update.notes.value).toEqual(['1.a', '2.b', '3.', '4.c']);
-  expect(update.maySkip.value).toBe(true);
+  expect(update.canSkip.value).toBe(true);
   update.download();
   push('UPDATE_PERCENT', 7);
   expect([update.step.value, update.progress.value]).toEqual(['downloading', '正在下载 (7.00%)...']);
-  expect(update.maySkip.value).toBe(false);
+  expect(update.canSkip.value).toBe(false);
   push('UPDATE_ERROR', 'diskFull');
-  expect([update.step.value, update.percent.value, update.maySkip.value]).toEqual(['failed', 0, true]);
+  expect([update.step.value, update.percent.value, update.canSkip.value]).toEqual(['failed', 0, true]);
   expect(update.failure.value).toContain('磁盘空间不足');
   update.downloadInBrowser();
   update.download();
@@ -50,11 +50,11 @@ test.each([
   ['newer', NEWER_PAGE, undefined, true],
   ['older', OLDER_PAGE, '1', false],
   ['older', OLDER_PAGE, 0, true],
-] as const)('forceUpdate decides if the %s page can be skipped', (_name, kind, forceUpdate, maySkip) => {
+] as const)('forceUpdate decides if the %s page can be skipped', (_name, kind, forceUpdate, canSkip) => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const { update, push } = withFlow(kind);
   push('UPDATE_DATA', { updateInfo: { url: 'u', forceUpdate } });
-  expect([update.maySkip.value, update.notes.value]).toEqual([maySkip, []]);
+  expect([update.canSkip.value, update.notes.value]).toEqual([canSkip, []]);
 });
 
 test('a forced update can be skipped if its installer has no address', () => {
@@ -62,5 +62,5 @@ test('a forced update can be skipped if its installer has no address', () => {
   push('UPDATE_DATA', { updateInfo: { forceUpdate: 1, content: 'a' } });
   update.download();
   push('UPDATE_ERROR', 'address');
-  expect(update.maySkip.value).toBe(true);
+  expect(update.canSkip.value).toBe(true);
 });

@@ -3,35 +3,35 @@ import type { UpdatePushes, updatePageMessages } from '../../src/vocabulary/cont
 import { debounce } from '../kit/debounce';
 
 type UpdateData = Parameters<UpdatePushes['UPDATE_DATA']>[0];
-type Asked = keyof typeof updatePageMessages;
+type UpdateCall = keyof typeof updatePageMessages;
 
 export interface UpdateFlow {
-  send(channel: Asked, value: object): void;
+  send(channel: UpdateCall, value: object): void;
   on<Name extends keyof UpdatePushes>(channel: Name, listener: UpdatePushes[Name]): void;
 }
 
 /** How the two generations of the page differ. */
 export interface PageKind {
   /** Shown until the offer arrives. */
-  first: UpdateData | undefined;
+  initialData: UpdateData | undefined;
   isForced(forceUpdate: unknown): boolean;
-  byHand: string;
+  manualLabel: string;
   progress(percent: string): string;
   comma: string;
 }
 
 export const NEWER_PAGE: PageKind = {
-  first: { updateInfo: { forceUpdate: 1, content: '新功能升级，快来一起体验吧', url: '' } },
+  initialData: { updateInfo: { forceUpdate: 1, content: '新功能升级，快来一起体验吧', url: '' } },
   isForced: forceUpdate => forceUpdate === 1,
-  byHand: '去手动下载',
+  manualLabel: '去手动下载',
   progress: percent => `正在下载 (${percent}%)...`,
   comma: ', ',
 };
 
 export const OLDER_PAGE: PageKind = {
-  first: undefined,
+  initialData: undefined,
   isForced: forceUpdate => Number(forceUpdate) === 1,
-  byHand: '去浏览器下载',
+  manualLabel: '去浏览器下载',
   progress: percent => `正在下载(${percent}%)…`,
   comma: '，',
 };
@@ -49,13 +49,13 @@ type Step = 'offered' | 'downloading' | 'failed' | 'completed';
 export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
   const state = reactive({
     step: 'offered' as Step,
-    data: kind.first,
+    data: kind.initialData,
     percent: 0,
     failure: '',
     edition: '',
   });
   const info = computed(() => state.data?.updateInfo ?? {});
-  const send = (channel: Asked, value = {}) => flow?.send(channel, value);
+  const send = (channel: UpdateCall, value = {}) => flow?.send(channel, value);
 
   flow?.on('update:currentAppName', name => {
     state.edition = name;
@@ -79,7 +79,7 @@ export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
     url: computed(() => info.value.url),
     notes: computed(() => (state.data ? numberedNotes(info.value.content) : [])),
     /** Even a forced update can be skipped if there is nothing to download. */
-    maySkip: computed(() => {
+    canSkip: computed(() => {
       const isForced = kind.isForced(info.value.forceUpdate);
       if (state.step === 'failed') return !isForced || !info.value.url;
       return state.step === 'offered' && !isForced;
@@ -100,7 +100,7 @@ export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
 }
 
 function numberedNotes(content: unknown): string[] {
-  if (typeof content === 'string') return content.split('-#').map((part, at) => `${at + 1}.${part}`);
+  if (typeof content === 'string') return content.split('-#').map((part, index) => `${index + 1}.${part}`);
   console.log('升级文案设置失败');
   return [];
 }
