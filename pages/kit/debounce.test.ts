@@ -7,8 +7,8 @@ test.each([
 ])('of several clicks in quick succession only %s one has an effect', (_, immediate, expected) => {
   vi.useFakeTimers();
   const acted: string[] = [];
-  const click = debounce((at: string) => acted.push(at), 500, immediate);
-  for (const at of [0, 300, 560, 1160]) setTimeout(() => click(String(at)), at);
+  const click = debounce((time: string) => acted.push(time), 500, immediate);
+  for (const time of [0, 300, 560, 1160]) setTimeout(() => click(String(time)), time);
   vi.advanceTimersByTime(3000);
   expect(acted).toEqual(expected);
   vi.useRealTimers();
@@ -20,7 +20,7 @@ test.each([
 ])('cancelling ends the quiet period (immediate: %s)', (immediate, expected) => {
   vi.useFakeTimers();
   const acted: string[] = [];
-  const click = debounce((at: string) => acted.push(at), 500, immediate);
+  const click = debounce((time: string) => acted.push(time), 500, immediate);
   click('before');
   click.cancel();
   click('after');

@@ -5,7 +5,7 @@ import { findHost, type RoomHost } from '../../room/kernel/host';
 import { methodLog, overlayLog, viewLog } from './logger';
 import { type SizedView, SizeGuard } from './size-guard';
 
-const NOTHING: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
+const NO_AREA: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
 
 interface SizeOperations {
   /** Returns true when the change is made, undefined if a later one has replaced it. */
@@ -21,12 +21,12 @@ export interface OverlayHost extends Omit<RoomHost, 'bvManager'> {
 /** Puts this page's wrappers into the host object: clients of any age then behave the same. */
 export function wrapHost(host: RoomHost = findHost()): OverlayHost {
   return Object.assign(host as unknown as OverlayHost, {
-    invokeMethod: forgivingMethods(host.invokeMethod),
-    bvManager: sizingViews(host.bvManager),
+    invokeMethod: withMissingMethods(host.invokeMethod),
+    bvManager: withSizeOperations(host.bvManager),
   });
 }
 
-function forgivingMethods(methods: RoomHost['invokeMethod']): RoomHost['invokeMethod'] {
+function withMissingMethods(methods: RoomHost['invokeMethod']): RoomHost['invokeMethod'] {
   return new Proxy(methods, {
     get(target, name, receiver) {
       if (name in target || typeof name === 'symbol') return Reflect.get(target, name, receiver);
@@ -37,12 +37,12 @@ function forgivingMethods(methods: RoomHost['invokeMethod']): RoomHost['invokeMe
   });
 }
 
-function sizingViews(views: ViewManager): OverlayHost['bvManager'] {
+function withSizeOperations(views: ViewManager): OverlayHost['bvManager'] {
   const guard = new SizeGuard(view => views.updateBrowserView(view));
-  const added: SizeOperations = {
+  const sizeOperations: SizeOperations = {
     setDefaultSizeBrowserView: view => guard.change('setDefaultSizeBrowserView', view),
     setMiniSizeBrowserView: view =>
-      guard.change('setMiniSizeBrowserView', view && { ...view, bounding: NOTHING }),
+      guard.change('setMiniSizeBrowserView', view && { ...view, bounding: NO_AREA }),
     async getBounding(view) {
       try {
         const { errNo, data } = await views.getBrowserViewInfo(view);
@@ -55,7 +55,7 @@ function sizingViews(views: ViewManager): OverlayHost['bvManager'] {
   };
   return new Proxy(views, {
     get(target, name, receiver) {
-      if (Object.hasOwn(added, name)) return added[name as keyof SizeOperations];
+      if (Object.hasOwn(sizeOperations, name)) return sizeOperations[name as keyof SizeOperations];
       if (typeof name === 'string') viewLog.info(`执行了 ${name}`);
       return Reflect.get(target, name, receiver);
     },

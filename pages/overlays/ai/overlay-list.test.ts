@@ -103,14 +103,14 @@ test.each<[answer: unknown, after: number, left: string[]]>([
 test('an overlay that the room keeps does not cover the lesson once it is closed, and starts anew when it is shown again', async () => {
   const { show, close, updates, currentComponentList } = open(null);
   show('Classover');
-  const { shownBy } = currentComponentList.value[0]!;
+  const { componentKey } = currentComponentList.value[0]!;
   void close(currentComponentList.value[0]!);
   await vi.advanceTimersByTimeAsync(50);
   expect(updates.at(-1)).toBe('6 ui 0x0');
   show('Classover');
   await vi.advanceTimersByTimeAsync(50);
   expect(updates.at(-1)).toBe('6 ui 1920x1080');
-  expect(currentComponentList.value[0]!.shownBy).not.toBe(shownBy);
+  expect(currentComponentList.value[0]!.componentKey).not.toBe(componentKey);
 });
 
 test('the answer of the room to a closed overlay does not remove a newer one of the same type', async () => {

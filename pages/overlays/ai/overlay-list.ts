@@ -14,30 +14,29 @@ import {
 
 export interface OverlayEntry {
   key: number;
-  /** The key of the component that shows this overlay. If one of the same type is still open, its component is kept. */
-  shownBy: number;
-  /** Closed, though the room page keeps it in the list. */
-  isOver?: boolean;
+  /** The key of the component that shows this overlay. If an overlay of the same type is still open, its component is kept. */
+  componentKey: number;
+  /** The room page may keep a closed overlay in the list. */
+  isClosed?: boolean;
   name: OverlayType;
   options: { isShow?: boolean; [option: string]: unknown };
 }
 
 const delay = (time: number) => new Promise(resolve => setTimeout(resolve, time));
-const closeDelay = (name: OverlayType) => delay(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
+const waitUntilClosed = (name: OverlayType) => delay(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
 const isWaitingScreen = (name: unknown) => name === 'Loading' || name === 'Abnormal';
 /** The two waiting screens replace one another. */
-const isSameKind = (one: unknown, other: unknown) =>
-  one === other || (isWaitingScreen(one) && isWaitingScreen(other));
+const isSameKind = (type: unknown, otherType: unknown) =>
+  type === otherType || (isWaitingScreen(type) && isWaitingScreen(otherType));
 
 export function createOverlayList(host: OverlayHost, view: OwnView) {
   const currentComponentList = ref<OverlayEntry[]>([]);
-  /** Whether there is anything to see. */
-  const isFilled = computed(() => currentComponentList.value.some(({ isOver }) => !isOver));
+  const hasVisibleOverlay = computed(() => currentComponentList.value.some(({ isClosed }) => !isClosed));
   let isResizing = false;
   let lastKey = 0;
 
-  const remove = (isGone: (entry: OverlayEntry) => boolean) => {
-    currentComponentList.value = currentComponentList.value.filter(entry => !isGone(entry));
+  const remove = (shouldRemove: (entry: OverlayEntry) => boolean) => {
+    currentComponentList.value = currentComponentList.value.filter(entry => !shouldRemove(entry));
   };
 
   function inject(message: AiUIInjectMessage | string): void {
@@ -45,33 +44,33 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     if (!isOverlayType(type)) return;
     lastKey = Math.max(Date.now(), lastKey + 1);
     const isOpen = ({ name, options }: OverlayEntry) => name === type && options.isShow !== false;
-    const { shownBy } = currentComponentList.value.find(isOpen) ?? { shownBy: lastKey };
+    const { componentKey } = currentComponentList.value.find(isOpen) ?? { componentKey: lastKey };
     remove(({ name }) => isSameKind(name, type));
-    currentComponentList.value.push({ key: lastKey, shownBy, name: type, options: { ...params } });
+    currentComponentList.value.push({ key: lastKey, componentKey, name: type, options: { ...params } });
   }
 
   /** Closes an overlay, and removes it from the list if the room page allows it. */
   async function close({ key, name, options }: OverlayEntry): Promise<void> {
     options.isShow = false;
-    await closeDelay(name);
+    await waitUntilClosed(name);
     overlayLog.info('onClose', key);
     if (!(await reportClose(host, { name, options: deepClone(options) }))) {
-      for (const entry of currentComponentList.value) if (entry.key === key) entry.isOver = true;
+      for (const entry of currentComponentList.value) if (entry.key === key) entry.isClosed = true;
       return;
     }
     remove(entry => entry.key === key);
-    const left = currentComponentList.value.map(entry => entry.name);
-    overlayLog.info(`[COMMON_UI_CLOSE] emit 回调，关闭成功 name = ${name} target`, left);
+    const remainingNames = currentComponentList.value.map(entry => entry.name);
+    overlayLog.info(`[COMMON_UI_CLOSE] emit 回调，关闭成功 name = ${name} target`, remainingNames);
   }
 
   async function withdraw(type: unknown): Promise<void> {
     overlayLog.info(`[room 通知 common-ui] 关闭 ${type}`);
-    const leaving = currentComponentList.value.filter(({ name }) => isSameKind(name, type));
+    const entriesToRemove = currentComponentList.value.filter(({ name }) => isSameKind(name, type));
     if (type === 'Menu') {
-      for (const { options } of leaving) options.isShow = false;
+      for (const { options } of entriesToRemove) options.isShow = false;
       await delay(CLOSE_DELAY.Menu);
     }
-    remove(({ key }) => leaving.some(entry => entry.key === key));
+    remove(({ key }) => entriesToRemove.some(entry => entry.key === key));
   }
 
   function reset(): void {
@@ -86,9 +85,9 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     await nextTick();
     let isLarge: boolean;
     do {
-      isLarge = isFilled.value;
+      isLarge = hasVisibleOverlay.value;
       await (isLarge ? view.grow() : view.shrink());
-    } while (isLarge !== isFilled.value);
+    } while (isLarge !== hasVisibleOverlay.value);
     isResizing = false;
   }
 
@@ -96,7 +95,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     () => currentComponentList.value.length,
     length => overlayLog.info('[common] 当前容器组件个数发生变化 length = ', length),
   );
-  watch(isFilled, resize);
+  watch(hasVisibleOverlay, resize);
   host.invokeEmitOn.on(COMMON_UI_ON_PAGE.CLOSE, data => void withdraw(data?.name));
 
   return { currentComponentList, inject, close, reset };

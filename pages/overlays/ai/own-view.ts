@@ -8,7 +8,7 @@ import type { AiUIInjectMessage } from './vocabulary';
 export class OwnView {
   /** The view's id and name, as the room page last sent them. */
   pageInfo: ViewIdentifier = {};
-  private bounding = { width: 0, height: 0 };
+  private fullSize = { width: 0, height: 0 };
 
   constructor(
     private readonly host: OverlayHost,
@@ -17,8 +17,8 @@ export class OwnView {
 
   /** Keeps the view's id and name if the message has them, and returns the rest of the message. */
   read(message: AiUIInjectMessage | string): AiUIInjectMessage {
-    const read = typeof message === 'string' ? messageIn(message) : message;
-    const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = read;
+    const parsedMessage = typeof message === 'string' ? parseMessage(message) : message;
+    const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = parsedMessage;
     overlayLog.info('UIInject', id, name, type, params);
     this.pageInfo = { id, name } as ViewIdentifier;
     if (type === 'detect') overlayLog.info(`[detect] common-ui 常驻容器成功创建 ${name}`);
@@ -26,39 +26,39 @@ export class OwnView {
   }
 
   async grow(): Promise<void> {
-    const now = await this.host.bvManager.getBounding(this.pageInfo);
-    if (now && now.width > 0 && now.height > 0) {
+    const bounding = await this.host.bvManager.getBounding(this.pageInfo);
+    if (bounding && bounding.width > 0 && bounding.height > 0) {
       overlayLog.info(`[${this.root}] 已经最大，不用变大`);
       return;
     }
-    const { width, height } = await this.fullSize();
-    const bounding = { x: 0, y: 0, width, height };
-    await this.host.bvManager.setDefaultSizeBrowserView({ ...this.pageInfo, bounding });
+    const { width, height } = await this.updatedFullSize();
+    const fullBounding = { x: 0, y: 0, width, height };
+    await this.host.bvManager.setDefaultSizeBrowserView({ ...this.pageInfo, bounding: fullBounding });
   }
 
   async shrink(): Promise<void> {
     if (!(await this.isMini())) await this.host.bvManager.setMiniSizeBrowserView(this.pageInfo);
   }
 
-  async end(): Promise<void> {
+  async close(): Promise<void> {
     if (!(await this.isMini())) await this.host.bvManager.destroyBrowserView(this.pageInfo);
   }
 
   private async isMini(): Promise<boolean> {
-    const now = await this.host.bvManager.getBounding(this.pageInfo);
-    const isMini = now?.width === 0 && now.height === 0;
+    const bounding = await this.host.bvManager.getBounding(this.pageInfo);
+    const isMini = bounding?.width === 0 && bounding.height === 0;
     if (isMini) overlayLog.info(`[${this.root}] 已经最小，不用变小`);
     return isMini;
   }
 
   /** The student may have changed the window's size since the last overlay. */
-  private async fullSize() {
+  private async updatedFullSize() {
     const { width, height } = await getFullContentSize(this.host);
-    if (width && height) this.bounding = { width, height };
-    return this.bounding;
+    if (width && height) this.fullSize = { width, height };
+    return this.fullSize;
   }
 }
 
 /** A message that can't be read changes nothing. */
-const messageIn = (text: string): AiUIInjectMessage =>
+const parseMessage = (text: string): AiUIInjectMessage =>
   Object(parsed(text, {}, error => overlayLog.error('e', error)));

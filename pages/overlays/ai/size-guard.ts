@@ -5,16 +5,16 @@ import { viewLog } from './logger';
 export type SizedView = ViewIdentifier & { bounding: ViewBounding };
 export type SizeOperation = 'setDefaultSizeBrowserView' | 'setMiniSizeBrowserView';
 
-const BUSY_WITH = {
+const STATUS_DURING = {
   setDefaultSizeBrowserView: 'defaultsizeing',
   setMiniSizeBrowserView: 'minisizeing',
 } as const satisfies Record<SizeOperation, string>;
-type ProxyBVStatus = 'pending' | (typeof BUSY_WITH)[SizeOperation];
+type ProxyBVStatus = 'pending' | (typeof STATUS_DURING)[SizeOperation];
 
 export class SizeGuard {
   private status: ProxyBVStatus = 'pending';
   /** Tells the one change that waits whether its turn has come, or a later change has taken its place. */
-  private waiting: ((isItsTurn: boolean) => void) | undefined;
+  private resolveWaiting: ((isItsTurn: boolean) => void) | undefined;
 
   constructor(private readonly update: (view: SizedView) => Promise<{ errNo?: number }>) {}
 
@@ -22,26 +22,26 @@ export class SizeGuard {
     viewLog.info(operation, view);
     if (this.status !== 'pending') {
       viewLog.warn(`${operation}等一下，正在 ${this.status} 中`);
-      if (!(await this.turn())) return undefined;
+      if (!(await this.waitForTurn())) return undefined;
       viewLog.info(`${operation} from 忙后重放执行`, view);
       return this.change(operation, view);
     }
-    this.status = BUSY_WITH[operation];
+    this.status = STATUS_DURING[operation];
     try {
       if (view && (await this.update(view)).errNo !== 0) viewLog.error(`${operation} 更新失败`);
     } catch (error) {
       viewLog.error(`${operation} 发生错误`, error);
     }
     this.status = 'pending';
-    this.waiting?.(true);
-    this.waiting = undefined;
+    this.resolveWaiting?.(true);
+    this.resolveWaiting = undefined;
     return true;
   }
 
-  private turn(): Promise<boolean> {
-    this.waiting?.(false);
+  private waitForTurn(): Promise<boolean> {
+    this.resolveWaiting?.(false);
     return new Promise(resolve => {
-      this.waiting = resolve;
+      this.resolveWaiting = resolve;
     });
   }
 }

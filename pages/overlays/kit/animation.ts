@@ -35,8 +35,8 @@ export async function createLottieAnimation(
   player.setSubframeRendering(!wholeFrames);
   player.setQuality('low');
   const data = structuredClone(animationData);
-  const film = { container, loop, autoplay, animationData: data };
-  const animation = player.loadAnimation({ ...film, renderer: 'svg', rendererSettings });
+  const settings = { container, loop, autoplay, animationData: data };
+  const animation = player.loadAnimation({ ...settings, renderer: 'svg', rendererSettings });
   animation.setSpeed(speed);
   return animation;
 }

@@ -9,17 +9,17 @@ import type { classroomRequests } from './classroom-requests';
 import type { useTimers } from './overlay';
 import { host } from './room';
 
-export const CAPTURE = { width: 484, height: 272 } as const;
-const WANTED = { audio: false, video: { ...CAPTURE, facingMode: 'user' } } as const;
+export const CAPTURE_SIZE = { width: 484, height: 272 } as const;
+const CONSTRAINTS = { audio: false, video: { ...CAPTURE_SIZE, facingMode: 'user' } } as const;
 const ATTEMPTS = 4;
 const LENDING_TIME_MS = 1000;
 /** For the classroom page to lend the camera, and again for the camera to start. */
 const CAMERA_LIMIT_MS = 15_000;
-const HEAD = '[common-ui] [CameraUpload]';
+const LOG_PREFIX = '[common-ui] [CameraUpload]';
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export function useCamera(
-  { ask }: Pick<ReturnType<typeof classroomRequests>, 'ask'>,
+  { request }: Pick<ReturnType<typeof classroomRequests>, 'request'>,
   { after, clear }: ReturnType<typeof useTimers>,
   giveUp: () => void,
 ) {
@@ -27,62 +27,62 @@ export function useCamera(
   const isLent = ref(false);
   const stream = ref<MediaStream>();
   let failures = 0;
-  let isOver = false;
+  let isReleased = false;
 
-  function occupy(): void {
+  function requestCamera(): void {
     clear();
     after(CAMERA_LIMIT_MS, giveUp);
     let isAnswered = false;
-    ask(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
+    request(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
       // An older classroom page sends each answer to all overlays, so this may run more than once.
       if (isAnswered) return;
       isAnswered = true;
       clear();
       isLent.value = true;
-      after(LENDING_TIME_MS, open);
+      after(LENDING_TIME_MS, openCamera);
     });
   }
 
-  async function open(): Promise<void> {
+  async function openCamera(): Promise<void> {
     after(CAMERA_LIMIT_MS, giveUp);
     try {
       if (!navigator.mediaDevices?.getUserMedia) {
-        log(`${HEAD} 摄像头异常, mediaDevices 没有 getUserMedia 方法`);
+        log(`${LOG_PREFIX} 摄像头异常, mediaDevices 没有 getUserMedia 方法`);
         throw new Error('This page has no cameras');
       }
-      const opened = await navigator.mediaDevices.getUserMedia(WANTED);
-      if (isOver) stop(opened);
-      else if (opened.getVideoTracks().length === 0) throw new Error('没有摄像头');
+      const newStream = await navigator.mediaDevices.getUserMedia(CONSTRAINTS);
+      if (isReleased) stopTracks(newStream);
+      else if (newStream.getVideoTracks().length === 0) throw new Error('没有摄像头');
       else {
         clear();
-        stream.value = opened;
-        log(`${HEAD} 开启摄像头完成！开始拍照`);
+        stream.value = newStream;
+        log(`${LOG_PREFIX} 开启摄像头完成！开始拍照`);
       }
     } catch (error) {
-      if (isOver) return;
-      log(`${HEAD} 开启摄像头失败, 错误为 `, String(error), `进行重试，目前重试次数 ${failures}`);
-      if (++failures < ATTEMPTS) occupy();
+      if (isReleased) return;
+      log(`${LOG_PREFIX} 开启摄像头失败, 错误为 `, String(error), `进行重试，目前重试次数 ${failures}`);
+      if (++failures < ATTEMPTS) requestCamera();
       else giveUp();
     }
   }
 
   /** Also runs if the student closes the overlay before the camera has started. */
-  function release(): void {
-    if (isOver) return;
-    isOver = true;
+  function releaseCamera(): void {
+    if (isReleased) return;
+    isReleased = true;
     host.invokeEmitOn.emit(HybridActionName.CameraRelease, {
       isOccupy: false,
       useSupportEmitOnCbk: true,
     });
     if (stream.value) {
-      log(`${HEAD} 摄像头关闭成功，进行归还 `);
-      stop(stream.value);
+      log(`${LOG_PREFIX} 摄像头关闭成功，进行归还 `);
+      stopTracks(stream.value);
     }
   }
 
-  return { isLent, stream, occupy, release };
+  return { isLent, stream, requestCamera, releaseCamera };
 }
 
-function stop(stream: MediaStream): void {
+function stopTracks(stream: MediaStream): void {
   for (const track of stream.getTracks()) track.stop();
 }

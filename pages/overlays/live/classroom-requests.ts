@@ -4,24 +4,24 @@ import { ON_RETURN_DATA } from '../../room/vocabulary/view-events';
 import { host } from './room';
 
 // biome-ignore lint/suspicious/noExplicitAny: each question has an answer of its own
-type Heard = (answer: any) => void;
+type AnswerListener = (answer: any) => void;
 
 export function classroomRequests() {
   const { invokeEmitOn } = host;
-  const waiting = new Map<string, Heard>();
-  const stop = invokeEmitOn.on(ON_RETURN_DATA, (answer?: { actionName: string; data: unknown }) => {
-    if (answer) waiting.get(answer.actionName)?.(answer.data);
+  const answerListeners = new Map<string, AnswerListener>();
+  const stopListening = invokeEmitOn.on(ON_RETURN_DATA, (answer?: { actionName: string; data: unknown }) => {
+    if (answer) answerListeners.get(answer.actionName)?.(answer.data);
   });
   return {
-    ask(action: HybridActionName, question: object, heard: Heard): void {
-      waiting.set(action, heard);
-      const reply: Heard = answer => waiting.get(action)?.(answer);
-      invokeEmitOn.emit(action, { ...question, useSupportEmitOnCbk: true }, reply);
+    request(action: HybridActionName, parameters: object, onAnswer: AnswerListener): void {
+      answerListeners.set(action, onAnswer);
+      const reply: AnswerListener = answer => answerListeners.get(action)?.(answer);
+      invokeEmitOn.emit(action, { ...parameters, useSupportEmitOnCbk: true }, reply);
     },
-    /** Answers that come later are not heard. */
+    /** Later answers are ignored. */
     stop(): void {
-      waiting.clear();
-      stop();
+      answerListeners.clear();
+      stopListening();
     },
   };
 }

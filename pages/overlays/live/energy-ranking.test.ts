@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { EnergyRanking } from './energy-ranking';
 
 const groups = (...scores: number[]) =>
-  scores.map((score, at) => ({ groupId: at + 1, groupName: `${at + 1}`, score, totalScore: 100 }));
+  scores.map((score, index) => ({ groupId: index + 1, groupName: `${index + 1}`, score, totalScore: 100 }));
 
 test("groups with equal scores share a rank, and the student's own group comes first", () => {
   const rows = new EnergyRanking().update(groups(80, 90, 90), '3');
@@ -41,7 +41,7 @@ test('only five other groups have a colour of their own, and bars stay empty wit
 test('scores that come as text are compared as numbers', () => {
   const ranking = new EnergyRanking();
   const asText = (...scores: string[]) =>
-    scores.map((score, at) => ({ groupId: at + 1, groupName: '', score, totalScore: '100' }));
+    scores.map((score, index) => ({ groupId: index + 1, groupName: '', score, totalScore: '100' }));
   ranking.update(asText('9', '20'), 1);
   expect(ranking.update(asText('100', '20'), 1)).toMatchObject([
     { groupId: 1, score: 100, addScore: 91, percent: 100 },

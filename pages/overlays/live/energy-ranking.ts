@@ -30,29 +30,29 @@ export interface EnergyRow {
 const COLORS = ['#e77f59', '#5cf1d1', '#c05af1', '#55aaff', '#94e373'];
 
 export class EnergyRanking {
-  private readonly known = new Map<string, EnergyRow>();
+  private readonly rowsByGroup = new Map<string, EnergyRow>();
   private colorsUsed = 0;
 
   /** Groups keep their colour, and a score never falls. */
   update(groups: readonly EnergyGroup[], ownGroup: unknown): EnergyRow[] {
-    const rows = groups.map(group => this.row(group, String(group.groupId) === String(ownGroup)));
+    const rows = groups.map(group => this.updatedRow(group, String(group.groupId) === String(ownGroup)));
     rows.sort((a, b) => b.score - a.score || Number(b.isOwn) - Number(a.isOwn));
     let rank = 0;
-    return rows.map((row, at) => {
-      if (at > 0 && row.score !== rows[at - 1]!.score) rank++;
+    return rows.map((row, index) => {
+      if (index > 0 && row.score !== rows[index - 1]!.score) rank++;
       return { ...row, rankIndex: rank };
     });
   }
 
-  private row({ groupId, groupName, totalScore, ...group }: EnergyGroup, isOwn: boolean): EnergyRow {
+  private updatedRow({ groupId, groupName, totalScore, ...group }: EnergyGroup, isOwn: boolean): EnergyRow {
     // As text "100" would be less than "9".
     const score = Number(group.score);
     const percent = percentOf(score, totalScore);
-    const row = this.known.get(String(groupId));
+    const row = this.rowsByGroup.get(String(groupId));
     if (!row) {
       const color = isOwn ? '' : (COLORS[this.colorsUsed++] ?? '');
       const created = { groupId, groupName, isOwn, score, addScore: 0, color, percent, rankIndex: 0 };
-      this.known.set(String(groupId), created);
+      this.rowsByGroup.set(String(groupId), created);
       return created;
     }
     // The first records may come before the classroom page knows the student's group, and later ones may not name it.

@@ -143,7 +143,10 @@ export const textFor = (type: number | undefined, text: string): string =>
   type === AnswerType.NotAnswer ? text.replace('积极作答', '积极参与') : text;
 
 /** The theme's animation in this folder, where there is one. */
-export async function themed(hasThemePath?: string, folder?: string): Promise<VectorAnimation | undefined> {
+export async function themeAnimation(
+  hasThemePath?: string,
+  folder?: string,
+): Promise<VectorAnimation | undefined> {
   return hasThemePath && folder ? getSkinLottie(`${hasThemePath}/${folder}`) : undefined;
 }
 
@@ -154,11 +157,11 @@ const BADGE_DIGITS = 3;
 export async function streakBadge(streak: number | string): Promise<VectorAnimation | undefined> {
   const badge = structuredClone(await shippedAnimation('multi-correct'));
   const layers = badge?.layers as { t?: { d: { k: { s: { t: string; s: number } }[] } } }[] | undefined;
-  for (const place of [1, 2]) {
-    const words = layers?.[place]?.t?.d.k[0]?.s;
-    if (!words) throw new Error('The badge has no number');
-    words.t = String(streak);
-    words.s *= Math.min(1, BADGE_DIGITS / words.t.length);
+  for (const layerIndex of [1, 2]) {
+    const text = layers?.[layerIndex]?.t?.d.k[0]?.s;
+    if (!text) throw new Error('The badge has no number');
+    text.t = String(streak);
+    text.s *= Math.min(1, BADGE_DIGITS / text.t.length);
   }
   return badge;
 }

@@ -8,7 +8,7 @@ import { notices } from './notices';
 import OverlayRootPage from './OverlayRoot.vue';
 import { host, room } from './room';
 import { OverlayRoot } from './root';
-import { learnStudent, startTracker } from './tracker';
+import { requestStudentId, startTracker } from './tracker';
 
 ignoreStrayClicks();
 const root = new OverlayRoot(notices, host);
@@ -19,9 +19,9 @@ app.config.errorHandler = (error, component, info) => {
 };
 subscribeStoreSync(host.invokeEmitOn, room.store, ['setEnergyData']);
 app.mount('#app');
-const UIInject: typeof root.UIInject = (...given) => {
-  learnStudent();
-  root.UIInject(...given);
+const UIInject: typeof root.UIInject = (...args) => {
+  requestStudentId();
+  root.UIInject(...args);
 };
 Object.assign(globalThis, { UIInject });
 // The view may be closed while it shows the camera: the lesson still gets its camera back.

@@ -7,12 +7,12 @@ import OverlayDialog from './OverlayDialog.vue';
 import OverlayToast from './OverlayToast.vue';
 import type { Notices } from './root';
 
-const open = ref(0);
+const openCount = ref(0);
 
 /** Returns a function that removes it. */
 function mount(component: Component, settings: object): () => void {
-  open.value++;
-  const onClosed = () => void open.value--;
+  openCount.value++;
+  const onClosed = () => void openCount.value--;
   return mountApart(onClose => h(component, { settings, onClose }), { onClosed });
 }
 
@@ -30,7 +30,7 @@ export const notices: Notices = {
     RoomLogger.info('pages', 'toast展示', JSON.stringify(params));
     mount(OverlayToast, typeof params === 'string' ? { msg: params } : { msg: params.text, ...params });
   },
-  get open() {
-    return open.value;
+  get openCount() {
+    return openCount.value;
   },
 };

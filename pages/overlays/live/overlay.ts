@@ -25,12 +25,12 @@ export function useTimers() {
   onBeforeUnmount(clear);
   return {
     clear,
-    after: (milliseconds: number, act: () => void) => void timers.add(setTimeout(act, milliseconds)),
+    after: (milliseconds: number, run: () => void) => void timers.add(setTimeout(run, milliseconds)),
   };
 }
 
 /** Asks the classroom page to play a sound. That page may have another address than this one, so it gets a full URL. */
-export function askForSound(address?: string): void {
+export function requestSound(address?: string): void {
   const url = address && new URL(address, location.href).href;
   host.invokeEmitOn.emit(CommonUIEvent.commonUiPlayAudio, { url });
 }

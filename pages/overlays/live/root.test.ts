@@ -21,7 +21,12 @@ function page() {
     },
     bvManager: { destroyBrowserView },
   } as unknown as RoomHost;
-  const notices = { openDialog: vi.fn(), closeDialogs: vi.fn(() => 'dialog_1'), openToast: vi.fn(), open: 0 };
+  const notices = {
+    openDialog: vi.fn(),
+    closeDialogs: vi.fn(() => 'dialog_1'),
+    openToast: vi.fn(),
+    openCount: 0,
+  };
   const root = new OverlayRoot(notices, host);
   return {
     root,
@@ -29,19 +34,19 @@ function page() {
     sent,
     destroyBrowserView,
     notices,
-    tell: (name: string, data: unknown) => listeners.get(name)!(data),
+    emit: (name: string, data: unknown) => listeners.get(name)!(data),
   };
 }
 
 beforeEach(() => void vi.useFakeTimers());
 
 test('a resident view keeps its size while it has an overlay, and shrinks when that closes', async () => {
-  const { root, sent, tell } = page();
-  const show = (more = {}) =>
+  const { root, sent, emit } = page();
+  const show = (fields = {}) =>
     root.UIInject(
       ENERGY_VIEW,
       'EnergyShow',
-      JSON.stringify({ componentName: 'energyShow_1', bounding, ...more }),
+      JSON.stringify({ componentName: 'energyShow_1', bounding, ...fields }),
     );
   show();
   await nextTick();
@@ -50,9 +55,9 @@ test('a resident view keeps its size while it has an overlay, and shrinks when t
   show({ __reset: true });
   await nextTick();
   expect(sent).toHaveLength(1);
-  tell('commonUIClose', { name: 'another view', all: true });
+  emit('commonUIClose', { name: 'another view', all: true });
   expect(root.showings.size).toBe(1);
-  tell('commonUIClose', { name: ENERGY_VIEW, all: true });
+  emit('commonUIClose', { name: ENERGY_VIEW, all: true });
   await nextTick();
   expect(sent).toEqual(['setDefaultSizeBrowserView', 'setMiniSizeBrowserView']);
 });

@@ -33,20 +33,24 @@ export interface Notices {
   closeDialogs(componentName?: string): string | undefined;
   openToast(params: Params | string): void;
   /** How many are open; reactive. */
-  readonly open: number;
+  readonly openCount: number;
 }
 
 /** Records of these types hold pictures, which are too large for the log. */
-const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback', 'EnhancedFeedback'];
-const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
+const TYPES_WITH_PICTURES: readonly CommonUIType[] = [
+  'ScreenshotAnimation',
+  'ResultFeedback',
+  'EnhancedFeedback',
+];
+const AUTO_CLOSING_TYPES: readonly unknown[] = ['Toast', 'Preload'];
 const PRELOAD_TIME_MS = 100;
 /**
- * Milliseconds after which an empty view closes itself: before the first overlay, and after one. The first overlay may
- * still be on its way, so the view waits longer for it.
+ * How long a view stays open while it is empty: before the first overlay, and after one. The first overlay may still be
+ * on its way, so the view waits longer for it.
  */
-const EMPTY_TIME = { before: 1000, after: 100 };
+const EMPTY_LIMITS_MS = { before: 1000, after: 100 };
 /** A view that has a name waits at least this long for the first call of `UIInject`, and at most twice as long. */
-const CALL_TIME_MS = 5000;
+const CALL_LIMIT_MS = 5000;
 const PLUS_KEY = 187;
 const CORNER_SIZE = 5;
 const CORNER_CLICKS = 12;
@@ -65,8 +69,8 @@ export class OverlayRoot {
   private bounding: Bounding | undefined;
   private lastKey = 0;
   private cornerClicks = 0;
-  private closing: ReturnType<typeof setTimeout> | undefined;
-  private hasShown = false;
+  private closeTimer: ReturnType<typeof setTimeout> | undefined;
+  private hasShownOverlay = false;
 
   constructor(
     private readonly notices: Notices,
@@ -74,27 +78,28 @@ export class OverlayRoot {
   ) {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);
-    watch(() => this.showings.size + notices.open, this.leaveWhenEmpty);
+    watch(() => this.showings.size + notices.openCount, this.closeViewWhenEmpty);
     this.awaitCall();
   }
 
   UIInject = (name: string, type: CommonUIType | '', params: unknown): void => {
     log('[common-ui] commonui-UIInject:', name, type);
-    if (!LARGE.includes(type as CommonUIType)) log('[common-ui] commonui-UIInject params', params);
+    if (!TYPES_WITH_PICTURES.includes(type as CommonUIType))
+      log('[common-ui] commonui-UIInject params', params);
     const wasShared = this.isShared;
     this.currentCommonUIName = name;
     if (this.isShared && !wasShared) this.armEmergencyReset();
-    this.leaveWhenEmpty();
+    this.closeViewWhenEmpty();
     if (params === undefined || params === null) return;
     // They may come as JSON text; any other text stands for itself.
-    const given = typeof params === 'string' ? parsed<unknown>(params, params) : params;
-    const data = (typeof given === 'object' && given ? given : {}) as Params;
+    const content = typeof params === 'string' ? parsed<unknown>(params, params) : params;
+    const data = (typeof content === 'object' && content ? content : {}) as Params;
     this.bounding = data.bounding as Bounding | undefined;
     if (data.__reset === true) {
       log('[common-ui] 初始检测，把之前已经创建元素删除(常见 刷新room, 而 common-ui bv已存在)');
       this.reset();
     }
-    if (type) this.show(type, data, given);
+    if (type) this.show(type, data, content);
   };
 
   showingsOf(type: CommonUIType): Showing[] {
@@ -109,9 +114,9 @@ export class OverlayRoot {
 
   /** Takes one kind off the screen, or all. */
   handlerClose = (type: CommonUIType | 'all'): void => {
-    const isMeant = (each: CommonUIType) => type === 'all' || type === each;
-    if (isMeant('Dialog')) this.notices.closeDialogs();
-    if (isMeant('CameraUpload') && this.showings.has('CameraUpload')) {
+    const isAffected = (kind: CommonUIType) => type === 'all' || type === kind;
+    if (isAffected('Dialog')) this.notices.closeDialogs();
+    if (isAffected('CameraUpload') && this.showings.has('CameraUpload')) {
       emitStoreChange('setOpenMyCamera', false, this.host.invokeEmitOn);
     }
     if (type === 'all') {
@@ -142,7 +147,7 @@ export class OverlayRoot {
     return this.isShared || residentSingleNames.includes(this.currentCommonUIName);
   }
 
-  private show(type: CommonUIType, data: Params, given: unknown): void {
+  private show(type: CommonUIType, data: Params, content: unknown): void {
     // An unknown kind would keep an empty view open.
     if (!Object.hasOwn(CommonUIType, type)) return;
     const componentName = data.componentName as string | undefined;
@@ -151,7 +156,7 @@ export class OverlayRoot {
       const closed = { componentName, type };
       setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME_MS);
     } else if (type === 'Dialog') this.notices.openDialog(data);
-    else if (type === 'Toast') this.notices.openToast(typeof given === 'string' ? given : data);
+    else if (type === 'Toast') this.notices.openToast(typeof content === 'string' ? content : data);
     else {
       this.lastKey = Math.max(Date.now(), this.lastKey + 1);
       this.showings.set(type, { type, key: this.lastKey, componentName: componentName ?? '', data });
@@ -182,14 +187,17 @@ export class OverlayRoot {
    * The page that opened a view for a single overlay closes it again. If it doesn't, the view closes itself, because an
    * empty view over the lesson would swallow every click.
    */
-  private readonly leaveWhenEmpty = (): void => {
-    clearTimeout(this.closing);
+  private readonly closeViewWhenEmpty = (): void => {
+    clearTimeout(this.closeTimer);
     if (this.isResident) return;
-    if (this.showings.size > 0 || this.notices.open > 0) {
-      this.hasShown = true;
+    if (this.showings.size > 0 || this.notices.openCount > 0) {
+      this.hasShownOverlay = true;
       return;
     }
-    this.closing = setTimeout(() => this.leave(), EMPTY_TIME[this.hasShown ? 'after' : 'before']);
+    this.closeTimer = setTimeout(
+      () => this.closeView(),
+      EMPTY_LIMITS_MS[this.hasShownOverlay ? 'after' : 'before'],
+    );
   };
 
   /**
@@ -197,13 +205,13 @@ export class OverlayRoot {
    * gets its name from the client only when an overlay needs it, so the time begins with the name.
    */
   private awaitCall(wasNamed = false): void {
-    this.closing = setTimeout(() => {
-      if (wasNamed) this.leave();
+    this.closeTimer = setTimeout(() => {
+      if (wasNamed) this.closeView();
       else this.awaitCall(Boolean(this.host.__browserViewName__));
-    }, CALL_TIME_MS);
+    }, CALL_LIMIT_MS);
   }
 
-  private leave(): void {
+  private closeView(): void {
     const name = this.currentCommonUIName || this.host.__browserViewName__;
     RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', name);
     if (!name) return;
@@ -223,8 +231,8 @@ export class OverlayRoot {
       }
     });
     invokeEmitOn.on(CommonUIEvent.onCloseClick, closed => {
-      const isDone = closed && this.isShared && AUTO_CLOSE.includes(closed.type);
-      if (isDone) this.commonUIQueue.removeByName(closed.componentName);
+      const closesItself = closed && this.isShared && AUTO_CLOSING_TYPES.includes(closed.type);
+      if (closesItself) this.commonUIQueue.removeByName(closed.componentName);
     });
     invokeEmitOn.on(RoomViewEvent.commonUIGlobalErrorReset, () => {
       if (this.isShared) this.handlerError();

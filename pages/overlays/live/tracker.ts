@@ -8,11 +8,11 @@ import { host, room } from './room';
 /** Settings of the build; without a collector nothing is sent. */
 const { VITE_ANALYTICS_PROJECT, VITE_ANALYTICS_URL, VITE_ANALYTICS_RULES } = import.meta.env;
 
-/** Milliseconds that records wait for the student's id; then they are sent without it. */
-const ANSWER_TIME = 1000;
+/** How long records wait for the student's id; then they are sent without it. */
+const ANSWER_LIMIT_MS = 1000;
 let isStudentUnknown = false;
 
-interface Tracked {
+interface TrackedEvent {
   name: string;
   params?: Fields;
 }
@@ -49,17 +49,17 @@ export function startTracker(): void {
  * Asks the classroom page for the student's id, because the client gives an overlay's view no class data. Called by
  * `UIInject`, not at the start: the client loads this page ahead, when no classroom page would answer yet.
  */
-export function learnStudent(): void {
+export function requestStudentId(): void {
   if (!isStudentUnknown) return;
   isStudentUnknown = false;
-  setTimeout(() => stats.start(), ANSWER_TIME);
-  classroomRequests().ask(HybridActionName.getBaseMixInfo, {}, (lesson?: { uid?: string | number }) => {
+  setTimeout(() => stats.start(), ANSWER_LIMIT_MS);
+  classroomRequests().request(HybridActionName.getBaseMixInfo, {}, (lesson?: { uid?: string | number }) => {
     if (lesson?.uid) stats.login(lesson.uid);
     stats.start();
   });
 }
 
-export function trackEvent({ name, params }: Tracked): void {
+export function trackEvent({ name, params }: TrackedEvent): void {
   console.log('[track] 埋点 name', name);
   if (VITE_ANALYTICS_URL) stats.track(name, params);
 }

@@ -12,7 +12,11 @@ import {
 
 const SCENE = 4;
 const FRAME = 1;
-const video = (startTime: number, more: MenuItem = {}): MenuItem => ({ anchorType: 1, startTime, ...more });
+const video = (startTime: number, fields: MenuItem = {}): MenuItem => ({
+  anchorType: 1,
+  startTime,
+  ...fields,
+});
 const section = (endTime: number | undefined, ...subDir: MenuItem[]) => ({ type: 1, endTime, subDir });
 
 const flat = [video(0), video(60), video(120)];
@@ -45,8 +49,8 @@ test.each<[string, MenuOptions, [number, number]]>([
 
 test('items between two scenes stand in one frame', () => {
   const items = [SCENE, FRAME, FRAME, FRAME, SCENE, FRAME].map(dotType => ({ dotType }));
-  const parts = items.map((_, at) => framePart(items, at));
-  expect(parts.filter((_, at) => items[at]!.dotType === FRAME)).toEqual([
+  const parts = items.map((_, index) => framePart(items, index));
+  expect(parts.filter((_, index) => items[index]!.dotType === FRAME)).toEqual([
     'top',
     'middle',
     'bottom',
@@ -66,7 +70,7 @@ test('the last item of the lesson shows the trophy, and the current item the roc
   const [open, done, locked] = [2, 1, 0].map(isUnLocked => ({ isUnLocked }));
   const lesson = catalogueOf({ updateList: [section(9, open!, locked!), section(9, open!, done!)] });
   const marks = (current: [number, number]) =>
-    [0, 1].map(one => [0, 1].map(item => itemMark(lesson, [one, item], current)));
+    [0, 1].map(sectionIndex => [0, 1].map(itemIndex => itemMark(lesson, [sectionIndex, itemIndex], current)));
   expect(marks([0, 0])).toEqual([
     ['rocket', ''],
     ['', 'completed'],

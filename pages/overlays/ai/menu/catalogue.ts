@@ -37,12 +37,12 @@ export interface Catalogue {
 }
 /** Indexes of a section, and of an item in it. */
 export type Place = readonly [section: number, item: number];
-const NONE: Place = [-1, -1];
+const NO_ITEM: Place = [-1, -1];
 
 export const isLocked = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.LOCK;
 const isDone = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.UNLOCK;
 const isScene = (item?: MenuItem) => Number(item?.dotType) === DOT_TYPE.SCENE;
-const isSameId = (one: unknown, other: unknown) => String(one) === String(other);
+const isSameId = (id: unknown, otherId: unknown) => String(id) === String(otherId);
 const listOf = <Entry>(value: unknown): Entry[] =>
   Array.isArray(value) ? value.filter(entry => typeof entry === 'object' && entry !== null) : [];
 
@@ -51,8 +51,8 @@ export function catalogueOf({ updateList }: MenuOptions): Catalogue {
   if (Number(entries[0]?.type ?? MENU_TYPE.SUB) === MENU_TYPE.PARENT) {
     return { isFlat: false, sections: entries.map(entry => ({ ...entry, subDir: listOf(entry.subDir) })) };
   }
-  const only = { type: MENU_TYPE.SUB, name: '', endTime: Number.MAX_VALUE, subDir: entries };
-  return { isFlat: true, sections: [only] };
+  const onlySection = { type: MENU_TYPE.SUB, name: '', endTime: Number.MAX_VALUE, subDir: entries };
+  return { isFlat: true, sections: [onlySection] };
 }
 
 export function currentItem(
@@ -60,7 +60,9 @@ export function currentItem(
   { currentInteractId, currDuration }: MenuOptions,
 ): Place {
   if (currentInteractId) return runningInteraction(sections, currentInteractId);
-  return currDuration === undefined || currDuration === null ? NONE : playedPassage(sections, currDuration);
+  return currDuration === undefined || currDuration === null
+    ? NO_ITEM
+    : playedPassage(sections, currDuration);
 }
 
 function runningInteraction(sections: readonly MenuSection[], id: number | string): Place {
@@ -68,26 +70,26 @@ function runningInteraction(sections: readonly MenuSection[], id: number | strin
     const item = subDir.findIndex(({ interactId }) => isSameId(interactId, id));
     if (item >= 0) return [section, item];
   }
-  return NONE;
+  return NO_ITEM;
 }
 
 /** Where sections overlap the later one counts. */
 function playedPassage(sections: readonly MenuSection[], time: number): Place {
-  let found = NONE;
+  let current = NO_ITEM;
   for (const [section, { subDir, endTime }] of sections.entries()) {
-    const item = subDir.findIndex(({ anchorType, startTime }, at) => {
-      const end = Math.min(Number(subDir[at + 1]?.startTime ?? endTime), Number(endTime));
+    const item = subDir.findIndex(({ anchorType, startTime }, index) => {
+      const end = Math.min(Number(subDir[index + 1]?.startTime ?? endTime), Number(endTime));
       return Number(anchorType) === ANCHOR_TYPE.VIDEO && Number(startTime) <= time && time < end;
     });
-    if (item >= 0) found = [section, item];
+    if (item >= 0) current = [section, item];
   }
-  return found;
+  return current;
 }
 
 /** Between two scenes the items stand in a common frame. */
-export function framePart(items: readonly MenuItem[], at: number) {
-  const isFirst = at === 0 || isScene(items[at - 1]);
-  const isLast = at === items.length - 1 || isScene(items[at + 1]);
+export function framePart(items: readonly MenuItem[], index: number) {
+  const isFirst = index === 0 || isScene(items[index - 1]);
+  const isLast = index === items.length - 1 || isScene(items[index + 1]);
   if (isFirst && isLast) return 'frame-center';
   if (isFirst) return 'top';
   return isLast ? 'bottom' : 'middle';
@@ -100,10 +102,10 @@ export function sectionMark({ subDir }: MenuSection) {
 
 /** The lesson's last item is marked with a trophy, the current one with a rocket. */
 export function itemMark({ isFlat, sections }: Catalogue, [section, item]: Place, current: Place) {
-  const shown = sections[section]!.subDir[item]!;
+  const menuItem = sections[section]!.subDir[item]!;
   const isLast = section === sections.length - 1 && item === sections[section]!.subDir.length - 1;
-  if (isLast && !isFlat) return isDone(shown) ? 'completed' : 'incomplete';
-  return section === current[0] && item === current[1] && !isLocked(shown) ? 'rocket' : '';
+  if (isLast && !isFlat) return isDone(menuItem) ? 'completed' : 'incomplete';
+  return section === current[0] && item === current[1] && !isLocked(menuItem) ? 'rocket' : '';
 }
 
 /** What a click on an item does. */
@@ -112,7 +114,7 @@ export function choiceOf(
   { currentInteractId }: MenuOptions,
 ) {
   if (isSameId(isUnLocked, INTERACT_LOCK.LOCK)) return 'locked';
-  const runs = Boolean(currentInteractId) && isSameId(interactId, currentInteractId);
-  if (runs && isSameId(anchorType, ANCHOR_TYPE.TROPHY)) return 'nothing';
+  const isRunning = Boolean(currentInteractId) && isSameId(interactId, currentInteractId);
+  if (isRunning && isSameId(anchorType, ANCHOR_TYPE.TROPHY)) return 'nothing';
   return isSameId(isUnLocked, INTERACT_LOCK.UNLOCK) ? 'jump' : 'nothing';
 }

@@ -1,18 +1,18 @@
 import { animation, type Key, type Layer, type Point, picture, repeated } from '../../../../artwork/lottie';
 import { PARTY } from '../../../../artwork/stage';
 
-const FLAGS = 9;
+const FLAG_COUNT = 9;
 
 /** A rope with flags between two points of the upper edge. */
 function rope(left: number, right: number, sag: number, first: number): Layer {
   const width = right - left;
   const height = sag + 90;
-  const flags = Array.from({ length: FLAGS }, (_, at) => {
-    const way = (at + 0.5) / FLAGS;
-    const x = way * width;
-    const y = 4 * sag * way * (1 - way);
-    const tilt = (0.5 - way) * ((sag / width) * 200);
-    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(at + first) % 5]}"/>`;
+  const flags = Array.from({ length: FLAG_COUNT }, (_, index) => {
+    const part = (index + 0.5) / FLAG_COUNT;
+    const x = part * width;
+    const y = 4 * sag * part * (1 - part);
+    const tilt = (0.5 - part) * ((sag / width) * 200);
+    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(index + first) % 5]}"/>`;
   });
   const line = `<path d="M0 0q${width / 2} ${sag * 2} ${width} 0" fill="none" stroke="#fff" stroke-width="5"/>`;
   const falling: Key<Point>[] = [

@@ -19,9 +19,9 @@ function blast(step: number): string {
   const opacity = step < 8 ? 1 : (11 - step) / 4;
   const roll = dice(step + 5);
   const spikes = (radius: number) =>
-    Array.from({ length: 28 }, (_, at) => {
-      const reach = radius * (at % 2 ? 0.72 : 0.92 + roll() * 0.12);
-      const turn = (at / 28) * Math.PI * 2;
+    Array.from({ length: 28 }, (_, index) => {
+      const reach = radius * (index % 2 ? 0.72 : 0.92 + roll() * 0.12);
+      const turn = (index / 28) * Math.PI * 2;
       return `${275 + Math.cos(turn) * reach * 1.15},${235 + Math.sin(turn) * reach * 0.86}`;
     }).join(' ');
   const word = letters('放大招', {

@@ -38,13 +38,13 @@ const arm: Key<Point>[] = coming.map(([frame, [x, y], easing]) => [frame, [x + 2
 
 const figure = scene(
   [
-    ...KNOCKS.map((frame, at) =>
+    ...KNOCKS.map((frame, index) =>
       star('#ffe07a', {
-        at: [146 + at * 6, 104 - at * 14],
+        at: [146 + index * 6, 104 - index * 14],
         from: frame,
         until: frame + 10,
         scale: popping(frame, 5, 110),
-        turn: at * 20,
+        turn: index * 20,
       }),
     ),
     picture(pointer, [116, 80], { anchor: [10, 70], at: arm, turn: knocking }),

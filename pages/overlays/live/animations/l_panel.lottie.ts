@@ -8,7 +8,7 @@ const appearing: Key<number>[] = [
   [17, 100],
 ];
 
-/** The page writes into the layer at place 1, and moves it by its id. */
+/** The page writes into the layer with index 1, and moves it by its id. */
 export default animation(
   {
     size: [466, 112],

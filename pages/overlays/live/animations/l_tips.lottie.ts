@@ -21,7 +21,7 @@ const square = (size: number, at: Point, from: number): Layer =>
     parent: plate,
   });
 
-/** The page puts what the tip is about into the layer at place 5. */
+/** The page puts what the tip is about into the layer with index 5. */
 export default animation({ size: [234, 62], rate: 12, frames: [0, 25] }, [
   square(12, [26, 20], 6),
   square(4, [38, 32], 8),

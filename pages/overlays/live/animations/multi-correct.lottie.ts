@@ -10,7 +10,7 @@ const group = empty({ at: [150, 85], scale: popping(20, 7) });
 const badge = `<path d="M22 40 250 22q18 0 20 18l6 62q0 18-18 20L32 134q-18 0-20-18L4 60q0-18 18-20z" fill="#ffc84a" stroke="#fff" stroke-width="8"/>
   ${letters('连对', { size: 70, at: [96, 106], fill: '#fff', edge: { color: '#e0457b', width: 10 } })}${letters('×', { size: 44, at: [182, 98], fill: '#e0457b' })}`;
 
-/** The page writes how many answers in a row were right into the layers at places 1 and 2. */
+/** The page writes how many answers in a row were right into the layers with the indexes 1 and 2. */
 export default animation(
   {
     size: [300, 170],

@@ -10,14 +10,14 @@ const BARS: readonly [color: string, y: number, width: number][] = [
   ['#8bd07a', 136, 300],
 ];
 
-function bar([color, y, width]: (typeof BARS)[number], at: number): Layer {
-  const height = at === 0 ? 100 : 84;
+function bar([color, y, width]: (typeof BARS)[number], index: number): Layer {
+  const height = index === 0 ? 100 : 84;
   const drawing = `<rect width="${width}" height="${height}" rx="${height / 2}" fill="${color}"/><rect x="34" y="10" width="${width * 0.4}" height="8" rx="4" fill="#fff" opacity=".35"/>`;
-  const aside = at % 2 ? 16 : -16;
+  const aside = index % 2 ? 16 : -16;
   const place = (shift: number): Point => [345 + shift, y];
   return picture(drawing, [width, height], {
     at:
-      at === 0
+      index === 0
         ? place(0)
         : [
             [20, place(aside)],

@@ -11,11 +11,11 @@ const hearts = [
   [40, 200],
   [322, 196],
 ].map(
-  ([x, y], at): Layer =>
+  ([x, y], index): Layer =>
     picture(heart(25, 25, 1.7), [50, 50], {
       at: [x!, y!],
       scale:
-        at % 2
+        index % 2
           ? [
               [0, 40],
               [12, 110],
@@ -26,7 +26,7 @@ const hearts = [
               [12, 40],
               [24, 110],
             ],
-      turn: (at - 2) * 7,
+      turn: (index - 2) * 7,
     }),
 );
 

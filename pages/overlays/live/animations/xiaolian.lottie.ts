@@ -3,7 +3,7 @@ import { animation, type Key, type Layer, type Point, picture, repeated } from '
 import { flower } from '../../../../artwork/props';
 import { actor, beams, confetti, popping, RIBBONS, ribbon } from '../../../../artwork/stage';
 
-const END = 80;
+const LAST_FRAME = 80;
 
 function rising(x: number, from: number, size: number): Layer {
   const at: Key<Point>[] = [
@@ -20,18 +20,18 @@ const bouquet = [-1, 0, 1].map(side =>
   picture(flower(35, 35), [70, 70], {
     at: [270 + side * 44, 262 - (side === 0 ? 14 : 0)],
     scale: popping(20 + side * 3, 8, 84),
-    turn: repeated([-8, 8], { until: END, step: 12 }),
+    turn: repeated([-8, 8], { until: LAST_FRAME, step: 12 }),
   }),
 );
 
-export default animation({ size: [540, 360], rate: 20, frames: [0, END] }, [
-  ...[130, 410, 90, 450, 160, 384].map((x, at) => rising(x, 12 + at * 7, 70 + (at % 3) * 30)),
+export default animation({ size: [540, 360], rate: 20, frames: [0, LAST_FRAME] }, [
+  ...[130, 410, 90, 450, 160, 384].map((x, index) => rising(x, 12 + index * 7, 70 + (index % 3) * 30)),
   ...confetti([270, 150], { from: 8, length: 44, reach: [260, 130], count: 14 }),
   ribbon('老师点赞', RIBBONS.coral, { at: [270, 316], scale: popping(10, 9, 74) }),
   ...bouquet,
   actor({
     mood: 'cheering',
-    wings: repeated([80, 120], { from: 10, until: END, step: 6 }),
+    wings: repeated([80, 120], { from: 10, until: LAST_FRAME, step: 6 }),
     at: [
       [0, [270, 180], 'spring'],
       ...repeated<Point>(
@@ -39,7 +39,7 @@ export default animation({ size: [540, 360], rate: 20, frames: [0, END] }, [
           [270, 158],
           [270, 150],
         ],
-        { from: 10, until: END, step: 7 },
+        { from: 10, until: LAST_FRAME, step: 7 },
       ),
     ],
     scale: popping(0, 10, 92),
@@ -49,7 +49,7 @@ export default animation({ size: [540, 360], rate: 20, frames: [0, END] }, [
     scale: popping(4, 12),
     turn: [
       [0, 0, 'linear'],
-      [END, 50],
+      [LAST_FRAME, 50],
     ],
   }),
 ]);
