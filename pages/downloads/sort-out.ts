@@ -78,21 +78,21 @@ function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
   // A total that is too small for the bytes of a film is in megabytes.
   const VideoSize = item.VideoSize || (total < BYTES_OF_MEGABYTE ? undefined : megabytes(total));
   const size = Number(VideoSize) || total;
-  const part = total > 0 ? Math.min(current / total, 1) : 0;
+  const fraction = total > 0 ? Math.min(current / total, 1) : 0;
   return {
     ...item,
     VideoSize,
     total: size,
-    current: (part * size).toFixed(1),
-    cacheStatus: statusOf(item, part),
+    current: (fraction * size).toFixed(1),
+    cacheStatus: statusOf(item, fraction),
     progress: percent(current, total),
   };
 }
 
-function statusOf({ status }: PlaybackDownloadItem, part: number): CacheStatus {
+function statusOf({ status }: PlaybackDownloadItem, fraction: number): CacheStatus {
   if (status === ERROR) return CacheStatus.failed;
   if (status === ING) return CacheStatus.downloading;
-  return part > 0 ? CacheStatus.paused : CacheStatus.waiting;
+  return fraction > 0 ? CacheStatus.paused : CacheStatus.waiting;
 }
 
 /** Whole numbers, rounded down. Multiplied first: 290 of 1000 would otherwise give 28. */

@@ -40,7 +40,7 @@ export interface DialogState {
   secondsLeft: number;
 }
 
-const DEFAULT_DURATION = 3;
+const DEFAULT_SECONDS = 3;
 
 /** Made once, shown and hidden as often as it is needed. Its name comes from the service's older pages. */
 export class Dialogv2 {
@@ -62,7 +62,7 @@ export class Dialogv2 {
 
   private get duration(): number {
     const { duration } = this.options;
-    return Math.trunc(typeof duration === 'number' ? duration : DEFAULT_DURATION);
+    return Math.trunc(typeof duration === 'number' ? duration : DEFAULT_SECONDS);
   }
 
   show(): void {

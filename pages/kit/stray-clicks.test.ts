@@ -46,7 +46,7 @@ function click(target: Target, timeStamp: number, detail = 1, screenX = 0): void
     send(type, target, timeStamp, { detail, screenX, screenY: 0 });
 }
 
-test('of quick clicks, a new control gets none until the student has seen it', () => {
+test('quick clicks on a new control are ignored until the student has seen it', () => {
   const [start, option] = [control('start'), control('option')];
   click(start, 5000);
   click({ name: 'beside the controls', closest: () => null }, 5200, 2);

@@ -126,7 +126,7 @@ export class LessonPlayback {
     this.stopFollowing();
   }
 
-  /** Comes before the seek to the chosen position. */
+  /** To be called before the seek to the chosen position. */
   releasePosition(): void {
     this.isPositionHeld = false;
   }

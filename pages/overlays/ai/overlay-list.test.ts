@@ -7,7 +7,7 @@ import { OwnView } from './own-view';
 type Listener = (data: unknown) => void;
 
 /** A client with one view, and a room page that answers as told; "silent" is no answer. */
-function open(answer: unknown = true) {
+function openPage(answer: unknown = true) {
   let bounding = { x: 0, y: 0, width: 0, height: 0 };
   const updates: string[] = [];
   const reported: { name: string; options: object }[] = [];
@@ -41,7 +41,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test('the view fills the window while it has an overlay, and then shrinks to no size', async () => {
-  const { show, withdraw, updates } = open();
+  const { show, withdraw, updates } = openPage();
   show('detect');
   show('Feedback');
   show('Classover');
@@ -54,7 +54,7 @@ test('the view fills the window while it has an overlay, and then shrinks to no 
 });
 
 test('an overlay that is withdrawn while the view grows leaves no empty view over the lesson', async () => {
-  const { show, withdraw, updates } = open();
+  const { show, withdraw, updates } = openPage();
   show('Feedback');
   for (const _ of ['the list has changed', 'the view has begun to grow']) await nextTick();
   withdraw('Feedback');
@@ -63,7 +63,7 @@ test('an overlay that is withdrawn while the view grows leaves no empty view ove
 });
 
 test('a new overlay replaces the one of its type, and Abnormal replaces Loading', () => {
-  const { show, names, currentComponentList } = open();
+  const { show, names, currentComponentList } = openPage();
   show('Loading');
   show('Feedback', { type: 0 });
   show('Abnormal');
@@ -77,7 +77,7 @@ test.each<[string, unknown]>([
   ['broken JSON', '{"type":'],
   ['JSON that is not an object', '7'],
 ])('a message with %s shows no overlay, and the view keeps its name', async (_, message) => {
-  const { inject, names, show, updates } = open();
+  const { inject, names, show, updates } = openPage();
   show('detect');
   inject(message as string);
   expect(names()).toEqual([]);
@@ -92,7 +92,7 @@ test.each<[answer: unknown, after: number, left: string[]]>([
   ['silent', 2900, ['Classover']],
   ['silent', 3100, []],
 ])('an overlay closes, the room answers %j; after %i ms the list is %j', async (answer, after, left) => {
-  const { show, close, names, reported, currentComponentList } = open(answer);
+  const { show, close, names, reported, currentComponentList } = openPage(answer);
   show('Classover', { lesson: 8 });
   void close(currentComponentList.value[0]!);
   await vi.advanceTimersByTimeAsync(after);
@@ -101,7 +101,7 @@ test.each<[answer: unknown, after: number, left: string[]]>([
 });
 
 test('an overlay that the room keeps does not cover the lesson once it is closed, and starts anew when it is shown again', async () => {
-  const { show, close, updates, currentComponentList } = open(null);
+  const { show, close, updates, currentComponentList } = openPage(null);
   show('Classover');
   const { componentKey } = currentComponentList.value[0]!;
   void close(currentComponentList.value[0]!);
@@ -114,7 +114,7 @@ test('an overlay that the room keeps does not cover the lesson once it is closed
 });
 
 test('the answer of the room to a closed overlay does not remove a newer one of the same type', async () => {
-  const { show, close, names, currentComponentList } = open();
+  const { show, close, names, currentComponentList } = openPage();
   show('Feedback');
   void close(currentComponentList.value[0]!);
   await vi.advanceTimersByTimeAsync(5);
@@ -124,7 +124,7 @@ test('the answer of the room to a closed overlay does not remove a newer one of 
 });
 
 test('the catalogue is removed only after it has slid out', async () => {
-  const { show, withdraw, names, currentComponentList } = open();
+  const { show, withdraw, names, currentComponentList } = openPage();
   show('Menu', { isShow: true });
   withdraw('Menu');
   expect(currentComponentList.value[0]!.options.isShow).toBe(false);

@@ -12,7 +12,7 @@ export interface OverlayProps<Data extends object = Params> {
   componentName: string;
   viewName: string;
   /** Takes the overlay off the screen at once. The page that opened it is told `delay` milliseconds later. */
-  end(delay?: number): void;
+  closeOverlay(delay?: number): void;
 }
 
 /** Timers that end with the overlay. */

@@ -94,10 +94,10 @@ test('a view that was kept ready waits for its overlay from the moment it is nee
   await vi.advanceTimersByTimeAsync(60_000);
   expect(destroyBrowserView).not.toHaveBeenCalled();
 
-  const { host: another, destroyBrowserView: end } = page();
-  another.__browserViewName__ = 'praise_2';
+  const { host: secondHost, destroyBrowserView: destroySecondView } = page();
+  secondHost.__browserViewName__ = 'praise_2';
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(end).toHaveBeenCalledWith({ name: 'praise_2' });
+  expect(destroySecondView).toHaveBeenCalledWith({ name: 'praise_2' });
 });
 
 test('the camera is released when its overlay closes, and only then', () => {

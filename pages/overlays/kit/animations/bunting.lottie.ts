@@ -8,10 +8,10 @@ function rope(left: number, right: number, sag: number, first: number): Layer {
   const width = right - left;
   const height = sag + 90;
   const flags = Array.from({ length: FLAG_COUNT }, (_, index) => {
-    const part = (index + 0.5) / FLAG_COUNT;
-    const x = part * width;
-    const y = 4 * sag * part * (1 - part);
-    const tilt = (0.5 - part) * ((sag / width) * 200);
+    const fraction = (index + 0.5) / FLAG_COUNT;
+    const x = fraction * width;
+    const y = 4 * sag * fraction * (1 - fraction);
+    const tilt = (0.5 - fraction) * ((sag / width) * 200);
     return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(index + first) % 5]}"/>`;
   });
   const line = `<path d="M0 0q${width / 2} ${sag * 2} ${width} 0" fill="none" stroke="#fff" stroke-width="5"/>`;
