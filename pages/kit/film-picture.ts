@@ -1,6 +1,6 @@
 /** Shows parts of a film's picture: the video itself in one element, a copy of another part in a second one. */
 
-/** In pixels of a picture with 720 lines, whatever the film has. */
+/** In pixels of a picture that is 720 high, whatever size the film has. */
 export interface Part {
   x: number;
   y: number;

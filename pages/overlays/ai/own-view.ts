@@ -8,7 +8,7 @@ import type { AiUIInjectMessage } from './vocabulary';
 export class OwnView {
   /** The view's id and name, as the room page last sent them. */
   pageInfo: ViewIdentifier = {};
-  private fullSize = { width: 0, height: 0 };
+  private lastFullSize = { width: 0, height: 0 };
 
   constructor(
     private readonly host: OverlayHost,
@@ -31,7 +31,7 @@ export class OwnView {
       overlayLog.info(`[${this.root}] 已经最大，不用变大`);
       return;
     }
-    const { width, height } = await this.updatedFullSize();
+    const { width, height } = await this.measureFullSize();
     const fullBounding = { x: 0, y: 0, width, height };
     await this.host.bvManager.setDefaultSizeBrowserView({ ...this.pageInfo, bounding: fullBounding });
   }
@@ -52,10 +52,10 @@ export class OwnView {
   }
 
   /** The student may have changed the window's size since the last overlay. */
-  private async updatedFullSize() {
+  private async measureFullSize() {
     const { width, height } = await getFullContentSize(this.host);
-    if (width && height) this.fullSize = { width, height };
-    return this.fullSize;
+    if (width && height) this.lastFullSize = { width, height };
+    return this.lastFullSize;
   }
 }
 
