@@ -42,7 +42,7 @@ export class DesktopShell implements Shell {
   constructor() {
     this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
     this.application.connect({
-      startEngine: start => startEngine(start, hostPage()),
+      startEngine: options => startEngine(options, hostPage()),
       engineSettings: () => this.network.engineSettings(),
       attach: engine => this.attach(engine),
       closeWindows: () => this.windows.closeAll(),

@@ -40,7 +40,7 @@ export class Switches {
 }
 
 /** The engine opens no connection to this port. */
-const NOWHERE = 'http://127.0.0.1:9';
+const UNREACHABLE_ADDRESS = 'http://127.0.0.1:9';
 
 /** The switches that the shell always needs. */
 export function shellSwitches(profile: string, headless: boolean, isRoot: boolean): Switches {
@@ -58,8 +58,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-sync')
     // The requests of the account and update services can't be switched off, so they go to an address to which the
     // engine opens no connection.
-    .add('gaia-url', NOWHERE)
-    .add('component-updater', `url-source=${NOWHERE},disable-pings`)
+    .add('gaia-url', UNREACHABLE_ADDRESS)
+    .add('component-updater', `url-source=${UNREACHABLE_ADDRESS},disable-pings`)
     // Keeps the browser from sending descriptions of the pages' forms to an autofill server, and from asking a time
     // server: the client has its own clock.
     .add('disable-features', 'AutofillServerCommunication,NetworkTimeServiceQuerying')

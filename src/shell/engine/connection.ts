@@ -15,7 +15,7 @@ interface PendingCall {
 class Session implements EngineSession {
   readonly pending = new Map<number, PendingCall>();
   private readonly events = new Events<Record<string, [EngineRecord]>>();
-  private readonly ends = new Events<{ closed: [] }>();
+  private readonly closeEvents = new Events<{ closed: [] }>();
   isClosed = false;
 
   constructor(
@@ -38,18 +38,18 @@ class Session implements EngineSession {
   }
 
   onClosed(listener: () => void): Unsubscribe {
-    return this.ends.once('closed', listener);
+    return this.closeEvents.once('closed', listener);
   }
 
-  settle(message: EngineRecord): void {
-    const call = this.pending.get(message.id);
+  settleCall(response: EngineRecord): void {
+    const call = this.pending.get(response.id);
     if (!call) return;
-    this.pending.delete(message.id);
-    if (message.error) call.reject(refusal(call.method, message.error.message));
-    else call.resolve(message.result);
+    this.pending.delete(response.id);
+    if (response.error) call.reject(callError(call.method, response.error.message));
+    else call.resolve(response.result);
   }
 
-  announce(event: string, params: EngineRecord): void {
+  emit(event: string, params: EngineRecord): void {
     this.events.emit(event, params);
   }
 
@@ -58,20 +58,20 @@ class Session implements EngineSession {
     this.isClosed = true;
     for (const call of this.pending.values()) call.reject(closedError(call.method));
     this.pending.clear();
-    this.ends.emit('closed');
-    this.ends.removeAll();
+    this.closeEvents.emit('closed');
+    this.closeEvents.removeAll();
     this.events.removeAll();
   }
 }
 
 /** The target has gone, or its document has, and the next one isn't there yet. */
-const GONE =
+const GONE_ERROR =
   /^(Inspected target navigated or closed|No (target|session) with given id|Cannot find default execution context)/;
 
 /** Errors of the engine can be told apart only by their text. */
-function refusal(method: string, text: string): ShellError {
+function callError(method: string, text: string): ShellError {
   if (text === 'Target crashed') return new ShellError('crashed', `${method}: ${text}`);
-  return new ShellError(GONE.test(text) ? 'closed' : 'refused', `${method}: ${text}`);
+  return new ShellError(GONE_ERROR.test(text) ? 'closed' : 'refused', `${method}: ${text}`);
 }
 
 const closedError = (method: string) => new ShellError('closed', `${method}: the target has gone`);
@@ -91,7 +91,7 @@ export class Connection {
       message => this.receive(message),
       () => this.end(),
     );
-    this.browser = this.open('', { id: '', type: 'browser' }, null);
+    this.browser = this.openSession('', { id: '', type: 'browser' }, null);
   }
 
   onSession(step: SessionStep): Unsubscribe {
@@ -101,7 +101,7 @@ export class Connection {
     };
   }
 
-  follow(): Promise<void> {
+  followTargets(): Promise<void> {
     return followTargets(this.browser);
   }
 
@@ -111,7 +111,7 @@ export class Connection {
     return this.lastId;
   }
 
-  private open(id: string, target: EngineTarget, parent: Session | null): Session {
+  private openSession(id: string, target: EngineTarget, parent: Session | null): Session {
     const session = new Session(this, id, target, parent);
     this.sessions.set(id, session);
     session.on('Target.attachedToTarget', event => void this.attach(session, event));
@@ -121,7 +121,7 @@ export class Connection {
 
   private async attach(parent: Session, event: EngineRecord): Promise<void> {
     const { targetId: id, type, url, openerFrameId: opener } = event.targetInfo;
-    const session = this.open(event.sessionId, { id, type, url, opener }, parent);
+    const session = this.openSession(event.sessionId, { id, type, url, opener }, parent);
     // Workers start others, which have to be prepared as well.
     const mayHaveTargets = type === 'page' || type === 'iframe' || type.endsWith('worker');
     const steps = mayHaveTargets ? [followTargets, ...this.steps] : this.steps;
@@ -150,8 +150,8 @@ export class Connection {
   private receive(message: EngineRecord): void {
     const session = this.sessions.get(message.sessionId ?? '');
     if (!session) return;
-    if (message.id === undefined) session.announce(message.method, message.params);
-    else session.settle(message);
+    if (message.id === undefined) session.emit(message.method, message.params);
+    else session.settleCall(message);
   }
 
   private end(): void {

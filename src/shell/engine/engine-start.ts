@@ -3,7 +3,7 @@ import type { Engine } from './session';
 import type { X11Desktop } from './x11-desktop';
 
 /** What the application hands over when it starts the engine. */
-export interface EngineStart {
+export interface EngineOptions {
   /** The browser's own folder; belongs to this client alone while it runs. */
   profile: string;
   /** The client's switches, without dashes; "" for one without a value. Lists are joined with the shell's own. */
@@ -29,4 +29,4 @@ export interface RunningEngine extends Engine {
   onGone(listener: (details: ProcessGoneDetails) => void): Unsubscribe;
 }
 
-export type StartEngine = (start: EngineStart) => Promise<RunningEngine>;
+export type StartEngine = (options: EngineOptions) => Promise<RunningEngine>;

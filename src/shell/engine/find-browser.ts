@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { basename, delimiter, dirname, join } from 'node:path';
 
-const NAMES = [
+const PROGRAM_NAMES = [
   'chromium',
   'chromium-browser',
   'google-chrome',
@@ -51,16 +51,16 @@ export const versionBeside = (program: string): string =>
 export function findBrowser(
   env: NodeJS.ProcessEnv = process.env,
   platform = process.platform,
-  client = process.execPath,
+  clientProgram = process.execPath,
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
-  const own = join(dirname(client), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
+  const ownBrowser = join(dirname(clientProgram), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
   // On Windows the path often has folders into which every user of the computer can write. On macOS it has at most a
   // Chromium from Homebrew, which can't play films of lessons.
-  const named = platform === 'linux' ? onPath(env) : [];
-  const installed = [own, ...named, ...usualPlaces(env, platform)].filter(isReadableFile);
-  if (platform !== 'win32') return installed.find(program => !isSnap(program));
-  return installed.find(program => !isTooOld(versionBeside(program))) ?? installed[0];
+  const fromPath = platform === 'linux' ? programsOnPath(env) : [];
+  const programs = [ownBrowser, ...fromPath, ...usualPlaces(env, platform)].filter(isReadableFile);
+  if (platform !== 'win32') return programs.find(program => !isSnap(program));
+  return programs.find(program => !isTooOld(versionBeside(program))) ?? programs[0];
 }
 
 /** A folder on the path can have the name of a browser, too. */
@@ -75,16 +75,16 @@ function isReadableFile(path: string): boolean {
 
 /** Ubuntu has Chromium as a snap. That may use no hidden folder, such as the one for the client's data. */
 function isSnap(program: string): boolean {
-  const real = realpathSync(program);
+  const realPath = realpathSync(program);
   return (
-    basename(real) === 'snap' ||
-    (startsWithHashBang(real) && readFileSync(real, 'utf8').includes('/snap/bin/'))
+    basename(realPath) === 'snap' ||
+    (startsWithHashBang(realPath) && readFileSync(realPath, 'utf8').includes('/snap/bin/'))
   );
 }
 
-function onPath(env: NodeJS.ProcessEnv): string[] {
+function programsOnPath(env: NodeJS.ProcessEnv): string[] {
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
-  return NAMES.flatMap(name => folders.map(folder => join(folder, name)));
+  return PROGRAM_NAMES.flatMap(name => folders.map(folder => join(folder, name)));
 }
 
 function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
@@ -112,15 +112,15 @@ function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[
  */
 export function browserBinary(program: string, env = process.env): string {
   if (program === env.VELMORA_BROWSER) return program;
-  const real = realpathSync(program);
-  const isScript = startsWithHashBang(real);
-  if (!isScript) return real;
+  const realPath = realpathSync(program);
+  const isScript = startsWithHashBang(realPath);
+  if (!isScript) return realPath;
   const candidates = [
     '/usr/lib/chromium/chromium',
-    join(dirname(real), 'chrome'),
+    join(dirname(realPath), 'chrome'),
     '/opt/google/chrome/chrome',
   ];
-  return candidates.find(existsSync) ?? real;
+  return candidates.find(existsSync) ?? realPath;
 }
 
 function startsWithHashBang(path: string): boolean {

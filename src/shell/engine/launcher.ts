@@ -8,7 +8,7 @@ import { shellSwitches } from './command-line-switches';
 import { Connection } from './connection';
 import { crashFolder } from './crashed-helpers';
 import { hasDisplay } from './display';
-import type { EngineStart, RunningEngine } from './engine-start';
+import type { EngineOptions, RunningEngine } from './engine-start';
 import { browserBinary, findBrowser } from './find-browser';
 import { HOST_NAME, serveHostPage } from './host-server';
 import { PRODUCT } from './product';
@@ -24,9 +24,9 @@ const ALLOW = 1;
  * Permissions that the client's pages have without a prompt, which nobody could answer for a frame. The engine grants
  * cameras and microphones to named sites only, and looks at the site of the page around the frames.
  */
-const FACILITIES = ['clipboard'];
-const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
-const ON_HOST_PAGES = { [`http://${HOST_NAME},*`]: { setting: ALLOW } };
+const PERMISSIONS = ['clipboard'];
+const RECORDER_PERMISSIONS = ['media_stream_camera', 'media_stream_mic'];
+const ALLOWED_ON_HOST_PAGES = { [`http://${HOST_NAME},*`]: { setting: ALLOW } };
 /** Written exactly as the browser stores them. Otherwise the client would rewrite the browser's file before each start. */
 const PREFERENCES = {
   // The browser would show a torn part of its toolbar over the page when a download begins.
@@ -43,8 +43,10 @@ const PREFERENCES = {
   profile: {
     // Else the browser asks its maker whether the password that a student signs in with has been stolen.
     password_manager_leak_detection: false,
-    default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
-    content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
+    default_content_setting_values: Object.fromEntries(PERMISSIONS.map(name => [name, ALLOW])),
+    content_settings: {
+      exceptions: Object.fromEntries(RECORDER_PERMISSIONS.map(name => [name, ALLOWED_ON_HOST_PAGES])),
+    },
   },
 };
 
@@ -52,13 +54,13 @@ const PREFERENCES = {
  * Starts the installed browser and resolves once it answers. `hostPage` fills each of its windows. Very seldom the
  * browser exits during its start; it is started once more then, so that the student doesn't have to.
  */
-export async function startEngine(start: EngineStart, hostPage: string): Promise<RunningEngine> {
+export async function startEngine(options: EngineOptions, hostPage: string): Promise<RunningEngine> {
   ensureLocale();
   const program = findBrowser();
   if (!program)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
   for (let isRepeated = false; ; isRepeated = true) {
-    const engine = await launch(program, start, hostPage);
+    const engine = await launch(program, options, hostPage);
     try {
       const answer = Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
       if (!(await within(answer, START_LIMIT_MS))) throw new ShellError('timeout', 'it does not answer');
@@ -69,7 +71,7 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
       // A second browser on the same profile would damage it, so wait until this one has ended. Without a process id, the
       // program could not be run at all.
       if (engine.pid) await engine.close();
-      const error = new ShellError('engine', `${program} did not start (${engine.exit})`, { cause });
+      const error = new ShellError('engine', `${program} did not start (${engine.exitReason})`, { cause });
       const isSilent = cause instanceof ShellError && cause.kind === 'timeout';
       if (isRepeated || isSilent || !engine.pid) throw error;
       console.warn('the browser is started once more:', error);
@@ -92,14 +94,14 @@ async function ensureControl({ browser }: RunningEngine): Promise<void> {
   await browser.send('Target.detachFromTarget', { sessionId });
 }
 
-async function launch(program: string, start: EngineStart, hostPage: string): Promise<BrowserProcess> {
-  prepareProfile(start.profile, merged(PREFERENCES, start.preferences), start.localState);
+async function launch(program: string, options: EngineOptions, hostPage: string): Promise<BrowserProcess> {
+  prepareProfile(options.profile, merged(PREFERENCES, options.preferences), options.localState);
   const isRoot = process.getuid?.() === 0;
   const switches = shellSwitches(
-    start.profile,
-    !hasDisplay() || start.switches.has('headless'),
+    options.profile,
+    !hasDisplay() || options.switches.has('headless'),
     isRoot,
-  ).addAll(start.switches);
+  ).addAll(options.switches);
   // The browser's sandbox stays on wherever the system allows it, whatever switches the client was given.
   if (isRoot) console.warn('Started as root: the browser runs without its sandbox.');
   else switches.remove('no-sandbox');
@@ -113,7 +115,7 @@ async function launch(program: string, start: EngineStart, hostPage: string): Pr
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
     // Otherwise crash reports of our pages would be stored among those of the student's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(start.profile) },
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(options.profile) },
   });
   // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =
@@ -164,7 +166,7 @@ class BrowserProcess extends Connection implements RunningEngine {
   }
 
   /** The exit code, or the signal that has ended the process. */
-  get exit(): number | string | null {
+  get exitReason(): number | string | null {
     return this.child.exitCode ?? this.child.signalCode;
   }
 
@@ -175,9 +177,9 @@ class BrowserProcess extends Connection implements RunningEngine {
   async close(): Promise<void> {
     if (this.child.exitCode !== null || this.child.signalCode !== null) return;
     this.browser.send('Browser.close').catch(() => {});
-    const limit = setTimeout(() => this.kill(), CLOSE_LIMIT_MS);
+    const killTimer = setTimeout(() => this.kill(), CLOSE_LIMIT_MS);
     await this.gone;
-    clearTimeout(limit);
+    clearTimeout(killTimer);
   }
 
   kill(): void {

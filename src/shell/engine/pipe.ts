@@ -4,10 +4,10 @@ import type { Readable, Writable } from 'node:stream';
 // biome-ignore lint/suspicious/noExplicitAny: see above
 export type EngineRecord = Record<string, any>;
 
-const END = 0;
-/** Shorter messages are parsed as they are. Bytes. */
-const LARGE = 100_000;
-const PAUSED_REQUEST = '{"method":"Fetch.requestPaused"';
+const END_OF_MESSAGE = 0;
+/** Shorter messages are parsed as they are. */
+const LARGE_MESSAGE_BYTES = 100_000;
+const PAUSED_REQUEST_START = '{"method":"Fetch.requestPaused"';
 
 /** Reads and writes the engine's messages: JSON texts, each ended by a zero byte. */
 export class MessagePipe {
@@ -19,7 +19,7 @@ export class MessagePipe {
     private readonly onMessage: (message: EngineRecord) => void,
     onEnd: () => void,
   ) {
-    input.on('data', (chunk: Buffer) => this.take(chunk));
+    input.on('data', (chunk: Buffer) => this.receive(chunk));
     input.on('close', onEnd);
     // Both ends fail when the browser dies; its end is told once, by "close".
     input.on('error', () => {});
@@ -30,14 +30,14 @@ export class MessagePipe {
     this.output.write(`${JSON.stringify(message)}\0`);
   }
 
-  private take(chunk: Buffer): void {
+  private receive(chunk: Buffer): void {
     let start = 0;
-    for (let end = chunk.indexOf(END); end >= 0; end = chunk.indexOf(END, start)) {
+    for (let end = chunk.indexOf(END_OF_MESSAGE); end >= 0; end = chunk.indexOf(END_OF_MESSAGE, start)) {
       this.parts.push(chunk.subarray(start, end));
       const message = this.parts.length === 1 ? this.parts[0]! : Buffer.concat(this.parts);
       this.parts = [];
       start = end + 1;
-      this.read(message);
+      this.deliver(message);
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }
@@ -46,7 +46,7 @@ export class MessagePipe {
    * Drops a message that can't be parsed. A page can cause one, by printing a text that is longer as JSON than any text
    * may be.
    */
-  private read(message: Buffer): void {
+  private deliver(message: Buffer): void {
     try {
       this.onMessage(JSON.parse(withoutUpload(message)));
     } catch (error) {
@@ -62,29 +62,29 @@ export class MessagePipe {
  */
 export function withoutUpload(message: Buffer): string {
   if (
-    message.length < LARGE ||
-    !message.subarray(0, PAUSED_REQUEST.length).equals(Buffer.from(PAUSED_REQUEST))
+    message.length < LARGE_MESSAGE_BYTES ||
+    !message.subarray(0, PAUSED_REQUEST_START.length).equals(Buffer.from(PAUSED_REQUEST_START))
   )
     return message.toString();
-  const kept: Buffer[] = [];
+  const parts: Buffer[] = [];
   let start = 0;
   for (const name of ['"postData":"', '"bytes":"']) {
-    for (let at = message.indexOf(name, start); at >= 0; at = message.indexOf(name, start)) {
-      const value = at + name.length;
-      kept.push(message.subarray(start, value));
-      start = endOfText(message, value);
+    for (let index = message.indexOf(name, start); index >= 0; index = message.indexOf(name, start)) {
+      const valueStart = index + name.length;
+      parts.push(message.subarray(start, valueStart));
+      start = endOfText(message, valueStart);
     }
   }
-  return Buffer.concat([...kept, message.subarray(start)]).toString();
+  return Buffer.concat([...parts, message.subarray(start)]).toString();
 }
 
 /** Where the quote stands that ends a JSON text. */
 function endOfText(message: Buffer, start: number): number {
   const [quote, backslash] = [0x22, 0x5c];
   for (let end = message.indexOf(quote, start); end >= 0; end = message.indexOf(quote, end + 1)) {
-    let first = end;
-    while (message[first - 1] === backslash) first -= 1;
-    if ((end - first) % 2 === 0) return end;
+    let firstBackslash = end;
+    while (message[firstBackslash - 1] === backslash) firstBackslash -= 1;
+    if ((end - firstBackslash) % 2 === 0) return end;
   }
   return message.length;
 }

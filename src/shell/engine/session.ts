@@ -42,5 +42,5 @@ export interface Engine {
    */
   onSession(step: (session: EngineSession) => Promise<void> | void): Unsubscribe;
   /** Attaches to what the browser shows, and from then on to all that it opens. Called once, when all steps are in place. */
-  follow(): Promise<void>;
+  followTargets(): Promise<void>;
 }

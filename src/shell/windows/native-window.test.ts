@@ -4,7 +4,7 @@ import { NativeWindow } from './native-window';
 
 test('setShown(true) resolves only when the window manager has taken over the window', async () => {
   let looks = 0;
-  const desktop = { find: async () => 7, setShown: () => {}, isUnderway: async () => ++looks < 3 };
+  const desktop = { findWindow: async () => 7, setShown: () => {}, isAppearing: async () => ++looks < 3 };
   const window = new NativeWindow(Promise.resolve(desktop as unknown as X11Desktop), 'title');
   window.find();
   await window.setShown(false);

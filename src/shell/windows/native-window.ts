@@ -35,7 +35,7 @@ export class NativeWindow {
   private async search(): Promise<void> {
     this.desktop = await this.opening;
     for (let attempt = 0; this.desktop && !this.handle && attempt < ATTEMPTS; attempt++) {
-      this.handle = await this.desktop.find(this.titleEnd);
+      this.handle = await this.desktop.findWindow(this.titleEnd);
       if (!this.handle) await delay(10);
     }
   }
@@ -82,7 +82,7 @@ export class NativeWindow {
    * browser's requests may arrive before ours.
    */
   private async arrive(): Promise<void> {
-    for (let attempt = 0; attempt < ATTEMPTS && (await this.desktop?.isUnderway(this.handle)); attempt++) {
+    for (let attempt = 0; attempt < ATTEMPTS && (await this.desktop?.isAppearing(this.handle)); attempt++) {
       await delay(10);
     }
   }

@@ -84,7 +84,7 @@ export class WindowManager
       // The browser shows each new window at once, unless the shell is connected to the display by then.
       engine.desktop,
       engine.browser.send('Target.setDiscoverTargets', { discover: true }),
-      engine.follow(),
+      engine.followTargets(),
     ]);
     this.defaultUserAgent = userAgent;
     const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL_MS);
