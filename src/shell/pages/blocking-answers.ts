@@ -6,7 +6,7 @@ const FETCH_LIMIT_MS = 60_000;
 
 interface Slot {
   promise: Promise<ReservedAnswer>;
-  limit: NodeJS.Timeout;
+  timer: NodeJS.Timeout;
   settle: (answer: ReservedAnswer) => void;
 }
 
@@ -18,22 +18,22 @@ export class BlockingAnswers {
   private readonly slots = new Map<string, Slot>();
 
   settle(key: string, answer: ReservedAnswer): void {
-    this.slot(key).settle(answer);
+    this.slotFor(key).settle(answer);
   }
 
   async take(key: string): Promise<ReservedAnswer> {
-    const slot = this.slot(key);
+    const slot = this.slotFor(key);
     try {
       return await slot.promise;
     } finally {
-      clearTimeout(slot.limit);
+      clearTimeout(slot.timer);
       this.slots.delete(key);
     }
   }
 
-  private slot(key: string): Slot {
-    const known = this.slots.get(key);
-    if (known) return known;
+  private slotFor(key: string): Slot {
+    const existingSlot = this.slots.get(key);
+    if (existingSlot) return existingSlot;
     const { promise, resolve } = withResolver<ReservedAnswer>();
     const giveUpAfter = (time: number) =>
       setTimeout(() => {
@@ -42,10 +42,10 @@ export class BlockingAnswers {
       }, time).unref();
     const slot: Slot = {
       promise,
-      limit: giveUpAfter(QUESTION_LIMIT_MS),
+      timer: giveUpAfter(QUESTION_LIMIT_MS),
       settle(answer) {
-        clearTimeout(slot.limit);
-        slot.limit = giveUpAfter(FETCH_LIMIT_MS);
+        clearTimeout(slot.timer);
+        slot.timer = giveUpAfter(FETCH_LIMIT_MS);
         resolve(answer);
       },
     };

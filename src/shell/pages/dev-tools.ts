@@ -2,7 +2,7 @@ import type { EngineSession } from '../engine/session';
 import { inBackground } from '../tools/in-background';
 import type { ShellPage } from './page';
 
-const PLACE = { left: 80, top: 80, width: 1100, height: 760 };
+const WINDOW_BOUNDS = { left: 80, top: 80, width: 1100, height: 760 };
 
 /** The ids of open developer tools, by window: the engine has one set of tools for all pages of a window. */
 const openTools = new WeakMap<object, string>();
@@ -15,12 +15,12 @@ export class DevTools {
   ) {}
 
   /** The key of the page's tools: its window, or the page itself where it lies in none. */
-  private get place(): object {
+  private get toolsKey(): object {
     return this.page.window ?? this.page;
   }
 
   get isOpen(): boolean {
-    return openTools.has(this.place);
+    return openTools.has(this.toolsKey);
   }
 
   open(): void {
@@ -29,21 +29,21 @@ export class DevTools {
 
   private async openOnce(): Promise<void> {
     if (this.isOpen || !this.page.session) return;
-    const [browser, place] = [this.browser(), this.place];
+    const [browser, key] = [this.browser(), this.toolsKey];
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.page.session.target.id });
-    openTools.set(place, targetId);
-    const stop = browser.on('Target.targetDestroyed', event => {
+    openTools.set(key, targetId);
+    const unsubscribe = browser.on('Target.targetDestroyed', event => {
       if (event.targetId !== targetId) return;
-      openTools.delete(place);
-      stop();
+      openTools.delete(key);
+      unsubscribe();
     });
     // Windows of the engine come up out of sight.
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: PLACE });
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: WINDOW_BOUNDS });
   }
 
   close(): void {
-    const targetId = openTools.get(this.place);
+    const targetId = openTools.get(this.toolsKey);
     if (targetId) inBackground(this.browser().send('Target.closeTarget', { targetId }));
   }
 }

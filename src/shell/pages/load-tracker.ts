@@ -23,16 +23,16 @@ const ABORTED = 'net::ERR_ABORTED';
  * when the next one is on its way.
  */
 export class LoadTracker {
-  /** On its way, not yet shown. `reached` is set if the engine has begun to tell of the document before announcing it. */
-  private next: { id: string; url: string; reached?: 'dom-ready' | 'loaded' } | null = null;
-  private shown = '';
+  /** On its way, not yet shown. `progress` is set if the engine reports events of the document before it announces it. */
+  private nextDocument: { id: string; url: string; progress?: 'dom-ready' | 'loaded' } | null = null;
+  private shownId = '';
   private shownUrl = '';
   private isShownLoaded = true;
-  private isAnnounced = false;
+  private isStartAnnounced = false;
   /** How the last loads ended, since `outcome` may be called only after the end. */
   private readonly outcomes = new Map<string, ShellError | null>();
   private readonly waiters = new Map<string, Waiter[]>();
-  private lastReason = { id: '', text: '' };
+  private lastFailure = { id: '', text: '' };
   private readonly startWaiters: Waiter<string>[] = [];
 
   constructor(private readonly listener: LoadListener) {}
@@ -43,21 +43,21 @@ export class LoadTracker {
 
   /** The id of the load that hasn't ended. */
   get openLoad(): string | null {
-    if (this.next) return this.next.id;
-    return this.isShownLoaded ? null : this.shown;
+    if (this.nextDocument) return this.nextDocument.id;
+    return this.isShownLoaded ? null : this.shownId;
   }
 
   /** True while the engine holds messages to the frame back. */
   get isWaitingForDocument(): boolean {
-    return this.next !== null;
+    return this.nextDocument !== null;
   }
 
   started(id: string, url: string): void {
-    if (this.next?.id === id || this.shown === id) return;
-    if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
-    this.next = { id, url };
+    if (this.nextDocument?.id === id || this.shownId === id) return;
+    if (this.nextDocument) this.fail(this.nextDocument.id, ABORTED, this.nextDocument.url);
+    this.nextDocument = { id, url };
     for (const { resolve } of this.startWaiters.splice(0)) resolve(id);
-    this.announce();
+    this.announceStart();
   }
 
   /** The id of the next load, for loads that the engine starts without naming them. */
@@ -66,40 +66,40 @@ export class LoadTracker {
   }
 
   committed(id: string, url: string, failedUrl?: string): void {
-    if (!this.isShownLoaded && this.shown) this.fail(this.shown, ABORTED, url);
-    const reached = this.next?.id === id && this.next.reached;
-    if (this.next?.id === id) this.next = null;
-    this.shown = id;
+    if (!this.isShownLoaded && this.shownId) this.fail(this.shownId, ABORTED, url);
+    const progress = this.nextDocument?.id === id && this.nextDocument.progress;
+    if (this.nextDocument?.id === id) this.nextDocument = null;
+    this.shownId = id;
     this.shownUrl = url;
     this.isShownLoaded = false;
-    this.announce();
+    this.announceStart();
     this.listener.onCommitted(failedUrl ?? url);
     // The engine shows an error page of its own. That this page loads doesn't make the load a success.
     if (failedUrl !== undefined) this.fail(id, 'net::ERR_FAILED', failedUrl);
-    if (reached) this.domReady(id);
-    if (reached === 'loaded') this.finished(id);
+    if (progress) this.domReady(id);
+    if (progress === 'loaded') this.finished(id);
   }
 
   domReady(id: string): void {
-    if (id === this.shown) this.listener.onDomReady();
-    else if (this.next?.id === id) this.next.reached = 'dom-ready';
+    if (id === this.shownId) this.listener.onDomReady();
+    else if (this.nextDocument?.id === id) this.nextDocument.progress = 'dom-ready';
   }
 
   finished(id: string): void {
-    if (this.next?.id === id) this.next.reached = 'loaded';
-    if (id !== this.shown || this.isShownLoaded) return;
+    if (this.nextDocument?.id === id) this.nextDocument.progress = 'loaded';
+    if (id !== this.shownId || this.isShownLoaded) return;
     this.isShownLoaded = true;
     if (!this.outcomes.has(id)) {
       this.settle(id, null);
       this.listener.onFinished();
     }
-    this.checkStopped();
+    this.announceStopIfDone();
   }
 
   /** `text` is the engine's: "net::ERR_...". */
   fail(id: string, text: string, url: string): void {
-    if (this.next?.id === id && text === ABORTED) this.next = null;
-    if (id === this.shown && text === ABORTED) this.isShownLoaded = true;
+    if (this.nextDocument?.id === id && text === ABORTED) this.nextDocument = null;
+    if (id === this.shownId && text === ABORTED) this.isShownLoaded = true;
     if (!this.outcomes.has(id)) {
       const { description, code } = describeError(text);
       this.settle(
@@ -108,37 +108,37 @@ export class LoadTracker {
       );
       this.listener.onFailed({ code, description, url, isMainFrame: true });
     }
-    this.checkStopped();
+    this.announceStopIfDone();
   }
 
-  /** A request failed; of interest when it is the one for the next document, or for the rest of the one that is shown. */
-  failedRequest(id: string, text: string): void {
-    this.lastReason = { id, text };
-    if (this.next?.id === id && text) this.fail(id, text, this.next.url);
-    if (this.shown !== id || this.isShownLoaded || !text) return;
+  /** Matters only if it is the request for the next document, or for the one that is shown and hasn't arrived whole. */
+  requestFailed(id: string, text: string): void {
+    this.lastFailure = { id, text };
+    if (this.nextDocument?.id === id && text) this.fail(id, text, this.nextDocument.url);
+    if (this.shownId !== id || this.isShownLoaded || !text) return;
     this.isShownLoaded = true;
     this.fail(id, text, this.shownUrl);
   }
 
   /** The error text of a nested frame's document, whose request has failed a moment ago. */
-  reasonOf(id: string): string {
-    return this.lastReason.id === id && this.lastReason.text ? this.lastReason.text : 'net::ERR_FAILED';
+  errorTextOf(id: string): string {
+    return this.lastFailure.id === id && this.lastFailure.text ? this.lastFailure.text : 'net::ERR_FAILED';
   }
 
   /** The frame has stopped. */
   stopped(): void {
     // The engine announces the document late. `committed` follows, and ends this load.
-    if (this.next?.reached) this.next.reached = 'loaded';
+    if (this.nextDocument?.progress) this.nextDocument.progress = 'loaded';
     // Without a new document: a download, an empty answer, a stopped load.
-    else if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
+    else if (this.nextDocument) this.fail(this.nextDocument.id, ABORTED, this.nextDocument.url);
     // The engine doesn't tell that a document is complete if that has begun a download while it was loading.
-    else this.finished(this.shown);
+    else this.finished(this.shownId);
   }
 
   /** Settles as the load does. */
   outcome(id: string): Promise<void> {
-    const known = this.outcomes.get(id);
-    if (known !== undefined) return known ? Promise.reject(known) : Promise.resolve();
+    const error = this.outcomes.get(id);
+    if (error !== undefined) return error ? Promise.reject(error) : Promise.resolve();
     return new Promise((resolve, reject) => {
       this.waiters.set(id, [...(this.waiters.get(id) ?? []), { resolve, reject }]);
     });
@@ -148,20 +148,20 @@ export class LoadTracker {
   abandon(error: ShellError): void {
     for (const { reject } of this.startWaiters.splice(0)) reject(error);
     for (const id of [...this.waiters.keys()]) this.settle(id, error);
-    this.next = null;
+    this.nextDocument = null;
     this.isShownLoaded = true;
-    this.checkStopped();
+    this.announceStopIfDone();
   }
 
-  private announce(): void {
-    if (this.isAnnounced) return;
-    this.isAnnounced = true;
+  private announceStart(): void {
+    if (this.isStartAnnounced) return;
+    this.isStartAnnounced = true;
     this.listener.onStarted();
   }
 
-  private checkStopped(): void {
-    if (this.isLoading || !this.isAnnounced) return;
-    this.isAnnounced = false;
+  private announceStopIfDone(): void {
+    if (this.isLoading || !this.isStartAnnounced) return;
+    this.isStartAnnounced = false;
     this.listener.onStopped();
   }
 

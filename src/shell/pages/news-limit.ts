@@ -3,17 +3,17 @@ import type { EngineSession } from '../engine/session';
 
 /** How much a page or nested frame may tell the shell at once. With more, all windows would wait for long. */
 export const MOST_NEWS = 50_000;
-/** How much of that is forgotten in a millisecond. From a page without end even a weak computer hears more. */
-const FORGOTTEN = 2;
-/** Milliseconds. What was on its way when a page was ended may still come for so long, and doesn't count. */
-const REST_COMES = 20_000;
+/** So much of that is forgotten in each millisecond. A page that never stops sends more, even on a weak computer. */
+const FORGOTTEN_PER_MS = 2;
+/** When a page has been ended, what was on its way may still arrive for so long, and isn't counted. */
+const IGNORED_AFTER_END_MS = 20_000;
 
 /** Counts what a page and the frames in it tell the shell: their calls, console lines and errors. */
 export class NewsLimit {
-  /** `at`: when the last of it came, or when counting begins again. */
-  private readonly told = new WeakMap<EngineSession, { at: number; count: number }>();
+  /** `since`: when something was last counted, or when counting begins again. */
+  private readonly counts = new WeakMap<EngineSession, { since: number; count: number }>();
 
-  constructor(private readonly exceeded: (session: EngineSession) => void) {}
+  constructor(private readonly onExceeded: (session: EngineSession) => void) {}
 
   follow(session: EngineSession): void {
     session.on('Runtime.bindingCalled', () => this.note(session));
@@ -25,12 +25,15 @@ export class NewsLimit {
 
   note(session: EngineSession, weight = 1): void {
     const now = performance.now();
-    const last = this.told.get(session) ?? { at: now, count: 0 };
-    if (now < last.at) return;
-    const count = Math.max(0, last.count - (now - last.at) * FORGOTTEN) + weight;
+    const last = this.counts.get(session) ?? { since: now, count: 0 };
+    if (now < last.since) return;
+    const count = Math.max(0, last.count - (now - last.since) * FORGOTTEN_PER_MS) + weight;
     const isTooMuch = count >= MOST_NEWS;
-    this.told.set(session, isTooMuch ? { at: now + REST_COMES, count: 0 } : { at: now, count });
-    if (isTooMuch) this.exceeded(session);
+    this.counts.set(
+      session,
+      isTooMuch ? { since: now + IGNORED_AFTER_END_MS, count: 0 } : { since: now, count },
+    );
+    if (isTooMuch) this.onExceeded(session);
   }
 }
 

@@ -5,24 +5,24 @@ const MOST_ADDRESSES = 50;
 export class PageHistory {
   private readonly addresses: string[] = [];
   /** Whether the next document takes the place of this one. */
-  replaces = false;
+  shouldReplace = false;
 
   get length(): number {
     return this.addresses.length;
   }
 
   /** The address to load now. */
-  back(steps: number): string | undefined {
+  goBack(steps: number): string | undefined {
     if (this.addresses.length <= steps) return undefined;
     this.addresses.length -= steps;
-    this.replaces = true;
+    this.shouldReplace = true;
     return this.addresses.at(-1);
   }
 
   /** By default a document has arrived: one with the same address is the old one, loaded again. */
-  arrived(url: string, replaces = this.replaces || url === this.addresses.at(-1)): void {
-    if (replaces) this.addresses.pop();
-    this.replaces = false;
+  arrived(url: string, isReplacement = this.shouldReplace || url === this.addresses.at(-1)): void {
+    if (isReplacement) this.addresses.pop();
+    this.shouldReplace = false;
     this.addresses.push(url);
     if (this.addresses.length > MOST_ADDRESSES) this.addresses.shift();
   }

@@ -36,12 +36,12 @@ export interface LinkOwner {
 interface Receiver {
   objectId: string;
   lastNumber: number;
-  /** Not yet confirmed, oldest first. */
-  underway: Map<number, string[]>;
-  /** Pieces that wait for their turn, and the number of the message that ends with one. */
-  waiting: { piece: string; ends?: number }[];
+  /** Messages that the document has not yet confirmed, by number, the oldest first. */
+  unconfirmed: Map<number, string[]>;
+  /** Pieces that wait for their turn. The last piece of a message has the message's number in `endOf`. */
+  waitingPieces: { piece: string; endOf?: number }[];
   /** Pieces of long messages that the engine has not yet handed over. */
-  onTheWay: number;
+  piecesOnTheWay: number;
 }
 
 /** What a page has said: one line that tells what it is, then the values. */
@@ -75,9 +75,9 @@ export class PageLink {
       this.receivers.clear();
       this.joiners.clear();
     });
-    session.on('Runtime.consoleAPICalled', event => this.meetReceiver(event));
+    session.on('Runtime.consoleAPICalled', event => this.addReceiver(event));
     session.on('Runtime.bindingCalled', event => {
-      if (event.name === owner.binding) this.takePiece(event.payload, event.executionContextId);
+      if (event.name === owner.binding) this.receivePiece(event.payload, event.executionContextId);
     });
   }
 
@@ -103,7 +103,7 @@ export class PageLink {
     if (isHeldUp === this.isHeldUp) return;
     this.isHeldUp = isHeldUp;
     if (!isHeldUp) return;
-    for (const texts of this.topReceiver?.underway.values() ?? []) this.sendThroughHostPage(texts);
+    for (const texts of this.topReceiver?.unconfirmed.values() ?? []) this.sendThroughHostPage(texts);
   }
 
   private forget(context: number): void {
@@ -112,21 +112,21 @@ export class PageLink {
     this.joiners.delete(context);
   }
 
-  private meetReceiver({ args, executionContextId }: Protocol.Runtime.ConsoleAPICalledEvent): void {
+  private addReceiver({ args, executionContextId }: Protocol.Runtime.ConsoleAPICalledEvent): void {
     if (args[0]?.value !== this.owner.secret || !args[1]?.objectId) return;
     const receiver: Receiver = {
       objectId: args[1].objectId,
       lastNumber: 0,
-      underway: new Map(),
-      waiting: [],
-      onTheWay: 0,
+      unconfirmed: new Map(),
+      waitingPieces: [],
+      piecesOnTheWay: 0,
     };
     this.receivers.set(executionContextId, receiver);
     // Clearing the console releases the objects that were printed there. In an object group of its own the function
     // stays.
-    const keep = { objectId: receiver.objectId, functionDeclaration: 'function () { return this; }' };
+    const params = { objectId: receiver.objectId, functionDeclaration: 'function () { return this; }' };
     this.session
-      .send('Runtime.callFunctionOn', { ...keep, objectGroup: 'port' })
+      .send('Runtime.callFunctionOn', { ...params, objectGroup: 'port' })
       .then(({ result }) => {
         receiver.objectId = result.objectId!;
       })
@@ -138,32 +138,32 @@ export class PageLink {
     const number = receiver.lastNumber + 1;
     const texts = valueCodec.encode([number, kind, name, value]);
     receiver.lastNumber = number;
-    receiver.underway.set(number, texts);
+    receiver.unconfirmed.set(number, texts);
     if (this.isHeldUp && receiver === this.topReceiver) this.sendThroughHostPage(texts);
     const pieces = textPieces.cut(texts);
-    pieces.forEach((piece, at) => {
-      receiver.waiting.push({ piece, ends: at === pieces.length - 1 ? number : undefined });
+    pieces.forEach((piece, index) => {
+      receiver.waitingPieces.push({ piece, endOf: index === pieces.length - 1 ? number : undefined });
     });
-    this.sendOn(receiver);
+    this.sendWaitingPieces(receiver);
   }
 
   /** Sends a long message a few pieces at a time, so that other pages' messages get through in between. */
-  private sendOn(receiver: Receiver): void {
-    while (receiver.waiting.length > 0 && receiver.onTheWay < PIECES_AT_ONCE) {
-      const { piece, ends } = receiver.waiting.shift()!;
-      const isOneOfMany = ends === undefined;
-      if (isOneOfMany) receiver.onTheWay += 1;
-      const handedOver = () => {
-        if (isOneOfMany) receiver.onTheWay -= 1;
-        else receiver.underway.delete(ends);
-        this.sendOn(receiver);
+  private sendWaitingPieces(receiver: Receiver): void {
+    while (receiver.waitingPieces.length > 0 && receiver.piecesOnTheWay < PIECES_AT_ONCE) {
+      const { piece, endOf } = receiver.waitingPieces.shift()!;
+      const isOneOfMany = endOf === undefined;
+      if (isOneOfMany) receiver.piecesOnTheWay += 1;
+      const onTaken = () => {
+        if (isOneOfMany) receiver.piecesOnTheWay -= 1;
+        else receiver.unconfirmed.delete(endOf);
+        this.sendWaitingPieces(receiver);
       };
       // The call fails only when the document has gone, and its messages with it.
-      this.call(receiver, piece).then(handedOver, handedOver);
+      this.sendPiece(receiver, piece).then(onTaken, onTaken);
     }
   }
 
-  private call(receiver: Receiver, piece: string): Promise<unknown> {
+  private sendPiece(receiver: Receiver, piece: string): Promise<unknown> {
     return this.session.send('Runtime.callFunctionOn', {
       objectId: receiver.objectId,
       functionDeclaration: 'function (piece) { this(piece); }',
@@ -181,17 +181,17 @@ export class PageLink {
     return textPieces.joiner(new LongText(limit));
   }
 
-  private takePiece(piece: string, context: number): void {
+  private receivePiece(piece: string, context: number): void {
     const join = this.joiners.get(context) ?? this.joinerFor(context);
     this.joiners.set(context, join);
     const text = join(piece);
     const receiver = this.receivers.get(context);
-    if (text !== null) this.take(text, context);
+    if (text !== null) this.receiveMessage(text, context);
     // The page waits for this before it sends more of a long message.
-    else if (receiver) this.call(receiver, PIECE_TAKEN).catch(() => {});
+    else if (receiver) this.sendPiece(receiver, PIECE_TAKEN).catch(() => {});
   }
 
-  private take(text: string, context: number): void {
+  private receiveMessage(text: string, context: number): void {
     const { kind, key, channel, values } = readMessage(text);
     const isMainFrame = this.isPageRoot && this.isTop(context);
     if (kind === 'news') {
@@ -205,8 +205,8 @@ export class PageLink {
       if (receiver) this.deliver(receiver, outcome, key, value);
     };
     const listener = this.topReceiver;
-    const reply = (to: string, pushed: Transferable[]) => {
-      if (listener) this.deliver(listener, 'push', to, pushed);
+    const reply = (replyChannel: string, replyValues: Transferable[]) => {
+      if (listener) this.deliver(listener, 'push', replyChannel, replyValues);
     };
     this.owner.onQuestion({ kind, key, channel, args: values, frame, answer, reply });
   }

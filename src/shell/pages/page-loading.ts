@@ -17,20 +17,20 @@ import { PageHistory } from './page-history';
 /** A navigation whose request the shell has not seen by then is lost and sent again, unless the browser is busy. */
 const LOST_LIMIT_MS = 3000;
 const LOAD_ATTEMPTS = 3;
-const CRASH_IS_TOLD_MS = 20;
+const CRASH_REPORT_DELAY_MS = 20;
 const BLANK = 'about:blank';
-/** Milliseconds after which scripts no longer wait for the last pictures of a page, which may never come. */
+/** After this time, scripts no longer wait for the last pictures of a page, which may never come. */
 const PICTURES_LIMIT_MS = 3000;
 /** A page that is busy for longer is given up when another one is to take its place. */
 const BUSY_LIMIT_MS = 3000;
 /** The same if the window is hidden: nobody waits for the new page, and a class in front may share the process. */
 const HIDDEN_BUSY_LIMIT_MS = 10_000;
-/** Milliseconds. A nested frame that is busy for twice as long no longer holds up the next page. */
+/** A nested frame that is busy for twice as long no longer holds up the next page. */
 const FRAME_LIMIT_MS = 1500;
 
 /** ERR_BLOCKED_BY_RESPONSE: the document's headers don't let a frame show it. */
-const REFUSED = -27;
-/** Milliseconds before the next try. An earlier one would be aborted by the end of the refused load. */
+const REFUSED_CODE = -27;
+/** The pause before the next try. An earlier one would be aborted by the end of the refused load. */
 const REFUSED_PAUSE_MS = 300;
 
 /** What a page shows and what it is about to show. */
@@ -38,12 +38,12 @@ export class PageLoading implements LoadListener {
   url = '';
   private readonly tracker = new LoadTracker(this);
   private readonly history = new PageHistory();
-  private openLoads = 0;
-  private lastLoad = 0;
+  private openLoadCount = 0;
+  private lastLoadNumber = 0;
   /** Stops listening to the window that the page was in. */
-  leaveHost: () => void = () => {};
+  unfollowHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
-  private isAsked = false;
+  private isStarting = false;
   /**
    * Whether the engine takes the page back to an earlier one. Pages and shell never go back that way: a nested frame has
    * gone back in the history that all frames of a window share.
@@ -54,19 +54,19 @@ export class PageLoading implements LoadListener {
   /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
   private requestedLoad = '';
   /** Whether the page is loaded past its service worker. */
-  private isDirect = false;
+  private isWorkerBypassed = false;
   private picturesTimer: NodeJS.Timeout | undefined;
   private isReadable = false;
 
   constructor(private readonly page: ShellPage) {}
 
   /**
-   * How far the page's load has come. Asked: the engine has not started it yet. Awaited: the page still shows the last
+   * How far the page's load has come. Starting: the engine has not started it yet. Awaited: the page still shows the last
    * document. Readable: only pictures are missing.
    */
-  private get stage(): 'asked' | 'awaited' | 'arriving' | 'readable' | 'complete' {
+  private get stage(): 'starting' | 'awaited' | 'arriving' | 'readable' | 'complete' {
     if (this.tracker.isWaitingForDocument) return 'awaited';
-    if (this.isAsked) return 'asked';
+    if (this.isStarting) return 'starting';
     if (!this.tracker.isLoading) return 'complete';
     return this.isReadable ? 'readable' : 'arriving';
   }
@@ -91,20 +91,20 @@ export class PageLoading implements LoadListener {
   async loadURL(url: string): Promise<void> {
     refuseUnsafe(url);
     this.url = url;
-    this.openLoads += 1;
-    this.lastLoad += 1;
-    this.isAsked = true;
+    this.openLoadCount += 1;
+    this.lastLoadNumber += 1;
+    this.isStarting = true;
     let stopWaiting = () => {};
     // The engine never answers a load whose frame is taken away before it has begun.
     const closed = new Promise<void>(resolve => {
       stopWaiting = this.page.once('destroyed', resolve);
     }).then(() => this.page.checkAlive());
     try {
-      await Promise.race([this.load(url, this.lastLoad), closed]);
+      await Promise.race([this.load(url, this.lastLoadNumber), closed]);
     } finally {
       stopWaiting();
-      this.openLoads -= 1;
-      if (this.openLoads === 0) this.isAsked = false;
+      this.openLoadCount -= 1;
+      if (this.openLoadCount === 0) this.isStarting = false;
       this.page.scripts.runWaiting();
     }
   }
@@ -120,7 +120,7 @@ export class PageLoading implements LoadListener {
   }
 
   replaceURL(url: string): Promise<void> {
-    this.history.replaces = true;
+    this.history.shouldReplace = true;
     return this.loadURL(url);
   }
 
@@ -131,20 +131,20 @@ export class PageLoading implements LoadListener {
     return this.loadURL(address.href);
   }
 
-  private async load(url: string, turn: number): Promise<void> {
-    await this.page.whenFree(url);
+  private async load(url: string, loadNumber: number): Promise<void> {
+    await this.page.whenProcessFree(url);
     const seat = await this.findSeat();
     this.page.checkAlive();
     try {
-      const id = await this.navigate(seat, url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url), turn);
+      const id = await this.navigate(seat, url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url), loadNumber);
       if (!(await this.isStillIn(seat))) throw movedError();
       if (id) await this.tracker.outcome(id);
     } catch (error) {
-      const isRefused = (error as ShellError).code === REFUSED && !this.isDirect;
-      if (isRefused && turn === this.lastLoad) return this.loadDirectly(url, turn);
+      const isRefused = (error as ShellError).code === REFUSED_CODE && !this.isWorkerBypassed;
+      if (isRefused && loadNumber === this.lastLoadNumber) return this.loadPastWorker(url, loadNumber);
       if (await this.isStillIn(seat)) throw error;
       // The view went to another window meanwhile, or its window was closed: the load goes on where it is now.
-      await this.load(url, turn);
+      await this.load(url, loadNumber);
     }
   }
 
@@ -152,17 +152,17 @@ export class PageLoading implements LoadListener {
    * Loads a refused document past the page's service worker. The worker may have kept it from a time when nobody had
    * changed its headers, or may have answered before the shell could do that, as after a start.
    */
-  private async loadDirectly(url: string, turn: number): Promise<void> {
+  private async loadPastWorker(url: string, loadNumber: number): Promise<void> {
     const bypass = async (on: boolean) => {
-      this.isDirect = on;
+      this.isWorkerBypassed = on;
       await this.page.session?.send('Network.setBypassServiceWorker', { bypass: on });
     };
-    this.isAsked = true;
+    this.isStarting = true;
     await delay(REFUSED_PAUSE_MS);
-    if (turn !== this.lastLoad) throw loadError('net::ERR_ABORTED', url);
+    if (loadNumber !== this.lastLoadNumber) throw loadError('net::ERR_ABORTED', url);
     try {
       await bypass(true);
-      await this.load(url, turn);
+      await this.load(url, loadNumber);
     } finally {
       inBackground(bypass(false));
     }
@@ -177,25 +177,29 @@ export class PageLoading implements LoadListener {
    * crashes, the window starts again, however often that happens.
    */
   private async findSeat(): Promise<Seat> {
-    for (let closed = 0; ; ) {
+    for (let closedHosts = 0; ; ) {
       try {
         return await this.page.whenSeated();
       } catch (error) {
         const kind = error instanceof ShellError ? error.kind : '';
-        if (kind === 'closed') closed += 1;
+        if (kind === 'closed') closedHosts += 1;
         const isGone = kind === 'closed' || kind === 'crashed';
-        if (!isGone || this.page.isDestroyed || closed === LOAD_ATTEMPTS) throw error;
+        if (!isGone || this.page.isDestroyed || closedHosts === LOAD_ATTEMPTS) throw error;
         // The window reports the same error until the shell has been told of the crash.
-        if (kind === 'crashed') await delay(CRASH_IS_TOLD_MS);
+        if (kind === 'crashed') await delay(CRASH_REPORT_DELAY_MS);
       }
     }
   }
 
   /** Returns the load's id; none for a step within the document. */
-  private async navigate({ host, frameId }: Seat, url: string, turn: number): Promise<string | undefined> {
-    const mustRestart = this.page.hasCrashed || (await this.isStuck());
+  private async navigate(
+    { host, frameId }: Seat,
+    url: string,
+    loadNumber: number,
+  ): Promise<string | undefined> {
+    const mustRestart = this.page.hasCrashed || (await this.endIfStuck());
     // This load has waited for a busy or dying page, and must not replace a newer one.
-    if (turn !== this.lastLoad) throw loadError('net::ERR_ABORTED', url);
+    if (loadNumber !== this.lastLoadNumber) throw loadError('net::ERR_ABORTED', url);
     if (mustRestart) {
       this.page.hasCrashed = false;
       const restarted = host.call('restart', this.page.id, url);
@@ -214,15 +218,15 @@ export class PageLoading implements LoadListener {
   /**
    * Ends the process of a page that hangs: the engine would wait for ever for that page before it shows the next one.
    */
-  private async isStuck(): Promise<boolean> {
+  private async endIfStuck(): Promise<boolean> {
     const { page } = this;
-    const { witness } = page;
-    if (!page.session || !witness) return false;
+    const { answeringPage } = page;
+    if (!page.session || !answeringPage) return false;
     const limit = page.window?.isVisible() === false ? HIDDEN_BUSY_LIMIT_MS : BUSY_LIMIT_MS;
     // A page with an open dialog can't navigate, so the dialog is closed first. A page that opens another one hangs.
     page.endDialogs();
     do {
-      if (await witness.pulse.answersWithin(limit)) return false;
+      if (await answeringPage.pulse.answersWithin(limit)) return false;
       page.endDialogs();
       // While another page shows a dialog, the whole process waits for the student.
     } while (page.isHeldByDialog);
@@ -233,7 +237,7 @@ export class PageLoading implements LoadListener {
   }
 
   reload(): void {
-    if (this.url) this.start(this.url);
+    if (this.url) this.loadInBackground(this.url);
   }
 
   stop(): void {
@@ -251,37 +255,37 @@ export class PageLoading implements LoadListener {
   }
 
   goBack(steps = 1): void {
-    const url = this.history.back(steps);
+    const url = this.history.goBack(steps);
     if (url === undefined) return;
-    const isWithin = url.includes('#') && url.split('#', 1)[0] === this.url.split('#', 1)[0];
+    const isSameDocument = url.includes('#') && url.split('#', 1)[0] === this.url.split('#', 1)[0];
     // A load would add a step to the document's own history, and the next step back would end it where it began.
     const code = `location.replace(${JSON.stringify(addressMap.toEngine(url))})`;
-    if (isWithin) {
+    if (isSameDocument) {
       inBackground(this.page.executeJavaScript(code));
       return;
     }
-    const done = () => {
+    const finish = () => {
       this.isGoingBack = false;
     };
     this.isGoingBack = true;
-    this.loadURL(url).then(done, done);
+    this.loadURL(url).then(finish, finish);
   }
 
   /** A failure is announced; nobody waits for this load. */
-  private start(url: string): void {
+  private loadInBackground(url: string): void {
     this.loadURL(url).catch(() => {});
   }
 
   /** The page is in another frame now, where nothing has been loaded yet. */
   moved(): void {
     this.tracker.abandon(movedError());
-    if (this.openLoads === 0) this.reload();
-    else this.isAsked = true;
+    if (this.openLoadCount === 0) this.reload();
+    else this.isStarting = true;
   }
 
   /** Ends all waits. */
   abandon(error: ShellError): void {
-    this.isAsked = false;
+    this.isStarting = false;
     this.tracker.abandon(error);
   }
 
@@ -289,67 +293,67 @@ export class PageLoading implements LoadListener {
 
   /** A frame's first document is announced by its window's page. */
   followHost(host: EngineSession, frameId: string): void {
-    this.leaveHost();
+    this.unfollowHost();
     const stop = host.on(
       'Page.frameStartedNavigating',
       event => event.frameId === frameId && this.loadStarted(event),
     );
-    this.leaveHost = stop;
+    this.unfollowHost = stop;
     this.page.once('destroyed', stop);
   }
 
   follow(session: EngineSession): void {
-    const own = session.target.id;
+    const ownFrameId = session.target.id;
     // Events of a frame that the page was in before may still arrive for a moment.
     const on = <Name extends keyof EngineEvents>(
       event: Name,
       listener: (params: EngineEvents[Name][0]) => void,
     ) => session.on(event, params => this.page.session === session && listener(params));
-    on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
+    on('Page.frameStartedNavigating', event => event.frameId === ownFrameId && this.loadStarted(event));
     on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== own) {
-        if (frame.unreachableUrl) this.nestedFailed(frame.loaderId, frame.unreachableUrl);
+      if (frame.id !== ownFrameId) {
+        if (frame.unreachableUrl) this.nestedLoadFailed(frame.loaderId, frame.unreachableUrl);
         return;
       }
       this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
-      this.tellHeldUp();
+      this.updateHeldUp();
     });
     on('Page.navigatedWithinDocument', ({ frameId }) => {
-      if (frameId === own) this.url = this.page.port.urlOfFrame(frameId);
+      if (frameId === ownFrameId) this.url = this.page.port.urlOfFrame(frameId);
     });
     on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === HISTORY_BINDING) this.stepped(JSON.parse(payload));
+      if (name === HISTORY_BINDING) this.onHistoryStep(JSON.parse(payload));
     });
     on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-      if (frameId !== own) return;
+      if (frameId !== ownFrameId) return;
       if (name === 'DOMContentLoaded') this.tracker.domReady(loaderId);
       if (name === 'load') this.tracker.finished(loaderId);
-      if (name === 'firstContentfulPaint') this.page.tellPicture();
+      if (name === 'firstContentfulPaint') this.page.resolveFirstPicture();
     });
     on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === own) this.tracker.stopped();
-      this.tellHeldUp();
+      if (frameId === ownFrameId) this.tracker.stopped();
+      this.updateHeldUp();
     });
     on('Network.requestWillBeSent', ({ requestId }) => {
       if (requestId === this.openLoad) this.requestedLoad = requestId;
     });
     on('Network.loadingFailed', ({ requestId, type, errorText }) => {
-      if (type === 'Document') this.tracker.failedRequest(requestId, errorText);
+      if (type === 'Document') this.tracker.requestFailed(requestId, errorText);
     });
   }
 
-  /** Takes the document, which the engine hasn't announced, for shown. */
+  /** Treats a document as shown that the engine has loaded but not announced. */
   catchUp({ loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (!this.isWaitingForDocument || this.openLoad !== loaderId) return;
     this.tracker.committed(loaderId, url + urlFragment, unreachableUrl);
-    this.tellHeldUp();
+    this.updateHeldUp();
   }
 
   /**
    * Stops scripts of nested frames that keep the page from being left. The engine first asks each frame
    * ("beforeunload"), and waits for the answer without end.
    */
-  private async freeTheWay(load: string): Promise<void> {
+  private async stopBlockingFrames(load: string): Promise<void> {
     for (;;) {
       await delay(FRAME_LIMIT_MS, undefined, { ref: false });
       if (!this.isWaitingForDocument || this.openLoad !== load || this.requestedLoad === load) return;
@@ -357,8 +361,8 @@ export class PageLoading implements LoadListener {
     }
   }
 
-  private nestedFailed(load: string, url: string): void {
-    this.onFailed({ ...describeError(this.tracker.reasonOf(load)), url, isMainFrame: false });
+  private nestedLoadFailed(load: string, url: string): void {
+    this.onFailed({ ...describeError(this.tracker.errorTextOf(load)), url, isMainFrame: false });
   }
 
   private loadStarted({ loaderId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
@@ -366,25 +370,25 @@ export class PageLoading implements LoadListener {
     this.isTakenBack = navigationType === 'historyDifferentDocument';
     if (/sameDocument$/i.test(navigationType) || this.isTakenBack || isReserved) return;
     this.tracker.started(loaderId, url);
-    inBackground(this.freeTheWay(loaderId));
-    this.tellHeldUp();
+    inBackground(this.stopBlockingFrames(loaderId));
+    this.updateHeldUp();
   }
 
-  private tellHeldUp(): void {
+  private updateHeldUp(): void {
     this.page.port.setHeldUp(this.isWaitingForDocument);
   }
 
   /** What the page's scripts did to its history. */
-  private stepped(step: HistoryStep): void {
-    if (step.is === 'leaving') this.history.replaces = step.replaces;
+  private onHistoryStep(step: HistoryStep): void {
+    if (step.is === 'leaving') this.history.shouldReplace = step.replaces;
     // A double-click on "back" leads one page back. What a page adds to its history as it leaves doesn't count.
     else if (this.isGoingBack) return;
     else if (step.is === 'back') {
       if (step.leaves) this.goBack(step.steps);
-      else this.history.back(step.steps);
+      else this.history.goBack(step.steps);
     } else {
       this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
-      this.tellLength();
+      this.updateHistoryLength();
     }
   }
 
@@ -392,13 +396,13 @@ export class PageLoading implements LoadListener {
    * The engine counts the steps of all pages in the window, and a page may close itself if it has none behind it. Scripts
    * that the document loads see the right number, because their requests pass the shell. One written into it may run earlier.
    */
-  private tellLength(): void {
+  private updateHistoryLength(): void {
     const expression = `Reflect.defineProperty(History.prototype, 'length', { get: () => ${this.history.length} })`;
     this.page.session?.send('Runtime.evaluate', { expression }).catch(() => {});
   }
 
   onStarted(): void {
-    this.isAsked = false;
+    this.isStarting = false;
     this.page.emit('did-start-loading');
   }
 
@@ -408,8 +412,8 @@ export class PageLoading implements LoadListener {
     this.isGoingBack = false;
     this.url = url === EMPTY_PAGE ? BLANK : addressMap.fromEngine(url);
     this.history.arrived(this.url);
-    this.tellLength();
-    this.page.begun();
+    this.updateHistoryLength();
+    this.page.onNewDocument();
     this.page.emit('did-navigate', this.url);
   }
 
@@ -427,11 +431,11 @@ export class PageLoading implements LoadListener {
 
   onFailed(failure: LoadFailure): void {
     const url = addressMap.fromEngine(failure.url);
-    if (failure.isMainFrame && failure.code === REFUSED && !this.isDirect) {
+    if (failure.isMainFrame && failure.code === REFUSED_CODE && !this.isWorkerBypassed) {
       // Not a failure yet: `load` tries again. If the page has led there by itself, no load is open after the pause.
-      const { lastLoad } = this;
+      const { lastLoadNumber } = this;
       setTimeout(() => {
-        if (this.openLoads === 0 && lastLoad === this.lastLoad) this.start(url);
+        if (this.openLoadCount === 0 && lastLoadNumber === this.lastLoadNumber) this.loadInBackground(url);
       }, REFUSED_PAUSE_MS);
     } else this.page.emit('did-fail-load', { ...failure, url });
   }
@@ -463,20 +467,21 @@ const movedError = () => new ShellError('load-failed', 'the page has moved to an
 /** Starts a load, and repeats it when the engine has lost it because its network process crashed at that moment. */
 async function startNavigation(
   session: EngineSession,
-  to: { url: string; frameId: string },
+  params: { url: string; frameId: string },
 ): Promise<Protocol.Page.NavigateResponse> {
   let isUnderway = false;
   const stop = session.on('Fetch.requestPaused', ({ frameId, resourceType }) => {
-    isUnderway ||= frameId === to.frameId && resourceType === 'Document';
+    isUnderway ||= frameId === params.frameId && resourceType === 'Document';
   });
   try {
     for (let attempt = 1; ; attempt++) {
-      const answer = session.send('Page.navigate', to);
-      const inTime = () => within(answer, LOST_LIMIT_MS);
+      const answer = session.send('Page.navigate', params);
+      const answerInTime = () => within(answer, LOST_LIMIT_MS);
       // A busy browser is only late. Sent again, the load would replace newer ones, and while the page's process starts, it may
       // crash the whole browser.
-      const first = (await inTime()) ?? (await session.send('Browser.getVersion').then(inTime));
-      if (first || isUnderway || attempt === LOAD_ATTEMPTS) return first ?? (await answer);
+      const response =
+        (await answerInTime()) ?? (await session.send('Browser.getVersion').then(answerInTime));
+      if (response || isUnderway || attempt === LOAD_ATTEMPTS) return response ?? (await answer);
       answer.catch(() => {});
     }
   } finally {

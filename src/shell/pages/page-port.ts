@@ -11,7 +11,7 @@ import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
 
 const BINDING = 'velmoraCarry';
-const STRANGERS_LONGEST = 1024 * 1024;
+const STRANGERS_LONGEST_MESSAGE = 1024 * 1024;
 
 /** The shell's end of the port that a page's scripts talk through. */
 export class ShellPort implements LinkOwner {
@@ -71,7 +71,7 @@ export class ShellPort implements LinkOwner {
   longestMessage(frameId: string): number {
     return this.surroundings.isOwnPage(this.urlOfFrame(frameId))
       ? Number.POSITIVE_INFINITY
-      : STRANGERS_LONGEST;
+      : STRANGERS_LONGEST_MESSAGE;
   }
 
   /**
@@ -109,7 +109,7 @@ export class ShellPort implements LinkOwner {
   }
 
   onNews(news: PageNews): void {
-    this.page.hear(news);
+    this.page.receiveNews(news);
   }
 
   onQuestion(question: Question): void {
@@ -120,7 +120,7 @@ export class ShellPort implements LinkOwner {
     const event = this.eventOf(question);
     if (question.kind === 'send') this.surroundings.messages.tell(event, channel, args);
     else if (question.kind === 'ask') this.answer(question, event);
-    else this.answerAtOnce(question, event);
+    else this.answerBlockingCall(question, event);
   }
 
   private eventOf({ frame, reply }: Question): MessageEvent {
@@ -144,7 +144,7 @@ export class ShellPort implements LinkOwner {
     }
   }
 
-  private answerAtOnce({ kind, key, channel, args }: Question, event: MessageEvent): void {
+  private answerBlockingCall({ kind, key, channel, args }: Question, event: MessageEvent): void {
     const { blockingAnswers, messages } = this.surroundings;
     try {
       const value = kind === 'start' ? this.bridge?.start?.() : messages.askSync(event, channel, args);

@@ -8,8 +8,9 @@ import type { ShellPage } from './page';
 /** Scripts and style sheets that the client puts into a page. */
 export class PageScripts {
   /** Scripts that wait until the page has loaded, in order. */
-  private waiting: (() => void)[] = [];
-  private readonly running = new Set<(error: ShellError) => void>();
+  private waitingScripts: (() => void)[] = [];
+  /** Scripts that have not ended: the functions that reject their results. */
+  private readonly runningScripts = new Set<(error: ShellError) => void>();
   private readonly styleSheets = new Map<string, string>();
 
   constructor(private readonly page: ShellPage) {}
@@ -17,8 +18,8 @@ export class PageScripts {
   async run<T = Transferable>(code: string, userGesture: boolean): Promise<T> {
     const { page } = this;
     if (page.hasCrashed && !page.isLoading) throw page.crashError();
-    if (!page.session || page.isIncomplete || this.waiting.length > 0) {
-      await new Promise<void>(resolve => this.waiting.push(resolve));
+    if (!page.session || page.isIncomplete || this.waitingScripts.length > 0) {
+      await new Promise<void>(resolve => this.waitingScripts.push(resolve));
     }
     const result = await this.evaluate(code, { userGesture, awaitPromise: true, returnByValue: true });
     return result.value;
@@ -27,7 +28,7 @@ export class PageScripts {
   /** Called whenever a load has ended, or has come far enough. */
   runWaiting(): void {
     if (this.page.isIncomplete) return;
-    for (const run of this.waiting.splice(0)) run();
+    for (const run of this.waitingScripts.splice(0)) run();
   }
 
   /** Runs at once, or as soon as the next document is there. */
@@ -47,13 +48,13 @@ export class PageScripts {
   /** The engine gives no answer for a script whose page has crashed. */
   private untilCrash<T>(answer: Promise<T>): Promise<T> {
     return new Promise<T>((resolve, reject) => {
-      this.running.add(reject);
-      answer.then(resolve, reject).finally(() => this.running.delete(reject));
+      this.runningScripts.add(reject);
+      answer.then(resolve, reject).finally(() => this.runningScripts.delete(reject));
     });
   }
 
   abandon(error: ShellError): void {
-    for (const reject of this.running) reject(error);
+    for (const reject of this.runningScripts) reject(error);
   }
 
   async insertCSS(css: string): Promise<string> {
@@ -84,8 +85,8 @@ export class PageScripts {
 
 export const WAS_CLICKED = 'navigator.userActivation.hasBeenActive';
 
-/** Asked in a world of its own, where the page's scripts can't change the answer. */
-export async function tellsInPage(session: EngineSession, expression: string): Promise<boolean> {
+/** Evaluates the expression in an isolated world, where the page's scripts can't change the result. */
+export async function isTrueInPage(session: EngineSession, expression: string): Promise<boolean> {
   const { id: frameId } = session.target;
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId });
   const { result } = await session.send('Runtime.evaluate', { contextId, expression });

@@ -26,7 +26,7 @@ import { DevTools } from './dev-tools';
 import { NewsLimit } from './news-limit';
 import { PageLoading } from './page-loading';
 import { ShellPort } from './page-port';
-import { PageScripts, tellsInPage, WAS_CLICKED } from './page-scripts';
+import { isTrueInPage, PageScripts, WAS_CLICKED } from './page-scripts';
 import { Pulse } from './pulse';
 
 /** What the host page of a window does for the pages in its frames; `page` is their id. */
@@ -69,13 +69,13 @@ export interface PageSurroundings {
   /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
   /** Settles when no closed page that may hang is left in the process that will show this address. */
-  whenFree(url: string): Promise<void>;
+  whenProcessFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
-  findPage(fits: (page: ShellPage) => boolean): ShellPage | undefined;
+  findPage(matches: (page: ShellPage) => boolean): ShellPage | undefined;
   zoomChanged(page: ShellPage): void;
   focusMoved(page: ShellPage): void;
   /** The page has begun to fill the screen, or is done with that. */
-  screenFilled(page: ShellPage): void;
+  fullScreenChanged(page: ShellPage): void;
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
@@ -91,27 +91,27 @@ export class ShellPage extends Events<PageEvents> implements Page {
   title = '';
   isDestroyed = false;
   hasCrashed = false;
-  private processEnded = () => {};
-  tellPicture = () => {};
+  private resolveProcessEnded = () => {};
+  resolveFirstPicture = () => {};
   /** Settles when one of its documents has drawn a text or a picture for the first time. */
   readonly firstPicture = new Promise<void>(resolve => {
-    this.tellPicture = resolve;
+    this.resolveFirstPicture = resolve;
   });
   /** The conversation with the page's own process; none before its first document. */
   session: EngineSession | null = null;
   /** The conversations with nested frames that have processes of their own. */
-  private readonly nested = new Set<EngineSession>();
+  private readonly nestedSessions = new Set<EngineSession>();
   readonly scripts: PageScripts;
   readonly port: ShellPort;
-  readonly news = new NewsLimit(session => this.endUntrusted(session));
+  readonly newsLimit = new NewsLimit(session => this.endUntrusted(session));
   readonly pulse = new Pulse(this);
   private readonly devTools: DevTools;
   private readonly loading: PageLoading;
-  private agent: string;
+  private customUserAgent: string;
   private zoom = 1;
   private hasFocus = false;
   isFullScreen = false;
-  private wantsScreen = false;
+  private wantsFullScreen = false;
   private processId = 0;
 
   constructor(
@@ -121,7 +121,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     private readonly surroundings: PageSurroundings,
   ) {
     super();
-    this.agent = options.userAgent ?? '';
+    this.customUserAgent = options.userAgent ?? '';
     this.scripts = new PageScripts(this);
     this.port = new ShellPort(this, options.bridge, surroundings);
     this.loading = new PageLoading(this);
@@ -207,12 +207,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   get userAgent(): string {
-    return this.agent || this.surroundings.defaultUserAgent;
+    return this.customUserAgent || this.surroundings.defaultUserAgent;
   }
 
   set userAgent(userAgent: string) {
-    this.agent = userAgent;
-    if (this.session) inBackground(this.callAs(this.session));
+    this.customUserAgent = userAgent;
+    if (this.session) inBackground(this.applyUserAgent(this.session));
   }
 
   get zoomFactor(): number {
@@ -254,7 +254,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   async getOSProcessId(): Promise<number> {
-    if (this.processId === 0) await this.askForNothing();
+    if (this.processId === 0) await this.sendEmptyRequest();
     return this.processId;
   }
 
@@ -262,10 +262,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * Has the page send a request, because only request ids tell the page's process id. A page without pictures and
    * scripts sends none by itself.
    */
-  private async askForNothing(): Promise<void> {
+  private async sendEmptyRequest(): Promise<void> {
     const expression = `fetch('${NO_CONTENT}').then(() => {}, () => {})`;
-    const asked = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-    if (asked) await within(asked, PROCESS_LIMIT_MS);
+    const request = this.session
+      ?.send('Runtime.evaluate', { expression, awaitPromise: true })
+      .catch(() => {});
+    if (request) await within(request, PROCESS_LIMIT_MS);
   }
 
   // --- for the rest of the shell
@@ -274,8 +276,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.loading.leadTo(url);
   }
 
-  whenFree(url: string): Promise<void> {
-    return this.surroundings.whenFree(url);
+  whenProcessFree(url: string): Promise<void> {
+    return this.surroundings.whenProcessFree(url);
   }
 
   whenSeated(): Promise<Seat> {
@@ -283,7 +285,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /** Settled when its last document has gone, with all that its scripts do on leaving. */
-  whenLeft(): Promise<void> {
+  whenUnloaded(): Promise<void> {
     const { session } = this;
     return new Promise(resolve => (session ? session.onClosed(resolve) : resolve()));
   }
@@ -304,7 +306,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * Settles when the changes of the page's last script have been drawn, or after `PAINT_LIMIT_MS` when the page draws
    * nothing.
    */
-  async painted(): Promise<void> {
+  async whenPainted(): Promise<void> {
     const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
     const frames = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
     if (frames) await within(frames, PAINT_LIMIT_MS);
@@ -330,9 +332,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
     session.on('Network.requestWillBeSent', ({ requestId }) => {
       this.processId = Number(processOf(requestId) ?? this.processId);
     });
-    session.on('Runtime.consoleAPICalled', event => this.tellConsole(event));
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.tellException(exceptionDetails));
-    this.news.follow(session);
+    session.on('Runtime.consoleAPICalled', event => this.emitConsoleMessage(event));
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.emitException(exceptionDetails));
+    this.newsLimit.follow(session);
     await Promise.all([
       session.send('Page.enable'),
       this.catchUp(session),
@@ -341,7 +343,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
       session.send('Runtime.addBinding', { name: HISTORY_BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: OWN_HISTORY }),
       this.port.openRoot(session),
-      this.callAs(session),
+      this.applyUserAgent(session),
     ]);
   }
 
@@ -355,16 +357,16 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /** A frame nested in the page has a process of its own. */
-  async takeNested(session: EngineSession): Promise<void> {
-    this.nested.add(session);
-    session.onClosed(() => this.nested.delete(session));
-    this.news.follow(session);
+  async takeNestedSession(session: EngineSession): Promise<void> {
+    this.nestedSessions.add(session);
+    session.onClosed(() => this.nestedSessions.delete(session));
+    this.newsLimit.follow(session);
     await Promise.all([
       session.send('Page.enable'),
       this.catchUp(session),
       session.send('Runtime.enable'),
       this.port.openNested(session),
-      this.callAs(session),
+      this.applyUserAgent(session),
     ]);
   }
 
@@ -380,19 +382,20 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Stops the running scripts of nested frames that don't answer within `limit` milliseconds. */
   async stopHangingFrames(limit: number): Promise<void> {
-    const stopped = [...this.nested].map(async frame => {
-      const answer = frame.send('Runtime.evaluate', { expression: '0' }).catch(() => ({}));
-      if (!(await within(answer, limit))) await frame.send('Runtime.terminateExecution').catch(() => {});
+    const stopped = [...this.nestedSessions].map(async session => {
+      const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => ({}));
+      if (!(await within(answer, limit))) await session.send('Runtime.terminateExecution').catch(() => {});
     });
     await Promise.all(stopped);
   }
 
-  private async callAs(session: EngineSession): Promise<void> {
-    if (this.agent) await session.send('Emulation.setUserAgentOverride', { userAgent: this.agent });
+  private async applyUserAgent(session: EngineSession): Promise<void> {
+    if (this.customUserAgent)
+      await session.send('Emulation.setUserAgentOverride', { userAgent: this.customUserAgent });
   }
 
-  leaveHost(): void {
-    this.loading.leaveHost();
+  unfollowHost(): void {
+    this.loading.unfollowHost();
   }
 
   moved(): void {
@@ -404,7 +407,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * Called when a new document is shown. The engine doesn't report that the last one's title and full screen have
    * ended.
    */
-  begun(): void {
+  onNewDocument(): void {
     this.title = '';
     this.processId = 0;
     this.setFullScreen(false);
@@ -418,10 +421,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /** Other pages report whatever they like, and could cover all that is on the screen without the student's click. */
-  private async fillScreen(on: boolean): Promise<void> {
-    this.wantsScreen = on;
-    const mayFill = !on || this.showsService() || (await tellsInPage(this.session!, WAS_CLICKED));
-    if (mayFill && on === this.wantsScreen) this.setFullScreen(on);
+  private async requestFullScreen(on: boolean): Promise<void> {
+    this.wantsFullScreen = on;
+    const isAllowed = !on || this.showsService() || (await isTrueInPage(this.session!, WAS_CLICKED));
+    if (isAllowed && on === this.wantsFullScreen) this.setFullScreen(on);
   }
 
   /** Whether the page, or a frame nested in it, shows the service now. Its `url` may already be that of the next page. */
@@ -431,16 +434,16 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   private setFullScreen(on: boolean): void {
-    this.wantsScreen = on;
+    this.wantsFullScreen = on;
     if (on === this.isFullScreen) return;
     this.isFullScreen = on;
-    this.surroundings.screenFilled(this);
+    this.surroundings.fullScreenChanged(this);
     this.emit(on ? 'enter-html-full-screen' : 'leave-html-full-screen');
   }
 
   /** The page's process has gone. Its frame stays and can load again. */
   crashed(details: ProcessGoneDetails): void {
-    this.processEnded();
+    this.resolveProcessEnded();
     if (this.hasCrashed || this.isDestroyed) return;
     this.hasCrashed = true;
     this.loading.abandon(this.crashError());
@@ -457,14 +460,14 @@ export class ShellPage extends Events<PageEvents> implements Page {
     if (!this.session || this.hasCrashed) return false;
     if (!this.pulse.isResponsive) return true;
     const limit = this.url.startsWith('file:') ? COURSEWARE_SILENCE_MS : busyLimit;
-    return (await this.witness?.pulse.hangsFor(limit)) ?? false;
+    return (await this.answeringPage?.pulse.hangsFor(limit)) ?? false;
   }
 
   /**
    * The page through which this page's process can be reached. While this page waits for its next document, only
    * another page of the same process answers.
    */
-  get witness(): ShellPage | undefined {
+  get answeringPage(): ShellPage | undefined {
     const { processId } = this;
     if (!this.isWaitingForDocument) return this;
     if (processId === 0) return undefined;
@@ -487,9 +490,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
   /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
     const ended = new Promise<void>(resolve => {
-      this.processEnded = resolve;
+      this.resolveProcessEnded = resolve;
     });
-    this.crash((this.witness ?? this).session);
+    this.crash((this.answeringPage ?? this).session);
     await within(ended, CRASH_LIMIT_MS);
   }
 
@@ -499,7 +502,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    */
   endFlood(origin: string): void {
     const { frames } = this.surroundings;
-    for (const session of [this.session, ...this.nested]) {
+    for (const session of [this.session, ...this.nestedSessions]) {
       if (session && (origin === 'null' || frames.hasShown(session.target.id, origin)))
         this.endUntrusted(session);
     }
@@ -542,7 +545,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /** What the page's port tells of the page itself. */
-  hear(news: PageNews): void {
+  receiveNews(news: PageNews): void {
     switch (news.is) {
       case 'unfocused':
         inBackground(this.whenSeated().then(({ host }) => host.call('refocus', this.id)));
@@ -551,7 +554,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
         this.setFocused(news.on);
         break;
       case 'full-screen':
-        inBackground(this.fillScreen(news.on));
+        inBackground(this.requestFullScreen(news.on));
         break;
       case 'title':
         this.title = news.title;
@@ -565,21 +568,26 @@ export class ShellPage extends Events<PageEvents> implements Page {
     }
   }
 
-  private tellConsole({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
+  private emitConsoleMessage({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
     // The port hands its receiving function to the shell by this console message, which isn't one of the page.
     if (args[0]?.value === this.port.secret) return;
     const text = args.map(arg => String(arg.value ?? arg.description ?? arg.type)).join(' ');
     const { url = '', lineNumber = -1 } = stackTrace?.callFrames[0] ?? {};
-    this.emit('console-message', { level: LEVELS[type] ?? 'info', text, source: url, line: lineNumber + 1 });
+    this.emit('console-message', {
+      level: CONSOLE_LEVELS[type] ?? 'info',
+      text,
+      source: url,
+      line: lineNumber + 1,
+    });
   }
 
-  private tellException({ exception, text, url = '', lineNumber }: Protocol.Runtime.ExceptionDetails): void {
+  private emitException({ exception, text, url = '', lineNumber }: Protocol.Runtime.ExceptionDetails): void {
     const message = `Uncaught ${exception?.description ?? text}`;
     this.emit('console-message', { level: 'error', text: message, source: url, line: lineNumber + 1 });
   }
 }
 
-const LEVELS: Record<string, ConsoleLine['level']> = {
+const CONSOLE_LEVELS: Record<string, ConsoleLine['level']> = {
   debug: 'debug',
   warning: 'warning',
   error: 'error',

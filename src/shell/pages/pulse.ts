@@ -1,8 +1,8 @@
 import { HELD_UP, within } from '../tools/time-limit';
 import type { ShellPage } from './page';
 
-/** Milliseconds for the page's answer once a browser that was busy has passed the question on. */
-const PASSED_ON = 500;
+/** How long a page has for its answer once a browser that was busy has passed the question on. */
+const ANSWER_AFTER_BUSY_MS = 500;
 
 /** Notices when a page no longer answers, and when it does again. */
 export class Pulse {
@@ -22,14 +22,15 @@ export class Pulse {
    * was busy for long.
    */
   async answersWithin(limit: number): Promise<boolean> {
-    const begun = performance.now();
+    const startTime = performance.now();
     const answer = this.ask().then(() => true);
     // Not `within`, which would begin anew by itself, and leave `askedAt` as it was.
-    const isLate = new Promise<false>(resolve => void setTimeout(resolve, limit, false).unref());
-    if (await Promise.race([answer, isLate])) return true;
+    const timeout = new Promise<false>(resolve => void setTimeout(resolve, limit, false).unref());
+    if (await Promise.race([answer, timeout])) return true;
     // Waits until the browser is no longer busy: until then, no page gets its question.
     await this.page.session?.send('Browser.getVersion').catch(() => {});
-    if (performance.now() < begun + limit + HELD_UP) return (await within(answer, PASSED_ON)) ?? false;
+    if (performance.now() < startTime + limit + HELD_UP)
+      return (await within(answer, ANSWER_AFTER_BUSY_MS)) ?? false;
     this.askedAt = performance.now();
     return this.answersWithin(limit);
   }

@@ -10,18 +10,18 @@ export interface SizeLimits {
  * Pixels. No screen is larger. Much larger numbers crash the engine with all its windows, and pages may pass any
  * number.
  */
-const LONGEST = 8192;
+const LONGEST_SIDE = 8192;
 
 /** A length or place that the engine can take; what is no number counts as 0. */
 export const clampPixels = (pixels: number): number =>
-  Math.round(Math.min(Math.max(Number(pixels) || 0, -LONGEST), LONGEST));
+  Math.round(Math.min(Math.max(Number(pixels) || 0, -LONGEST_SIDE), LONGEST_SIDE));
 
-const within = (value: number, min: number, max: number): number =>
+const clampLength = (value: number, min: number, max: number): number =>
   clampPixels(Math.max(min, max > 0 ? Math.min(value, max) : value));
 
 export const clampSize = ({ width, height }: Size, { min, max }: SizeLimits): Size => ({
-  width: within(width, min.width, max.width),
-  height: within(height, min.height, max.height),
+  width: clampLength(width, min.width, max.width),
+  height: clampLength(height, min.height, max.height),
 });
 
 export const smallerOf = (a: Size, b: Size): Size => ({
@@ -42,11 +42,12 @@ export function visiblePart(area: Rectangle, { width, height }: Size): Rectangle
 }
 
 /** Pixels. A child who sees less of a window's width can't find it, or move it. */
-const LEAST_WIDTH = 120;
+const LEAST_VISIBLE_WIDTH = 120;
 
-/** Whether a part of the window's upper half that is `LEAST_WIDTH` wide is on the screen. */
+/** Whether a part of the window's upper half that is `LEAST_VISIBLE_WIDTH` wide is on the screen. */
 export const isInReach = ({ x, y, width, height }: Rectangle, screen: Rectangle): boolean =>
-  Math.min(x + width, screen.x + screen.width) - Math.max(x, screen.x) >= Math.min(width, LEAST_WIDTH) &&
+  Math.min(x + width, screen.x + screen.width) - Math.max(x, screen.x) >=
+    Math.min(width, LEAST_VISIBLE_WIDTH) &&
   y + height / 2 > screen.y &&
   y < screen.y + screen.height;
 

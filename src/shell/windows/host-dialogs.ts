@@ -4,8 +4,8 @@ import type { EngineSession } from '../engine/session';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 
-/** Milliseconds for which a "beforeunload" question belongs to what has happened before it. */
-const QUESTION_TIME = 1000;
+/** A "beforeunload" question belongs to what has happened within this time before it. */
+const RECENT_MS = 1000;
 
 export type DialogEvents = {
   /** The browser shows a dialog of this frame. `inARow` counts those that follow each other without a pause. */
@@ -19,21 +19,21 @@ export class HostDialogs extends Events<DialogEvents> {
   /** The id of the frame whose dialog is open; "" while there is none. */
   private askingFrame = '';
   private isOnScreen = true;
-  private inARow = 0;
-  private endedAt = Number.NEGATIVE_INFINITY;
-  private refusedAt = Number.NEGATIVE_INFINITY;
-  private askedAt = Number.NEGATIVE_INFINITY;
+  private dialogsInARow = 0;
+  private lastDialogEndedAt = Number.NEGATIVE_INFINITY;
+  private navigationRefusedAt = Number.NEGATIVE_INFINITY;
+  private hostPageAskedAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly session: EngineSession,
     private readonly isHeadless: boolean,
   ) {
     super();
-    session.on('Page.javascriptDialogOpening', event => inBackground(this.decide(event)));
+    session.on('Page.javascriptDialogOpening', event => inBackground(this.onDialog(event)));
     session.on('Page.javascriptDialogClosed', ({ frameId }) => {
       // A second dialog closes the first one.
       if (frameId === this.askingFrame) this.askingFrame = '';
-      this.endedAt = performance.now();
+      this.lastDialogEndedAt = performance.now();
     });
   }
 
@@ -42,9 +42,9 @@ export class HostDialogs extends Events<DialogEvents> {
   }
 
   /** The next dialog doesn't follow the last one: the window is used by another page then. */
-  startAnew(): void {
-    this.inARow = 0;
-    this.endedAt = Number.NEGATIVE_INFINITY;
+  resetCount(): void {
+    this.dialogsInARow = 0;
+    this.lastDialogEndedAt = Number.NEGATIVE_INFINITY;
   }
 
   /**
@@ -57,16 +57,16 @@ export class HostDialogs extends Events<DialogEvents> {
   }
 
   /** Notes that a page tries to navigate the whole window, which will be refused. */
-  noteRefusal(): void {
-    this.refusedAt = performance.now();
+  noteRefusedNavigation(): void {
+    this.navigationRefusedAt = performance.now();
   }
 
   /** Notes that the engine has asked the host page whether it may be left. */
-  noteQuestion(): void {
-    this.askedAt = performance.now();
+  noteUnloadQuestion(): void {
+    this.hostPageAskedAt = performance.now();
   }
 
-  private async decide({
+  private async onDialog({
     type,
     hasBrowserHandler,
     frameId,
@@ -74,23 +74,23 @@ export class HostDialogs extends Events<DialogEvents> {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (this.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
-      else this.opened(frameId);
+      else this.dialogOpened(frameId);
       return;
     }
     // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
     // host page, or for a page in it that has a "beforeunload" listener of its own.
-    const isOwn = frameId === this.session.target.id;
-    const isNavigation = isOwn ? isRecent(this.refusedAt) : !(await this.isClosing());
-    this.answer({ accept: isNavigation && !isOwn });
+    const isHostPage = frameId === this.session.target.id;
+    const isNavigation = isHostPage ? isRecent(this.navigationRefusedAt) : !(await this.isClosing());
+    this.answer({ accept: isNavigation && !isHostPage });
     if (!isNavigation) this.emit('close-wanted');
-    this.refusedAt = Number.NEGATIVE_INFINITY;
-    this.askedAt = Number.NEGATIVE_INFINITY;
+    this.navigationRefusedAt = Number.NEGATIVE_INFINITY;
+    this.hostPageAskedAt = Number.NEGATIVE_INFINITY;
   }
 
-  private opened(frameId: string): void {
+  private dialogOpened(frameId: string): void {
     this.askingFrame = frameId;
-    this.inARow = isRecent(this.endedAt) ? this.inARow + 1 : 1;
-    this.emit('opened', frameId, this.inARow);
+    this.dialogsInARow = isRecent(this.lastDialogEndedAt) ? this.dialogsInARow + 1 : 1;
+    this.emit('opened', frameId, this.dialogsInARow);
     if (!this.isOnScreen && this.isOpen) this.end();
   }
 
@@ -101,15 +101,15 @@ export class HostDialogs extends Events<DialogEvents> {
   private async isClosing(): Promise<boolean> {
     // The host page has heard the question before it answers this.
     const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    await within(answer, QUESTION_TIME);
-    return isRecent(this.askedAt) && !isRecent(this.refusedAt);
+    await within(answer, RECENT_MS);
+    return isRecent(this.hostPageAskedAt) && !isRecent(this.navigationRefusedAt);
   }
 
   /**
    * Ends the open dialog if its frame has gone: until then it would hold up all pages that share the frame's process, and
    * the user's answer could crash the browser.
    */
-  endIn(isGone: (frameId: string) => boolean): void {
+  endIfGone(isGone: (frameId: string) => boolean): void {
     if (this.isOpen && isGone(this.askingFrame)) this.end();
   }
 
@@ -123,4 +123,4 @@ export class HostDialogs extends Events<DialogEvents> {
   }
 }
 
-const isRecent = (time: number): boolean => performance.now() - time < QUESTION_TIME;
+const isRecent = (time: number): boolean => performance.now() - time < RECENT_MS;

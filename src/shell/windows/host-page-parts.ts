@@ -7,16 +7,16 @@ interface LockingNavigator extends Navigator {
 
 /** Keeps the keyboard with the page that the student uses. `focusPage` gives it to the window's own page if no frame has it. */
 export function followKeyboard(focusPage: () => void): void {
-  let hasKeys = false;
+  let hasKeyboard = false;
   /**
    * Gives the keyboard to the frame that has the focus. The engine may give it to this page instead, as in a window
    * that comes up slowly. The frame then believes that it has the keyboard, so no click of the user would bring it
    * back.
    */
-  const handKeysOn = () => {
+  const giveKeyboardToFrame = () => {
     // A click that fills the screen with a film may leave no frame with the focus. Then Esc would have no effect.
     const frame = document.fullscreenElement ?? document.activeElement;
-    if (!hasKeys || !(frame instanceof HTMLIFrameElement)) return;
+    if (!hasKeyboard || !(frame instanceof HTMLIFrameElement)) return;
     frame.blur();
     frame.focus();
   };
@@ -27,37 +27,38 @@ export function followKeyboard(focusPage: () => void): void {
   });
   addEventListener('focus', focusPage);
   addEventListener('focus', () => {
-    hasKeys = true;
+    hasKeyboard = true;
     // Normally the frame has the keyboard a moment later.
-    setTimeout(handKeysOn, 50);
+    setTimeout(giveKeyboardToFrame, 50);
   });
-  addEventListener('blur', () => (hasKeys = false));
-  addEventListener('keydown', handKeysOn);
+  addEventListener('blur', () => (hasKeyboard = false));
+  addEventListener('keydown', giveKeyboardToFrame);
 }
 
 /**
- * Returns a function that counts a page's message, and says whether the page has sent too many. `exceeded` is then called once
- * a second.
+ * Returns a function that counts a page's message, and says whether the page has sent too many. `onExceeded` is then called
+ * once a second.
  */
-export function messageLimit(exceeded: (page: number, origin: string) => void) {
+export function messageLimit(onExceeded: (page: number, origin: string) => void) {
   /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
   const MOST_MESSAGES = 5000;
   /**
    * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page that
    * never stops sending, a busy computer gets more than these 1000 a second, but fewer than 5000.
    */
-  const sent = new Map<number, number>();
+  const counts = new Map<number, number>();
   let forgottenAt = 0;
 
   return (page: number, origin: string): boolean => {
-    const passed = Math.round(performance.now() - forgottenAt);
-    if (passed > 1000) {
-      forgottenAt += passed;
-      for (const [one, count] of sent) sent.set(one, Math.max(0, Math.min(count, MOST_MESSAGES) - passed));
+    const elapsed = Math.round(performance.now() - forgottenAt);
+    if (elapsed > 1000) {
+      forgottenAt += elapsed;
+      for (const [sender, count] of counts)
+        counts.set(sender, Math.max(0, Math.min(count, MOST_MESSAGES) - elapsed));
     }
-    const count = (sent.get(page) ?? 0) + 1;
-    sent.set(page, count);
-    if (count === MOST_MESSAGES) exceeded(page, origin);
+    const count = (counts.get(page) ?? 0) + 1;
+    counts.set(page, count);
+    if (count === MOST_MESSAGES) onExceeded(page, origin);
     return count >= MOST_MESSAGES;
   };
 }
@@ -67,11 +68,11 @@ export function typingMark(typingKey: string, parked: HTMLElement) {
   /** An empty frame, which has its name only while the student is typing. */
   const mark = document.createElement('iframe');
   mark.name = typingKey;
-  let pause = 0;
+  let timer = 0;
 
   return function setTyping(time: number): void {
-    window.clearTimeout(pause);
-    if (time > 0) pause = window.setTimeout(setTyping, time, 0);
+    window.clearTimeout(timer);
+    if (time > 0) timer = window.setTimeout(setTyping, time, 0);
     if (time > 0 && !mark.parentElement) parked.append(mark);
     if (mark.contentWindow) mark.contentWindow.name = time > 0 ? typingKey : '';
   };
@@ -79,31 +80,31 @@ export function typingMark(typingKey: string, parked: HTMLElement) {
 
 /** Returns a function that removes the frame of a closed page, which saves its data when it hears "pagehide". */
 export function frameRemover(removal: string, parked: HTMLElement) {
-  /** Milliseconds for a page that the browser doesn't tell. */
-  const TIME_TO_SAVE = 300;
-  let isRemovalHeard: boolean | undefined;
+  /** How long a page has to save if the browser fires no "pagehide" in it. */
+  const TIME_TO_SAVE_MS = 300;
+  let firesPagehide: boolean | undefined;
   /**
    * Tries out whether the browser fires "pagehide" in a frame that is removed. Version 156 can already be told not to
    * ("OmitSubframeDetachmentEventsOnRemoval").
    */
-  const tryRemoval = (): boolean => {
-    let isHeard = false;
+  const testPagehide = (): boolean => {
+    let hasFired = false;
     const frame = document.createElement('iframe');
     // The shell loads pages into new frames without a name.
     frame.name = removal;
     parked.append(frame);
-    frame.contentWindow!.addEventListener('pagehide', () => (isHeard = true));
+    frame.contentWindow!.addEventListener('pagehide', () => (hasFired = true));
     frame.remove();
-    return isHeard;
+    return hasFired;
   };
 
   return (frame: HTMLIFrameElement): void => {
     // Tried out only once: a new frame holds up the window for some 20 ms.
-    isRemovalHeard ??= tryRemoval();
-    if (isRemovalHeard) frame.remove();
+    firesPagehide ??= testPagehide();
+    if (firesPagehide) frame.remove();
     else {
       frame.contentWindow?.postMessage(removal, '*');
-      setTimeout(() => frame.remove(), TIME_TO_SAVE);
+      setTimeout(() => frame.remove(), TIME_TO_SAVE_MS);
     }
   };
 }

@@ -89,7 +89,7 @@ ${scriptOf(runInHost, CONFIG, followKeyboard, messageLimit, typingMark, frameRem
  * and its question would cover even the next page. So is `display-capture`: without any question, a page could record the
  * whole screen, with all that the family has open there.
  */
-const FACILITIES = [
+const ALLOWED_FEATURES = [
   'autoplay',
   'camera',
   'clipboard-read',
@@ -103,10 +103,10 @@ const FACILITIES = [
   'screen-wake-lock',
   'speaker-selection',
 ];
-const ALLOW = FACILITIES.map(name => `${name} *`).join('; ');
+const ALLOW_ATTRIBUTE = ALLOWED_FEATURES.map(name => `${name} *`).join('; ');
 
 /** Everything but new windows. `loadOutOfSight` saves the files that they would lead to. */
-const SANDBOX = [
+const SANDBOX_ATTRIBUTE = [
   'downloads',
   'forms',
   'modals',
@@ -124,8 +124,8 @@ const SANDBOX = [
 const CONFIG = {
   global: HOST_GLOBAL,
   binding: HOST_BINDING,
-  allow: ALLOW,
-  sandbox: SANDBOX,
+  allow: ALLOW_ATTRIBUTE,
+  sandbox: SANDBOX_ATTRIBUTE,
   visibilityKey: VISIBILITY_KEY,
   topKey: TOP_KEY,
   typingKey: TYPING_KEY,
@@ -142,44 +142,44 @@ function runInHost(
 ): void {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
-  const shown = document.getElementById('shown')!;
-  const parked = document.getElementById('parked')!;
-  const tell = (news: HostNews) =>
+  const shownArea = document.getElementById('shown')!;
+  const parkedArea = document.getElementById('parked')!;
+  const sendNews = (news: HostNews) =>
     (window as unknown as Record<string, (text: string) => void>)[binding]!(JSON.stringify(news));
 
-  const screenNow = (): Rectangle => {
+  const screenArea = (): Rectangle => {
     const { availLeft: x, availTop: y, availWidth: width, availHeight: height } = screen as PlacedScreen;
     return { x, y, width, height };
   };
-  const tellSize = () =>
-    tell({
+  const sendSize = () =>
+    sendNews({
       is: 'changed',
       inner: [innerWidth, innerHeight],
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
-      screen: screenNow(),
+      screen: screenArea(),
     });
   /** Keys go to the window's own page until its user chooses another one. */
   const focusPage = () => {
     if (document.activeElement === document.body) frames.values().next().value?.focus();
   };
 
-  const watch = () => {
-    addEventListener('resize', tellSize);
-    addEventListener('visibilitychange', tellSize);
-    let place = '';
+  const watchWindow = () => {
+    addEventListener('resize', sendSize);
+    addEventListener('visibilitychange', sendSize);
+    let lastPlace = '';
     setInterval(() => {
       // No event tells that a window was moved, or that its screen has changed.
-      const now = JSON.stringify([screenX, screenY, screenNow()]);
-      if (now !== place) tellSize();
-      place = now;
+      const place = JSON.stringify([screenX, screenY, screenArea()]);
+      if (place !== lastPlace) sendSize();
+      lastPlace = place;
     }, 250);
-    const tellFocus = () => setTimeout(() => tell({ is: 'focus', on: document.hasFocus() }));
-    addEventListener('focus', tellFocus);
-    addEventListener('blur', tellFocus);
+    const sendFocus = () => setTimeout(() => sendNews({ is: 'focus', on: document.hasFocus() }));
+    addEventListener('focus', sendFocus);
+    addEventListener('blur', sendFocus);
     keepKeyboard(focusPage);
     // The engine then asks the shell before it closes the window for the user.
     addEventListener('beforeunload', event => {
-      tell({ is: 'asked' });
+      sendNews({ is: 'asked' });
       event.preventDefault();
     });
   };
@@ -188,22 +188,25 @@ function runInHost(
   const moveTo = (parent: HTMLElement, frame: HTMLIFrameElement) => {
     if (frame.parentElement === parent) return;
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
-    tellSeen(frame);
+    sendVisibility(frame);
   };
 
   /** The frame that fills the screen in the browser's own way, as a film in a nested frame does. It hides all others. */
-  const filmNow = () => document.fullscreenElement as HTMLIFrameElement | null;
+  const filmFrame = () => document.fullscreenElement as HTMLIFrameElement | null;
   /** Whether the film hides a frame that should lie above it. Only frames that can be seen have the `tabIndex` 0. */
   const isHiddenByFilm = (frame: HTMLIFrameElement): boolean => {
-    const film = filmNow();
+    const film = filmFrame();
     const { pointerEvents, zIndex } = frame.style;
-    const isReached = frame.parentElement === shown && frame.tabIndex === 0 && !pointerEvents;
-    return film !== null && isReached && Number(zIndex) > Number(film.style.zIndex);
+    const isClickable = frame.parentElement === shownArea && frame.tabIndex === 0 && !pointerEvents;
+    return film !== null && isClickable && Number(zIndex) > Number(film.style.zIndex);
   };
 
   let isWindowSeen = true;
-  const tellSeen = (frame: HTMLIFrameElement) =>
-    frame.contentWindow?.postMessage({ [visibilityKey]: isWindowSeen && frame.parentElement === shown }, '*');
+  const sendVisibility = (frame: HTMLIFrameElement) =>
+    frame.contentWindow?.postMessage(
+      { [visibilityKey]: isWindowSeen && frame.parentElement === shownArea },
+      '*',
+    );
 
   /** The page whose frame has sent the message, or contains the frame that has. */
   const pageOf = (source: Window | null): number | undefined => {
@@ -211,20 +214,20 @@ function runInHost(
     while (root?.parent && root.parent !== window) root = root.parent;
     return [...frames].find(([, frame]) => frame.contentWindow === root)?.[0];
   };
-  const isTooMuch = makeLimit((page, origin) => tell({ is: 'flood', page, origin }));
-  const setTyping = makeTypingMark(typingKey, parked);
-  const removeFrame = makeRemover(removal, parked);
+  const isTooMuch = makeLimit((page, origin) => sendNews({ is: 'flood', page, origin }));
+  const setTyping = makeTypingMark(typingKey, parkedArea);
+  const removeFrame = makeRemover(removal, parkedArea);
 
   addEventListener('message', ({ data, origin, source, ports }) => {
     const page = pageOf(source as Window | null);
     if (page !== undefined && isTooMuch(page, origin)) return;
     if (data?.[visibilityKey] === null) {
-      const asker = [...frames.values()].find(frame => frame.contentWindow === source);
-      if (asker) tellSeen(asker);
+      const askingFrame = [...frames.values()].find(frame => frame.contentWindow === source);
+      if (askingFrame) sendVisibility(askingFrame);
     } else if (typeof data?.[typingKey] === 'number') {
       setTyping(data[typingKey]);
     } else if (typeof data?.text === 'string' && data.secret) {
-      tell({ is: 'last-word', word: data, origin });
+      sendNews({ is: 'last-word', word: data, origin });
     } else {
       // The message is for the page of the window or view. It returns to its sender, where `replaceTop` passes it on.
       (source as Window | null)?.postMessage({ [topKey]: { origin, message: data } }, '*', [...ports]);
@@ -236,7 +239,7 @@ function runInHost(
     frame.allow = allow;
     frame.referrerPolicy = 'no-referrer';
     frame.sandbox.value = sandbox;
-    parked.append(frame);
+    parkedArea.append(frame);
     return frame;
   };
   let readyFrame = newFrame();
@@ -245,7 +248,7 @@ function runInHost(
   const calls: HostCalls = {
     begin(end) {
       if (titleEnd) return;
-      watch();
+      watchWindow();
       titleEnd = end;
       document.title += end;
     },
@@ -277,14 +280,14 @@ function runInHost(
       });
       // The Tab key leads only into pages that can be seen. Courseware is one pixel large until its room shows it.
       frame.tabIndex = visible && (!bounds || (bounds.width > 1 && bounds.height > 1)) ? 0 : -1;
-      moveTo(shown, frame);
+      moveTo(shownArea, frame);
       // `followFullScreen` hears this. The browser itself doesn't take an app's window out of full screen.
-      if (!wasHidden && isHiddenByFilm(frame)) filmNow()?.contentWindow?.postMessage(leaveScreen, '*');
+      if (!wasHidden && isHiddenByFilm(frame)) filmFrame()?.contentWindow?.postMessage(leaveScreen, '*');
       focusPage();
     },
     park(page) {
       const frame = frames.get(page);
-      if (frame) moveTo(parked, frame);
+      if (frame) moveTo(parkedArea, frame);
     },
     remove(page) {
       const frame = frames.get(page);
@@ -309,10 +312,10 @@ function runInHost(
     post(page, message) {
       frames.get(page)?.contentWindow?.postMessage(message, '*');
     },
-    report: tellSize,
+    report: sendSize,
     setSeen(on) {
       isWindowSeen = on;
-      for (const frame of frames.values()) tellSeen(frame);
+      for (const frame of frames.values()) sendVisibility(frame);
     },
     setTitle(title) {
       document.title = title + titleEnd;
@@ -324,11 +327,11 @@ function runInHost(
       releasePicture();
       // While a transition is being prepared, the engine doesn't draw this page again. So it goes on showing the old
       // document of a frame. Documents that stay are still drawn, but get no clicks.
-      const isReleased = new Promise<void>(resolve => (releasePicture = resolve));
+      const released = new Promise<void>(resolve => (releasePicture = resolve));
       return new Promise(resolve => {
         const { ready } = document.startViewTransition(() => {
           resolve();
-          return isReleased;
+          return released;
         });
         // Fails when the window is minimised.
         ready.catch(() => {});

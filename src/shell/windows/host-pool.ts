@@ -13,9 +13,10 @@ const ENGINE_PAGE = /^(devtools|chrome):(?!\/\/new-?tab)/;
  * Without an opener each window has a process of its own. If a window were opened empty, and sent to its page only then,
  * the browser would start two more processes, and end them again.
  */
-const openWindow = (address: string) => `open('${address}', '_blank', 'popup,noopener,width=400,height=300')`;
-/** Milliseconds. The browser has dropped a request for a window by then; each further try gets twice the time. */
-const FIRST_OPEN_LIMIT = 10_000;
+const openWindowScript = (address: string) =>
+  `open('${address}', '_blank', 'popup,noopener,width=400,height=300')`;
+/** If no window has opened by then, the browser has dropped the request. Each further try gets twice the time. */
+const FIRST_OPEN_LIMIT_MS = 10_000;
 
 const ENDING_LIMIT_MS = 500;
 const MOST_CRASHES = 5;
@@ -26,20 +27,20 @@ const MOST_CRASHES = 5;
  */
 export class HostPool {
   private readonly hosts = new Set<Host>();
-  private readonly spare: Host[] = [];
+  private readonly spareHosts: Host[] = [];
   /** Ids of all windows so far: one that closes may just have opened the next. */
-  private readonly openers = new Set<string>();
+  private readonly openerIds = new Set<string>();
   /** Callbacks of those who wait for a new window, the oldest first. */
-  private readonly expecting: ((host: Host) => void)[] = [];
-  private readonly first: Promise<Host>;
-  private tellFirst: (host: Host) => void = () => {};
+  private readonly waiters: ((host: Host) => void)[] = [];
+  private readonly firstHost: Promise<Host>;
+  private resolveFirstHost: (host: Host) => void = () => {};
 
   constructor(
     readonly engine: RunningEngine,
     private readonly dialogOpened: (host: Host, ...dialog: DialogEvents['opened']) => void,
   ) {
-    this.first = new Promise(resolve => {
-      this.tellFirst = resolve;
+    this.firstHost = new Promise(resolve => {
+      this.resolveFirstHost = resolve;
     });
     engine.onSession(session => {
       if (session.target.type === 'page') inBackground(this.windowOpened(session));
@@ -52,7 +53,7 @@ export class HostPool {
 
   /** Ends the dialogs of frames that have gone, or are about to. */
   endDialogs(isGone: (frameId: string) => boolean): void {
-    for (const host of this.hosts) host.dialogs.endIn(isGone);
+    for (const host of this.hosts) host.dialogs.endIfGone(isGone);
   }
 
   isHostFrame(frameId: string): boolean {
@@ -64,49 +65,49 @@ export class HostPool {
   }
 
   /** An engine window that no window of the client uses: the spare one, or a new one. */
-  async open(): Promise<Host> {
-    await this.first;
-    const spare = this.spare.pop();
+  async openHost(): Promise<Host> {
+    await this.firstHost;
+    const spare = this.spareHosts.pop();
     await spare?.puttingAway;
     return spare ?? this.openAnother();
   }
 
   /** Any window that can hold a page out of sight. */
-  async any(): Promise<Host> {
-    await this.first;
+  async anyHost(): Promise<Host> {
+    await this.firstHost;
     return [...this.hosts].at(-1)!;
   }
 
-  /** The window is closed when its pages have ended, or kept for the next one once it is `free`. */
-  release(host: Host, ended: Promise<unknown>, free: Promise<void>): void {
+  /** The window is closed when its pages have ended, or kept for the next one once `whenFree` has settled. */
+  release(host: Host, whenEnded: Promise<unknown>, whenFree: Promise<void>): void {
     // The user has closed it together with a dialog.
     if (host.session.isClosed) return;
     if (this.hosts.size === 1) {
-      this.spare.push(host);
-      host.putAway(free);
+      this.spareHosts.push(host);
+      host.putAway(whenFree);
       return;
     }
     // Hidden at once: the client's window has closed, but its pages may still save their work.
     inBackground(host.native.setShown(false));
     // Announced before the engine closes the window with all frames in it.
-    host.leave();
-    inBackground(this.close(host, ended));
+    host.giveUp();
+    inBackground(this.close(host, whenEnded));
   }
 
-  private async close(host: Host, ended: Promise<unknown>): Promise<void> {
+  private async close(host: Host, whenEnded: Promise<unknown>): Promise<void> {
     // A window that can't be hidden would stay in sight for as long as its page hangs, so it is minimised.
-    if (!(await within(ended, ENDING_LIMIT_MS))) host.putAway();
-    await ended;
+    if (!(await within(whenEnded, ENDING_LIMIT_MS))) host.putAway();
+    await whenEnded;
     const { session } = host;
     if (session.isClosed) return;
     await this.engine.browser.send('Target.closeTarget', { targetId: session.target.id });
   }
 
   private async openAnother(): Promise<Host> {
-    const arrival = new Promise<Host>(resolve => this.expecting.push(resolve));
+    const arrival = new Promise<Host>(resolve => this.waiters.push(resolve));
     for (let attempt = 0; ; attempt++) {
-      await this.runInAnyHost(openWindow(this.engine.hostAddress));
-      const host = await within(arrival, FIRST_OPEN_LIMIT * 2 ** attempt);
+      await this.runInAnyHost(openWindowScript(this.engine.hostAddress));
+      const host = await within(arrival, FIRST_OPEN_LIMIT_MS * 2 ** attempt);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');
     }
@@ -132,10 +133,10 @@ export class HostPool {
     throw new ShellError('engine', 'the browser has no window left');
   }
 
-  private take(session: EngineSession): Host {
+  private addHost(session: EngineSession): Host {
     const host = new Host(session, this.engine);
     this.hosts.add(host);
-    this.openers.add(session.target.id);
+    this.openerIds.add(session.target.id);
     host.dialogs.on('opened', (...dialog) => this.dialogOpened(host, ...dialog));
     // Some virus scanners end each process that shows pages. The client would run unseen, and keep later starts away.
     host.on('crashed', () => {
@@ -144,25 +145,25 @@ export class HostPool {
     });
     host.on('closed', () => {
       this.hosts.delete(host);
-      if (this.spare.includes(host)) this.spare.splice(this.spare.indexOf(host), 1);
+      if (this.spareHosts.includes(host)) this.spareHosts.splice(this.spareHosts.indexOf(host), 1);
     });
     return host;
   }
 
   private async windowOpened(session: EngineSession): Promise<void> {
     const isFirst = this.hosts.size === 0;
-    if (!isFirst && !this.openers.has(session.target.opener ?? '')) return this.refuse(session);
-    const host = this.take(session);
-    const expecting = this.expecting.shift();
-    if (expecting) return expecting(host);
-    this.spare.push(host);
-    if (isFirst) this.tellFirst(host);
+    if (!isFirst && !this.openerIds.has(session.target.opener ?? '')) return this.refuseWindow(session);
+    const host = this.addHost(session);
+    const waiter = this.waiters.shift();
+    if (waiter) return waiter(host);
+    this.spareHosts.push(host);
+    if (isFirst) this.resolveFirstHost(host);
     // Nobody waits for this window: the browser was slow and has been asked twice.
     else host.putAway();
   }
 
   /** Closes a window that a page has opened. The page is blocked until the new window may run, so that is allowed first. */
-  private async refuse(session: EngineSession): Promise<void> {
+  private async refuseWindow(session: EngineSession): Promise<void> {
     const { browser } = this.engine;
     const { id: targetId } = session.target;
     await session.send('Runtime.runIfWaitingForDebugger');

@@ -21,16 +21,16 @@ export type HostEvents = {
 
 const ICON_SIZE = 64;
 /**
- * Milliseconds until the host page is loaded again. Each further load gets twice the time, so that it succeeds on a
- * slow computer, too.
+ * If the host page hasn't arrived by then, it is loaded again. Each further load gets twice the time, so that it succeeds
+ * on a slow computer, too.
  */
-const FIRST_LOAD_LIMIT = 10_000;
+const FIRST_LOAD_LIMIT_MS = 10_000;
 /**
- * Milliseconds. Shorter than the first limit, because the engine may lose a load right after a crash, and the user
- * sees an empty window meanwhile.
+ * Shorter than the first limit, because the engine may lose a load right after a crash, and the user sees an empty window
+ * meanwhile.
  */
-const LOAD_LIMIT_AFTER_CRASH = 3000;
-const CRASHES_COUNT_MS = 60_000;
+const LOAD_LIMIT_AFTER_CRASH_MS = 3000;
+const CRASH_MEMORY_MS = 60_000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
@@ -42,20 +42,20 @@ export class Host extends Events<HostEvents> implements FrameHost {
    */
   private readonly emptyFrames = new Set<string>();
   /** The ids of all frames so far. The engine announces a frame again when it has ended the frame's process. */
-  private readonly announced = new Set<string>();
+  private readonly announcedFrames = new Set<string>();
   private hasBegun = false;
   /** How often the host page was loaded, so that results of an earlier load can be ignored. */
-  private loads = 0;
+  private loadCount = 0;
   /**
    * While the host page is loaded again, the id of that load; empty until the engine has named it. The first load may
    * still arrive before it, but its frames don't count, because they vanish with it.
    */
-  private awaited: string | undefined;
+  private awaitedLoad: string | undefined;
   /** Called when the host page's script has run, or never will. */
-  private tellBegun: (error?: Error) => void = () => {};
+  private settleBegun: (error?: Error) => void = () => {};
   /** Settled when the host page is there. */
   ready: Promise<void>;
-  private hasLeft = false;
+  private isGivenUp = false;
   /** How often the host page's process has gone within the last minute. */
   crashes = 0;
 
@@ -80,44 +80,44 @@ export class Host extends Events<HostEvents> implements FrameHost {
       .then(({ windowId }) => windowId);
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      if (parentFrameId !== session.target.id || this.awaited !== undefined) return;
-      if (this.announced.has(frameId)) return;
-      this.announced.add(frameId);
+      if (parentFrameId !== session.target.id || this.awaitedLoad !== undefined) return;
+      if (this.announcedFrames.has(frameId)) return;
+      this.announcedFrames.add(frameId);
       this.emptyFrames.add(frameId);
       this.hasBegun = true;
-      this.tellBegun();
+      this.settleBegun();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      this.documentCame(frame.loaderId);
+      this.documentArrived(frame.loaderId);
       // The frame with a name marks typing. No page is loaded into it.
       if (this.emptyFrames.delete(frame.id) && !frame.name) this.newFrames.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
       const news: HostNews = JSON.parse(payload);
-      if (news.is === 'asked') this.dialogs.noteQuestion();
+      if (news.is === 'asked') this.dialogs.noteUnloadQuestion();
       this.emit('news', news);
     });
     // The host page is never left. This is F5 in a frame without scripts, which can't refuse the key.
     session.on('Page.frameStartedNavigating', ({ frameId }) => {
-      if (frameId === session.target.id) this.dialogs.noteRefusal();
+      if (frameId === session.target.id) this.dialogs.noteRefusedNavigation();
     });
-    session.onClosed(() => this.leave());
+    session.onClosed(() => this.giveUp());
     // The browser opens each window with the host page in it.
     this.ready = this.load(true);
     inBackground(this.ready);
   }
 
   /** `isUnderway`: the host page is being loaded already. */
-  private async load(isUnderway: boolean, limit = FIRST_LOAD_LIMIT): Promise<void> {
+  private async load(isUnderway: boolean, limit = FIRST_LOAD_LIMIT_MS): Promise<void> {
     for (let attempt = 0; ; attempt++) {
       const begun = new Promise<true>((resolve, reject) => {
-        this.tellBegun = error => (error ? reject(error) : resolve(true));
+        this.settleBegun = error => (error ? reject(error) : resolve(true));
       });
       this.hasBegun = false;
       this.newFrames.clear();
-      this.awaited = undefined;
-      this.loads += 1;
+      this.awaitedLoad = undefined;
+      this.loadCount += 1;
       if (attempt > 0) inBackground(this.loadAgain());
       else {
         if (!isUnderway) inBackground(this.navigate());
@@ -133,30 +133,30 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   private async loadAgain(): Promise<void> {
-    const load = this.loads;
-    this.awaited = '';
+    const loadNumber = this.loadCount;
+    this.awaitedLoad = '';
     const { loaderId } = await this.navigate();
-    if (load !== this.loads) return;
-    this.awaited = loaderId;
+    if (loadNumber !== this.loadCount) return;
+    this.awaitedLoad = loaderId;
     await this.prepare();
   }
 
-  private documentCame(loaderId: string): void {
-    if (loaderId === this.awaited) this.awaited = undefined;
+  private documentArrived(loaderId: string): void {
+    if (loaderId === this.awaitedLoad) this.awaitedLoad = undefined;
   }
 
   private async prepare(): Promise<void> {
-    const { session, loads: load } = this;
+    const { session, loadCount: loadNumber } = this;
     const [{ frameTree }] = await Promise.all([
       session.send('Page.enable').then(() => session.send('Page.getFrameTree')),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING }),
     ]);
     // An older load must stop here: it would replace the frame that the newer one has just made ready.
-    if (load !== this.loads) return;
-    this.documentCame(frameTree.frame.loaderId);
+    if (loadNumber !== this.loadCount) return;
+    this.documentArrived(frameTree.frame.loaderId);
     // The page was there before the shell listened, so its frame was never reported. A new frame is.
-    if (frameTree.childFrames && !this.hasBegun && this.awaited === undefined) {
+    if (frameTree.childFrames && !this.hasBegun && this.awaitedLoad === undefined) {
       await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
     }
   }
@@ -171,26 +171,26 @@ export class Host extends Events<HostEvents> implements FrameHost {
   async showLargeIcon(url: string): Promise<void> {
     if (!(await this.engine.desktop)) return;
     await this.ready;
-    const question = { expression: pixelsOf(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
-    const { result } = await this.session.send('Runtime.evaluate', question);
+    const params = { expression: pixelsOf(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
+    const { result } = await this.session.send('Runtime.evaluate', params);
     await this.native.setIcon(ICON_SIZE, Buffer.from(result.value, 'base64'));
   }
 
   /** The window is given up; its pages go on elsewhere. */
-  leave(): void {
-    if (this.hasLeft) return;
-    this.hasLeft = true;
-    this.tellBegun(new ShellError('closed', 'the window has gone'));
+  giveUp(): void {
+    if (this.isGivenUp) return;
+    this.isGivenUp = true;
+    this.settleBegun(new ShellError('closed', 'the window has gone'));
     this.emit('closed');
   }
 
   /**
-   * Hides the engine's window until the client's next window needs it. `free` settles when the last one is done with
-   * it.
+   * Hides the engine's window until the client's next window needs it. `whenFree` settles when the last one is done
+   * with it.
    */
-  putAway(free = Promise.resolve()): void {
-    this.dialogs.startAnew();
-    this.puttingAway = free.then(() => this.hide()).catch(() => {});
+  putAway(whenFree = Promise.resolve()): void {
+    this.dialogs.resetCount();
+    this.puttingAway = whenFree.then(() => this.hide()).catch(() => {});
   }
 
   private async hide(): Promise<void> {
@@ -204,11 +204,11 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
     this.crashes += 1;
-    setTimeout(() => (this.crashes -= 1), CRASHES_COUNT_MS).unref();
+    setTimeout(() => (this.crashes -= 1), CRASH_MEMORY_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');
-    this.tellBegun(error);
+    this.settleBegun(error);
     this.newFrames.fail(error);
-    this.ready = this.load(false, LOAD_LIMIT_AFTER_CRASH);
+    this.ready = this.load(false, LOAD_LIMIT_AFTER_CRASH_MS);
     inBackground(this.ready);
     this.emit('crashed');
   }
@@ -231,8 +231,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** Returns the id of the new frame. */
   async addFrame(page: number): Promise<string> {
     const frame = this.newFrames.next();
-    const given = this.call('add', page);
-    return Promise.race([frame, given.then(() => frame)]);
+    const addition = this.call('add', page);
+    return Promise.race([frame, addition.then(() => frame)]);
   }
 
   get isBrowserGone(): boolean {
@@ -248,7 +248,7 @@ const pixelsOf = (url: string, size: number): string => `(async () => {
   const context = new OffscreenCanvas(${size}, ${size}).getContext('2d');
   context.drawImage(picture, 0, 0, ${size}, ${size});
   const { data } = context.getImageData(0, 0, ${size}, ${size});
-  for (let at = 0; at < data.length; at += 4) [data[at], data[at + 2]] = [data[at + 2], data[at]];
+  for (let i = 0; i < data.length; i += 4) [data[i], data[i + 2]] = [data[i + 2], data[i]];
   return btoa(Array.from(data, byte => String.fromCharCode(byte)).join(''));
 })()`;
 

@@ -14,9 +14,11 @@ export class LeavingPages {
 
   /** A page that doesn't respond for `busyLimit` milliseconds hangs. */
   add(page: ShellPage, busyLimit: number): void {
-    const left = page.whenLeft();
-    const removed = this.removeAnswering(page, busyLimit);
-    const gone = removed.then(() => within(left, LEAVING_LIMIT_MS)).finally(() => this.pages.delete(page));
+    const unloaded = page.whenUnloaded();
+    const removed = this.removeOnceResponsive(page, busyLimit);
+    const gone = removed
+      .then(() => within(unloaded, LEAVING_LIMIT_MS))
+      .finally(() => this.pages.delete(page));
     this.pages.set(page, { removed, gone });
   }
 
@@ -24,7 +26,7 @@ export class LeavingPages {
    * Removes the frame of a closed page once the page has responded. A page that hangs blocks all pages that share its
    * process or join it later, and without the frame that process could no longer be ended.
    */
-  private async removeAnswering(page: ShellPage, busyLimit: number): Promise<void> {
+  private async removeOnceResponsive(page: ShellPage, busyLimit: number): Promise<void> {
     page.endDialogs();
     page.forbidDialogs();
     if (await page.hangs(busyLimit)) await page.endProcess();
@@ -37,7 +39,7 @@ export class LeavingPages {
   }
 
   /** Settles when no closed page that may hang is left in the process that will show this address. */
-  async whenFree(url: string): Promise<void> {
+  async whenProcessFree(url: string): Promise<void> {
     const site = processSiteOf(url);
     const neighbours = [...this.pages].filter(([page]) => processSiteOf(page.url) === site);
     await Promise.all(neighbours.map(([, { removed }]) => removed));

@@ -10,30 +10,30 @@ export class ModeHistory {
   /** Full screen because a page has asked for it. */
   isFilledByPage = false;
 
-  constructor(public now: WindowMode) {}
+  constructor(public current: WindowMode) {}
 
   /** The mode that the window has, or will have when it is no longer minimised. */
   get unminimized(): WindowMode {
-    return this.now === 'minimized' ? this.beforeMinimized : this.now;
+    return this.current === 'minimized' ? this.beforeMinimized : this.current;
   }
 
   /** The mode to which `restore` leads. */
   get previous(): WindowMode {
-    if (this.now === 'minimized') return this.beforeMinimized;
-    return this.now === 'fullscreen' && this.wasMaximized ? 'maximized' : 'normal';
+    if (this.current === 'minimized') return this.beforeMinimized;
+    return this.current === 'fullscreen' && this.wasMaximized ? 'maximized' : 'normal';
   }
 
   /**
    * Takes up a new mode and returns the events to announce. Full screen that the client hasn't asked for comes from a
    * page, unless the window returns to it from being minimised.
    */
-  enter(mode: WindowMode, isAsked: boolean): ModeEvent[] {
-    const before = this.now;
+  enter(mode: WindowMode, isByClient: boolean): ModeEvent[] {
+    const before = this.current;
     if (mode === before) return [];
-    this.now = mode;
+    this.current = mode;
     if (mode === 'minimized') this.beforeMinimized = before;
     else if (before !== 'minimized') {
-      this.isFilledByPage = mode === 'fullscreen' && !isAsked;
+      this.isFilledByPage = mode === 'fullscreen' && !isByClient;
       if (mode === 'fullscreen') this.wasMaximized = before === 'maximized';
     }
     return eventsBetween(before, mode);

@@ -14,26 +14,26 @@ export class NativeWindow {
   handle = 0;
   private desktop: X11Desktop | null = null;
   isShown = true;
-  private tellFound: (isFound: boolean) => void = () => {};
-  private readonly found = new Promise<boolean>(resolve => {
-    this.tellFound = resolve;
+  private resolveFound: (isFound: boolean) => void = () => {};
+  private readonly whenFound = new Promise<boolean>(resolve => {
+    this.resolveFound = resolve;
   });
   private skipsTaskbar = false;
   /** The window that `hideMinimized` has hidden. */
-  private hidden: Pointer = null;
+  private hiddenWindow: Pointer = null;
 
   constructor(
-    private readonly opening: Promise<X11Desktop | null>,
+    private readonly desktopOpening: Promise<X11Desktop | null>,
     /** By this end of its title the window is found, once the engine has told the system of it. */
     private readonly titleEnd: string,
   ) {}
 
   find(): void {
-    inBackground(this.search().finally(() => this.tellFound(this.handle !== 0)));
+    inBackground(this.search().finally(() => this.resolveFound(this.handle !== 0)));
   }
 
   private async search(): Promise<void> {
-    this.desktop = await this.opening;
+    this.desktop = await this.desktopOpening;
     for (let attempt = 0; this.desktop && !this.handle && attempt < ATTEMPTS; attempt++) {
       this.handle = await this.desktop.findWindow(this.titleEnd);
       if (!this.handle) await delay(10);
@@ -41,29 +41,29 @@ export class NativeWindow {
   }
 
   async setFrame(on: boolean): Promise<void> {
-    if (await this.found) await this.desktop?.setFrame(this.handle, on);
+    if (await this.whenFound) await this.desktop?.setFrame(this.handle, on);
   }
 
   async setIcon(size: number, pixels: Buffer): Promise<void> {
-    if (await this.found) await this.desktop?.setIcon(this.handle, size, pixels);
+    if (await this.whenFound) await this.desktop?.setIcon(this.handle, size, pixels);
   }
 
   async removeBackground(): Promise<void> {
-    if (await this.found) this.desktop?.removeBackground(this.handle);
+    if (await this.whenFound) this.desktop?.removeBackground(this.handle);
   }
 
   /** False where a window cannot be hidden. */
   async setShown(on: boolean): Promise<boolean> {
-    if (on && this.hidden) {
-      attempt(() => showAgain(this.hidden));
-      this.hidden = null;
+    if (on && this.hiddenWindow) {
+      attempt(() => showAgain(this.hiddenWindow));
+      this.hiddenWindow = null;
     }
-    if (!(await this.found)) return false;
+    if (!(await this.whenFound)) return false;
     if (on === this.isShown) return true;
     this.isShown = on;
     this.desktop?.setShown(this.handle, on);
     if (!on) return true;
-    await this.arrive();
+    await this.waitUntilVisible();
     // A window manager forgets what it knew of a hidden window.
     if (this.skipsTaskbar) await this.desktop?.setSkipTaskbar(this.handle, true);
     return true;
@@ -74,14 +74,15 @@ export class NativeWindow {
    * click there would put the home page over a class.
    */
   hideMinimized(): void {
-    if (process.platform === 'win32') this.hidden ??= attempt(() => hideMinimized(this.titleEnd)) ?? null;
+    if (process.platform === 'win32')
+      this.hiddenWindow ??= attempt(() => hideMinimized(this.titleEnd)) ?? null;
   }
 
   /**
    * Waits until the window is on the screen. Before that the window manager ignores requests for it, and the
    * browser's requests may arrive before ours.
    */
-  private async arrive(): Promise<void> {
+  private async waitUntilVisible(): Promise<void> {
     for (let attempt = 0; attempt < ATTEMPTS && (await this.desktop?.isAppearing(this.handle)); attempt++) {
       await delay(10);
     }
@@ -90,6 +91,6 @@ export class NativeWindow {
   async setSkipTaskbar(on: boolean): Promise<void> {
     if (on === this.skipsTaskbar) return;
     this.skipsTaskbar = on;
-    if (await this.found) await this.desktop?.setSkipTaskbar(this.handle, on);
+    if (await this.whenFound) await this.desktop?.setSkipTaskbar(this.handle, on);
   }
 }

@@ -20,19 +20,19 @@ export class Seating {
 
   /** The page whose frame this is, or lies in. */
   pageAround(frameId: string, frames: OpenFrames): ShellPage | undefined {
-    for (const [own, page] of this.pageOfFrame) if (frames.isWithin(frameId, own)) return page;
+    for (const [rootId, page] of this.pageOfFrame) if (frames.isWithin(frameId, rootId)) return page;
     return undefined;
   }
 
   /** The page's seat; a page without one gets it in the window that `findHost` returns. */
   seat(page: ShellPage, findHost: () => Promise<Host>): Promise<Seat> {
-    const known = this.seats.get(page);
-    if (known) return known;
-    return this.keep(page, this.make(page, findHost()));
+    const existingSeat = this.seats.get(page);
+    if (existingSeat) return existingSeat;
+    return this.keepSeat(page, this.makeSeat(page, findHost()));
   }
 
   /** A frame that could not be made is forgotten, so the next use tries again. */
-  private keep(page: ShellPage, seat: Promise<Seat>): Promise<Seat> {
+  private keepSeat(page: ShellPage, seat: Promise<Seat>): Promise<Seat> {
     this.seats.set(page, seat);
     seat.catch(() => {
       if (this.seats.get(page) === seat) this.seats.delete(page);
@@ -42,49 +42,49 @@ export class Seating {
 
   /** A frame cannot leave its window: in another one the page starts again. */
   move(page: ShellPage, nextHost: Promise<Host>): void {
-    inBackground(this.keep(page, this.moved(page, this.seats.get(page), nextHost)));
+    inBackground(this.keepSeat(page, this.reseat(page, this.seats.get(page), nextHost)));
   }
 
-  private async moved(
+  private async reseat(
     page: ShellPage,
-    before: Promise<Seat> | undefined,
+    previousSeat: Promise<Seat> | undefined,
     nextHost: Promise<Host>,
   ): Promise<Seat> {
-    const [seat, host] = await Promise.all([before?.catch(() => undefined), nextHost]);
+    const [seat, host] = await Promise.all([previousSeat?.catch(() => undefined), nextHost]);
     if (seat?.host === host) return seat;
     if (seat) inBackground(this.leave(page, seat));
-    const next = await this.make(page, nextHost);
+    const next = await this.makeSeat(page, nextHost);
     page.moved();
     return next;
   }
 
-  private async make(page: ShellPage, nextHost: Promise<Host>): Promise<Seat> {
+  private async makeSeat(page: ShellPage, nextHost: Promise<Host>): Promise<Seat> {
     const host = await nextHost;
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
     // Nothing would remove the listeners below if the page has ended already. `remove` takes its frame away.
     if (page.isDestroyed) return { host, frameId };
     page.followHost(host.session, frameId);
-    const lose = () => inBackground(this.lose(page, frameId));
+    const onHostClosed = () => inBackground(this.loseFrame(page, frameId));
     // A window announces early that it closes. A page that got its frame after that still learns it from the session.
-    const stops = [
-      host.on('closed', lose),
-      host.session.onClosed(lose),
+    const subscriptions = [
+      host.on('closed', onHostClosed),
+      host.session.onClosed(onHostClosed),
       host.on('news', news => {
         if (news.is === 'last-word') page.port.hearLastWord(news.word, news.origin, frameId);
         if (news.is === 'flood' && news.page === page.id) page.endFlood(news.origin);
       }),
     ];
     page.once('destroyed', () => {
-      for (const stop of stops) stop();
+      for (const unsubscribe of subscriptions) unsubscribe();
     });
     return { host, frameId };
   }
 
   /** Called when the frame's window has closed. A view that was only kept there moves to another window. */
-  private async lose(page: ShellPage, frameId: string): Promise<void> {
+  private async loseFrame(page: ShellPage, frameId: string): Promise<void> {
     if (this.pageOfFrame.get(frameId) !== page) return;
-    page.leaveHost();
+    page.unfollowHost();
     // A page that is on its way to another window has lost nothing.
     const seat = await this.seats.get(page);
     if (seat?.frameId === frameId && this.forget(page, frameId)) page.moved();

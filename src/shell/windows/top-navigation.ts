@@ -5,7 +5,7 @@ import type { OpenFrames } from '../network/open-frames';
 import type { Asker } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import type { ShellPage } from '../pages/page';
-import { tellsInPage, WAS_CLICKED } from '../pages/page-scripts';
+import { isTrueInPage, WAS_CLICKED } from '../pages/page-scripts';
 
 const LED_BACK_PAUSE_MS = 30_000;
 /** A page that tries to break out of a frame does that as it arrives. */
@@ -37,21 +37,21 @@ export class TopNavigation {
   async navigate(session: EngineSession, frameId: string, url: string, form?: SentForm): Promise<void> {
     const { owner } = this;
     const page = owner.pageOfSession(session);
-    const root = page?.session?.target.id;
+    const rootId = page?.session?.target.id;
     const frame = owner.findAsker(frameId, session)?.frame;
-    if (!page || !root || !frame) return;
+    if (!page || !rootId || !frame) return;
     // A stranger's page answers for all frames in it.
     const pages = pagesOf(frame);
     const isTrusted = pages
       .slice(0, -1)
-      .every(one => owner.isOfService({ url: addressMap.fromEngine(one), kind: 'view' }));
+      .every(address => owner.isOfService({ url: addressMap.fromEngine(address), kind: 'view' }));
     const isAllowed =
-      session.target.id === root
-        ? this.goesOn(page, session, url)
-        : isTrusted || this.mayLead(session, url, root);
+      session.target.id === rootId
+        ? this.mayNavigateItself(page, session, url)
+        : isTrusted || this.mayNavigateOuterPage(session, url, rootId);
     if (!(await isAllowed)) return;
-    const by = pages.find(one => !owner.isOwnPage(addressMap.fromEngine(one))) ?? pages[0] ?? '';
-    const forget = owner.frames.lead(root, { by, to: url, form });
+    const by = pages.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pages[0] ?? '';
+    const forget = owner.frames.lead(rootId, { by, to: url, form });
     await page.leadTo(url).finally(forget);
   }
 
@@ -59,26 +59,27 @@ export class TopNavigation {
    * False for a page that is trying to break out of a frame: it leads the top window to its own address, as it has just
    * done, and would do so without end.
    */
-  private async goesOn(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
-    const [from, to] = [page.url, addressMap.fromEngine(url)].map(one => one.replace(/[?#].*/s, ''));
+  private async mayNavigateItself(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
+    const [from, to] = [page.url, addressMap.fromEngine(url)].map(address => address.replace(/[?#].*/s, ''));
     const isRepeated = from === to && this.ledTo.get(page) === url;
     this.ledTo.set(page, url);
     return (
-      !isRepeated || (await tellsInPage(session, `${WAS_JUST_CLICKED} || performance.now() > ${ARRIVING_MS}`))
+      !isRepeated ||
+      (await isTrueInPage(session, `${WAS_JUST_CLICKED} || performance.now() > ${ARRIVING_MS}`))
     );
   }
 
   /**
    * Whether a nested frame that a stranger or courseware answers for may navigate the page around it. It may lead to
    * online pages only, and as in any browser it needs a click for that, unless it leads back, as after a payment: to the
-   * service or to the site of the page `root`.
+   * service or to the site of the page whose frame is `rootId`.
    */
-  private async mayLead(session: EngineSession, url: string, root: string): Promise<boolean> {
+  private async mayNavigateOuterPage(session: EngineSession, url: string, rootId: string): Promise<boolean> {
     const { owner } = this;
     const to = addressMap.fromEngine(url);
     if (!/^https?:/.test(to) || owner.isCourseware(to)) return false;
-    if (await tellsInPage(session, WAS_CLICKED)) return true;
-    const leadsBack = owner.isOwnPage(to) || owner.frames.hasShown(root, new URL(url).origin);
+    if (await isTrueInPage(session, WAS_CLICKED)) return true;
+    const leadsBack = owner.isOwnPage(to) || owner.frames.hasShown(rootId, new URL(url).origin);
     // Otherwise the frame could load the home page again and again.
     if (!leadsBack || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
     this.ledBackAt = performance.now();

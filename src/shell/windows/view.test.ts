@@ -51,13 +51,13 @@ test.each<[what: string, width: number, change: (grow: () => void, view: ShellVi
 ])('a view %s', (_what, width, change) => {
   let content = { width: 1024, height: 768 };
   const window = { getContentSize: () => content };
-  const view = new ShellView({} as never, false, { changed() {}, destroy() {} });
+  const view = new ShellView({} as never, false, { viewChanged() {}, destroyView() {} });
   view.setAutoResize({ width: true, height: true });
   view.setBounds({ x: 0, y: 0, ...content });
-  view.leaves(window);
+  view.removedFrom(window);
   change(() => {
     content = { width: 1920, height: 1061 };
   }, view);
-  view.returns(window);
+  view.addedTo(window);
   expect(view.getBounds().width).toBe(width);
 });

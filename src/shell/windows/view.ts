@@ -8,13 +8,13 @@ interface Surroundings {
 }
 
 export interface ViewOwner {
-  changed(view: ShellView): void;
-  destroy(view: ShellView): void;
+  viewChanged(view: ShellView): void;
+  destroyView(view: ShellView): void;
 }
 
 export class ShellView implements View {
   private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
-  private follow: AutoResize = {};
+  private autoResize: AutoResize = {};
   /**
    * Bounds of the view and size of the window from which all changes are calculated, so that rounding errors don't
    * add up.
@@ -23,7 +23,7 @@ export class ShellView implements View {
   /** The window that the view was removed from, and that window's size when the view's bounds were last set. */
   private absence: { window: Surroundings; size: Size } | null = null;
   private isShown = true;
-  clickThrough = false;
+  isClickThrough = false;
   isOnTop = false;
   fillsWindow = false;
   background: string;
@@ -48,7 +48,7 @@ export class ShellView implements View {
     this.anchor = null;
     if (this.absence) this.absence.size = this.absence.window.getContentSize();
     this.bounds = { x, y, width, height };
-    this.owner.changed(this);
+    this.owner.viewChanged(this);
   }
 
   getBounds(): Rectangle {
@@ -56,30 +56,30 @@ export class ShellView implements View {
   }
 
   setAutoResize(options: AutoResize): void {
-    this.follow = { ...options };
+    this.autoResize = { ...options };
   }
 
   fillWindow(): void {
     this.fillsWindow = true;
     this.setAutoResize({ width: true, height: true });
-    this.owner.changed(this);
+    this.owner.viewChanged(this);
   }
 
   /** Called when its window's content has another size. */
   windowResized(before: Size, after: Size): void {
     this.anchor ??= { bounds: this.bounds, window: before };
-    const next = resized(this.anchor.bounds, this.follow, this.anchor.window, after);
+    const next = resized(this.anchor.bounds, this.autoResize, this.anchor.window, after);
     if (JSON.stringify(next) === JSON.stringify(this.bounds)) return;
     this.bounds = next;
-    this.owner.changed(this);
+    this.owner.viewChanged(this);
   }
 
-  leaves(window: Surroundings): void {
+  removedFrom(window: Surroundings): void {
     this.absence = { window, size: window.getContentSize() };
   }
 
   /** Catches up with the changes of the window's size since the view was removed from it. */
-  returns(window: Surroundings): void {
+  addedTo(window: Surroundings): void {
     const { absence } = this;
     this.absence = null;
     if (absence?.window === window) this.windowResized(absence.size, window.getContentSize());
@@ -87,7 +87,7 @@ export class ShellView implements View {
 
   setVisible(visible: boolean): void {
     this.isShown = visible;
-    this.owner.changed(this);
+    this.owner.viewChanged(this);
   }
 
   isVisible(): boolean {
@@ -95,8 +95,8 @@ export class ShellView implements View {
   }
 
   setClickThrough(on: boolean): void {
-    this.clickThrough = on;
-    this.owner.changed(this);
+    this.isClickThrough = on;
+    this.owner.viewChanged(this);
   }
 
   stayOnTop(): void {
@@ -105,27 +105,27 @@ export class ShellView implements View {
 
   setBackgroundColor(color: string): void {
     this.background = color;
-    this.owner.changed(this);
+    this.owner.viewChanged(this);
   }
 
   destroy(): void {
-    if (!this.isDestroyed) this.owner.destroy(this);
+    if (!this.isDestroyed) this.owner.destroyView(this);
   }
 }
 
 /**
- * A view's new bounds: in proportion to the window where `follow` says so, otherwise changed by as much as the
+ * A view's new bounds: in proportion to the window where `autoResize` says so, otherwise changed by as much as the
  * window.
  */
-export function resized(bounds: Rectangle, follow: AutoResize, before: Size, after: Size): Rectangle {
+export function resized(bounds: Rectangle, autoResize: AutoResize, before: Size, after: Size): Rectangle {
   let { x, y, width, height } = bounds;
-  if (follow.horizontal && before.width > 0) {
+  if (autoResize.horizontal && before.width > 0) {
     x = Math.round((x * after.width) / before.width);
     width = Math.round((width * after.width) / before.width);
-  } else if (follow.width) width = Math.max(0, width + after.width - before.width);
-  if (follow.vertical && before.height > 0) {
+  } else if (autoResize.width) width = Math.max(0, width + after.width - before.width);
+  if (autoResize.vertical && before.height > 0) {
     y = Math.round((y * after.height) / before.height);
     height = Math.round((height * after.height) / before.height);
-  } else if (follow.height) height = Math.max(0, height + after.height - before.height);
+  } else if (autoResize.height) height = Math.max(0, height + after.height - before.height);
   return { x, y, width, height };
 }

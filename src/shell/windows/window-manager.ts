@@ -76,7 +76,7 @@ export class WindowManager
   /** Connects to the running engine. Everything that must see its first page connects before. */
   async attach(engine: RunningEngine): Promise<void> {
     engine.onSession(session => this.prepare(session));
-    engine.browser.on('Target.targetCrashed', event => this.crashed(event));
+    engine.browser.on('Target.targetCrashed', event => this.targetCrashed(event));
     this.isHeadless = engine.isHeadless;
     this.pool = new HostPool(engine, (...dialog) => this.dialogOpened(...dialog));
     const [{ userAgent }] = await Promise.all([
@@ -87,9 +87,9 @@ export class WindowManager
       engine.followTargets(),
     ]);
     this.defaultUserAgent = userAgent;
-    const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL_MS);
-    pulse.unref();
-    engine.onGone(() => clearInterval(pulse));
+    const pulseTimer = setInterval(() => this.checkPages(), PULSE_INTERVAL_MS);
+    pulseTimer.unref();
+    engine.onGone(() => clearInterval(pulseTimer));
   }
 
   private checkPages(): void {
@@ -103,9 +103,9 @@ export class WindowManager
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
       const host = this.pool?.hostOf(frameId);
       if (!host) return;
-      host.dialogs.noteRefusal();
+      host.dialogs.noteRefusedNavigation();
       // While a page tries that without a pause, nobody can close the window.
-      this.pageOfSession(session)?.news.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
+      this.pageOfSession(session)?.newsLimit.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
       this.navigateTop(session, session.target.id, url);
     });
     session.on('Page.windowOpen', ({ url, userGesture }) => {
@@ -114,7 +114,7 @@ export class WindowManager
     await Promise.all([
       // First, because the scripts run in the order in which they were added.
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: FRAME_SCRIPT }),
-      page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
+      page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNestedSession(session),
     ]);
   }
 
@@ -130,9 +130,9 @@ export class WindowManager
     return this.listener.isCourseware(url);
   }
 
-  private crashed({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
+  private targetCrashed({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
     const details = { reason: goneReason(status), exitCode: errorCode };
-    this.pool?.endDialogs(asking => this.frames.isWithin(asking, targetId));
+    this.pool?.endDialogs(frameId => this.frames.isWithin(frameId, targetId));
     const page = this.seating.pageIn(targetId);
     if (page) this.pageCrashed(page, details);
     else inBackground(this.hostCrashed(targetId, details));
@@ -154,7 +154,7 @@ export class WindowManager
   }
 
   endDialogs(page: ShellPage): void {
-    this.pool?.endDialogs(asking => this.seating.pageAround(asking, this.frames) === page);
+    this.pool?.endDialogs(frameId => this.seating.pageAround(frameId, this.frames) === page);
   }
 
   /** The window starts again, empty; its pages can load again. */
@@ -176,8 +176,8 @@ export class WindowManager
 
   create(options: WindowOptions = {}): Window {
     const page = this.createPage('window', options);
-    const opener = this.focusedWindow ?? this.windows.findLast(one => one.isVisible());
-    const window = new ShellWindow(page, this.openPool().open(), options, opener?.screen, this);
+    const opener = this.focusedWindow ?? this.windows.findLast(window => window.isVisible());
+    const window = new ShellWindow(page, this.getPool().openHost(), options, opener?.screen, this);
     this.windows.push(window);
     window.stack.arrange();
     if (options.show ?? true) window.focus();
@@ -189,16 +189,16 @@ export class WindowManager
   }
 
   browser(): EngineSession {
-    return this.openPool().engine.browser;
+    return this.getPool().engine.browser;
   }
 
-  private openPool(): HostPool {
+  private getPool(): HostPool {
     if (!this.pool) throw new ShellError('engine', 'the shell has not been started');
     return this.pool;
   }
 
   private createPage(kind: 'window' | 'view', options: PageOptions): ShellPage {
-    this.openPool();
+    this.getPool();
     this.lastId += 1;
     const page = new ShellPage(this.lastId, kind, options, this);
     this.pagesById.set(page.id, page);
@@ -231,18 +231,18 @@ export class WindowManager
 
   /** Asks every window to close, also those that open meanwhile; false when one stays open. */
   async closeAll(): Promise<boolean> {
-    const asked = [...this.windows];
-    const closed = asked.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
-    for (const window of asked) window.close();
+    const windowsToClose = [...this.windows];
+    const closed = windowsToClose.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
+    for (const window of windowsToClose) window.close();
     await within(Promise.all(closed), 1500);
     await within(this.leaving.whenGone(), LEAVING_LIMIT_MS);
-    const hasNew = this.windows.some(window => !asked.includes(window));
+    const hasNew = this.windows.some(window => !windowsToClose.includes(window));
     return hasNew ? this.closeAll() : this.windows.length === 0;
   }
 
   // --- what windows and views ask
 
-  changed(view: ShellView): void {
+  viewChanged(view: ShellView): void {
     this.windowWith(view)?.stack.arrange();
   }
 
@@ -259,12 +259,12 @@ export class WindowManager
     this.seating.park(page);
   }
 
-  destroy(view: ShellView): void {
+  destroyView(view: ShellView): void {
     this.windowWith(view)?.removeView(view);
     this.endPage(view.page);
   }
 
-  ended(window: ShellWindow): void {
+  windowEnded(window: ShellWindow): void {
     this.windows.splice(this.windows.indexOf(window), 1);
     this.setFocused(window, false);
     // The last focus event of the closed window may have arrived after that of the window that has the focus now.
@@ -272,9 +272,9 @@ export class WindowManager
     this.seating.park(window.page);
     this.endPage(window.page);
     // Views may have been closed a moment before their window.
-    const ended = this.leaving.whenGone();
-    const free = window.leaveHost();
-    inBackground(window.host.then(host => this.pool?.release(host, ended, free)));
+    const whenEnded = this.leaving.whenGone();
+    const whenFree = window.releaseHost();
+    inBackground(window.host.then(host => this.pool?.release(host, whenEnded, whenFree)));
   }
 
   setFocused(window: ShellWindow, on: boolean): void {
@@ -293,8 +293,8 @@ export class WindowManager
     page.end();
   }
 
-  whenFree(url: string): Promise<void> {
-    return this.leaving.whenFree(url);
+  whenProcessFree(url: string): Promise<void> {
+    return this.leaving.whenProcessFree(url);
   }
 
   windowOf(page: Page): Window | null {
@@ -306,7 +306,7 @@ export class WindowManager
   }
 
   seat(page: ShellPage): Promise<Seat> {
-    return this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.openPool().any());
+    return this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.getPool().anyHost());
   }
 
   async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
@@ -315,7 +315,7 @@ export class WindowManager
     const host = await window.host;
     const views = window.views.filter(view => view.isVisible());
     await Promise.all(
-      [window.page, ...views.map(view => view.page as ShellPage)].map(page => page.painted()),
+      [window.page, ...views.map(view => view.page as ShellPage)].map(page => page.whenPainted()),
     );
     const content = window.getContentSize();
     if (subject === window) return takePicture(host, content);
@@ -332,8 +332,8 @@ export class WindowManager
     for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
   }
 
-  screenFilled(page: ShellPage): void {
-    this.shellWindowOf(page)?.fillFor(page);
+  fullScreenChanged(page: ShellPage): void {
+    this.shellWindowOf(page)?.fillScreenFor(page);
   }
 
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
@@ -348,16 +348,17 @@ export class WindowManager
   // --- what the network context asks
 
   findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null {
-    const own = this.seating.pageIn(frameId);
-    const page = own ?? this.pageOfSession(session) ?? null;
+    const rootPage = this.seating.pageIn(frameId);
+    const page = rootPage ?? this.pageOfSession(session) ?? null;
     if (!page && !this.frames.sessionOf(frameId)) return null;
     // A nested frame that the engine hasn't announced yet counts as the page that its session reports.
-    const known = own || this.frames.sessionOf(frameId) ? frameId : session.target.id;
+    const knownFrameId = rootPage || this.frames.sessionOf(frameId) ? frameId : session.target.id;
     const around = this.frames
-      .around(known, id => this.seating.pageIn(id) !== undefined)
+      .around(knownFrameId, id => this.seating.pageIn(id) !== undefined)
       .filter(address => !this.isHostPage(address));
-    const url = goesTo === undefined ? this.frames.urlOf(known) : this.frames.initiatorOf(known, goesTo);
-    return { page, frame: { isMainFrame: own !== undefined, url, around } };
+    const url =
+      goesTo === undefined ? this.frames.urlOf(knownFrameId) : this.frames.initiatorOf(knownFrameId, goesTo);
+    return { page, frame: { isMainFrame: rootPage !== undefined, url, around } };
   }
 
   navigateTop(session: EngineSession, frameId: string, url: string, form?: SentForm): void {

@@ -19,7 +19,7 @@ test('a size report from before the window was placed is ignored, and the page i
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const outer = { x: 0, y: 0, width: 1500, height: 900 };
-  placer.want({ bounds: outer, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds: outer, mode: 'normal', isSpread: false });
   await expect.poll(() => asked).toEqual(['report']);
 
   const tell = (width: number, height: number, around = outer) =>
@@ -49,9 +49,9 @@ test('a window is shown even if the engine has just refused its previous state',
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const bounds = { x: 0, y: 0, width: 1070, height: 680 };
-  placer.want({ bounds, mode: 'hidden', isSpread: false });
+  placer.setGoal({ bounds, mode: 'hidden', isSpread: false });
   await Promise.resolve();
-  placer.want({ bounds, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds, mode: 'normal', isSpread: false });
   await placer.whenDone();
   expect(shown).toEqual([false, true]);
 });
@@ -69,7 +69,7 @@ test("brief or small deviations from a window's wanted place are ignored, until 
     call: async () => {},
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
-  placer.want({ bounds: outer, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds: outer, mode: 'normal', isSpread: false });
   await placer.whenDone();
   const seen = async (change: object) => {
     now = { ...outer, ...change };
@@ -102,10 +102,10 @@ test('a window that is drawn off the screens at first is maximised on the main s
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
   const bounds = { x: 425, y: 180, width: 1070, height: 680 };
-  placer.want({ bounds, mode: 'unseen', isSpread: false });
+  placer.setGoal({ bounds, mode: 'unseen', isSpread: false });
   await placer.whenDone();
   expect(window.left).toBeLessThan(-1920);
-  placer.want({ bounds, mode: 'maximized', isSpread: true });
+  placer.setGoal({ bounds, mode: 'maximized', isSpread: true });
   await placer.whenDone();
   expect(window).toMatchObject({ left: 0, width: 1920, windowState: 'maximized' });
 });
@@ -137,10 +137,10 @@ test.each(['normal', 'fullscreen', 'minimized', 'unseen'] as const)(
     };
     const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
     const bounds = { x: 0, y: 0, width: 500, height: 300 };
-    placer.want({ bounds, mode: 'hidden', isSpread: false });
+    placer.setGoal({ bounds, mode: 'hidden', isSpread: false });
     await placer.whenDone();
     expect(window.isHidden).toBe(true);
-    placer.want({ bounds, mode, isSpread: false });
+    placer.setGoal({ bounds, mode, isSpread: false });
     await placer.whenDone();
     expect(window.isHidden).toBe(false);
   },
@@ -167,7 +167,7 @@ test('a late answer about a window that has ended does not change the state of t
     call: async () => {},
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
-  placer.want({ bounds, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds, mode: 'normal', isSpread: false });
   await placer.whenDone();
   const heard = placer.read({ inner: [500, 300], outer: bounds });
   await expect.poll(() => asked.mock.calls.length).toBe(1);
@@ -194,7 +194,7 @@ test("a frame keeps the screen that it has filled by the browser's own full scre
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
   const bounds = { x: 425, y: 180, width: 1070, height: 680 };
-  placer.want({ bounds, mode: 'fullscreen', isSpread: true });
+  placer.setGoal({ bounds, mode: 'fullscreen', isSpread: true });
   await placer.whenDone();
   expect(placed).not.toHaveBeenCalled();
 });

@@ -5,7 +5,7 @@ import type { Rectangle, Size } from '../types';
 import type { Host, WindowMode } from './host';
 import type { HostNews } from './host-page';
 
-interface Wanted {
+interface WindowGoal {
   bounds: Rectangle;
   /** "unseen": has not been on the screen yet, and its page has to be drawn before that. */
   mode: WindowMode | 'hidden' | 'unseen';
@@ -25,22 +25,22 @@ const WIDEST_FRAME = 40;
  * Pixels. On a screen that is scaled to 125 % not every number is possible: the engine may report a value that
  * differs by this much from the one it was given.
  */
-const ROUNDING = 2;
-/** Milliseconds. A system that takes longer to change a window's state will not do it. */
-const SETTLE_LIMIT = 500;
-/** Milliseconds in which a page takes the size of its window. */
-const PAGE_TIME = 100;
+const ROUNDING_ERROR = 2;
+/** A system that takes longer to change a window's state will not do it. */
+const SETTLE_LIMIT_MS = 500;
+/** A page takes the size of its window within this time. */
+const PAGE_RESIZE_MS = 100;
 const RETURN_ATTEMPTS = 10;
-const MOST_DOUBTS = 10;
+const MOST_MISMATCHES = 10;
 /** No screen reaches so far. */
 const BEYOND_SCREENS = { x: -10_000, y: -10_000 };
 /** After so many reports that don't match, the page isn't just slow, and the window is placed again. */
-const DOUBTS_OF_SLOW_PAGE = 4;
+const MISMATCHES_OF_SLOW_PAGE = 4;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
-  private wanted: Wanted | null = null;
-  private last: Wanted | null = null;
+  private nextGoal: WindowGoal | null = null;
+  private currentGoal: WindowGoal | null = null;
   private isAtWork = false;
   private isOver = false;
   private lastWork: Promise<void> = Promise.resolve();
@@ -50,7 +50,7 @@ export class WindowPlacer {
   private hasAppeared = false;
   private lastWorkEnded = 0;
   /** How often in a row page and engine did not agree. */
-  private doubts = 0;
+  private mismatches = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
   private frame: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
@@ -65,9 +65,9 @@ export class WindowPlacer {
     private ownScreen?: Rectangle,
   ) {}
 
-  want(wanted: Wanted): void {
+  setGoal(goal: WindowGoal): void {
     if (this.isOver) return;
-    this.wanted = wanted;
+    this.nextGoal = goal;
     if (this.isAtWork) return;
     this.isAtWork = true;
     this.lastWork = this.work();
@@ -85,16 +85,16 @@ export class WindowPlacer {
    */
   async end(): Promise<void> {
     this.isOver = true;
-    this.wanted = null;
+    this.nextGoal = null;
     await this.whenDone();
   }
 
   private async work(): Promise<void> {
     const host = await this.host;
-    while (this.wanted) {
-      this.last = this.wanted;
-      this.wanted = null;
-      const work = this.carryOut(host, this.last);
+    while (this.nextGoal) {
+      this.currentGoal = this.nextGoal;
+      this.nextGoal = null;
+      const work = this.carryOut(host, this.currentGoal);
       inBackground(work);
       // The engine may refuse a wish, and the next one has come meanwhile.
       await work.catch(() => {});
@@ -104,24 +104,24 @@ export class WindowPlacer {
     inBackground(host.call('report'));
   }
 
-  private async carryOut(host: Host, { bounds, mode, isSpread }: Wanted): Promise<void> {
-    const isOut = mode === 'hidden' || mode === 'unseen';
-    if (host.mode === 'normal' && isSpread && !isOut) {
+  private async carryOut(host: Host, { bounds, mode, isSpread }: WindowGoal): Promise<void> {
+    const isOutOfSight = mode === 'hidden' || mode === 'unseen';
+    if (host.mode === 'normal' && isSpread && !isOutOfSight) {
       const spreading = this.makeReadyToSpread(host, bounds);
       inBackground(spreading);
       // The window is shown even if the engine refuses this.
       await spreading.catch(() => {});
     }
-    const isDone = (await host.native.setShown(!isOut)) || this.isHeadless;
-    if (mode === 'unseen' && !isDone) return this.keepBeyondScreens(host, bounds, isSpread);
+    const canBeHidden = (await host.native.setShown(!isOutOfSight)) || this.isHeadless;
+    if (mode === 'unseen' && !canBeHidden) return this.keepBeyondScreens(host, bounds, isSpread);
     // Where a window cannot be hidden it is minimised instead.
-    const next = isOut ? (isDone ? 'normal' : 'minimized') : mode;
-    this.mustBeChecked ||= next === 'minimized' || host.mode === 'minimized';
-    await this.bringTo(host, next, bounds);
-    if (isOut && !isDone) host.native.hideMinimized();
-    this.hasAppeared ||= !isOut;
-    if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
-    if (this.mustBeChecked && next !== 'minimized') await this.ensureRestored(host, next, bounds);
+    const nextMode = isOutOfSight ? (canBeHidden ? 'normal' : 'minimized') : mode;
+    this.mustBeChecked ||= nextMode === 'minimized' || host.mode === 'minimized';
+    await this.bringTo(host, nextMode, bounds);
+    if (isOutOfSight && !canBeHidden) host.native.hideMinimized();
+    this.hasAppeared ||= !isOutOfSight;
+    if (isSpread && isOutOfSight && !host.native.isShown) await this.fillScreen(host);
+    if (this.mustBeChecked && nextMode !== 'minimized') await this.ensureRestored(host, nextMode, bounds);
   }
 
   /**
@@ -171,8 +171,8 @@ export class WindowPlacer {
    */
   private async ensureRestored(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
     for (let attempt = 0; attempt < RETURN_ATTEMPTS; attempt++) {
-      await delay(PAGE_TIME);
-      if (this.wanted || this.isOver) return;
+      await delay(PAGE_RESIZE_MS);
+      if (this.nextGoal || this.isOver) return;
       host.mode = (await this.readState(host)).windowState;
       if (host.mode !== 'minimized') {
         this.mustBeChecked = !(await this.pageFits(host));
@@ -210,7 +210,7 @@ export class WindowPlacer {
    * screen until the size changes.
    */
   private async changeSize(host: Host, { width, height }: Size): Promise<void> {
-    for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
+    for (const end = performance.now() + SETTLE_LIMIT_MS; performance.now() < end; await delay(10)) {
       const now = await this.readState(host);
       if (now.width !== width || now.height !== height) return;
       await this.send(host, { windowState: 'normal' });
@@ -220,7 +220,7 @@ export class WindowPlacer {
   /** Changes the window's state and waits until the system has done so. Until then the engine reports the old state. */
   private async changeMode(host: Host, mode: WindowMode): Promise<void> {
     await this.send(host, { windowState: mode });
-    for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
+    for (const end = performance.now() + SETTLE_LIMIT_MS; performance.now() < end; await delay(10)) {
       if ((await this.readState(host)).windowState !== host.mode) break;
     }
     host.mode = mode;
@@ -249,7 +249,7 @@ export class WindowPlacer {
     news: Pick<Extract<HostNews, { is: 'changed' }>, 'inner' | 'outer'>,
   ): Promise<ObservedWindow | null> {
     const host = await this.host;
-    if (this.isAtWork || !this.last) return null;
+    if (this.isAtWork || !this.currentGoal) return null;
     const state = await this.readState(host);
     if (this.isAtWork || this.isOver) return null;
     host.mode = state.windowState;
@@ -257,10 +257,10 @@ export class WindowPlacer {
     const { outer } = news;
     const { left: x, top: y } = state;
     if (!isNear(outer, { ...outer, width }) || !isNear(outer, { ...state, x, y })) {
-      inBackground(this.askAgain(host));
+      inBackground(this.reportLater(host));
       return null;
     }
-    this.doubts = 0;
+    this.mismatches = 0;
     if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
     const bounds = host.mode === 'normal' ? this.placeOf(host, outer) : this.fromOuter(outer);
     return { mode: host.mode, bounds, content: { width, height } };
@@ -272,11 +272,11 @@ export class WindowPlacer {
    * next time.
    */
   private placeOf(host: Host, outer: Rectangle): Rectangle {
-    const seen = this.fromOuter(outer);
-    const { bounds } = this.last!;
-    if (isNear(seen, bounds, ROUNDING)) return bounds;
-    if (performance.now() - this.lastWorkEnded > SETTLE_LIMIT) return seen;
-    inBackground(delay(SETTLE_LIMIT).then(() => host.call('report')));
+    const observedBounds = this.fromOuter(outer);
+    const { bounds } = this.currentGoal!;
+    if (isNear(observedBounds, bounds, ROUNDING_ERROR)) return bounds;
+    if (performance.now() - this.lastWorkEnded > SETTLE_LIMIT_MS) return observedBounds;
+    inBackground(delay(SETTLE_LIMIT_MS).then(() => host.call('report')));
     return bounds;
   }
 
@@ -284,26 +284,26 @@ export class WindowPlacer {
    * Has the page report again a little later. A page reports when its own size has changed, but the engine may know
    * of that change only afterwards.
    */
-  private async askAgain(host: Host): Promise<void> {
-    if (this.doubts >= MOST_DOUBTS) return;
-    this.doubts += 1;
-    await delay(PAGE_TIME * this.doubts);
-    if (this.doubts === DOUBTS_OF_SLOW_PAGE && this.last?.mode !== 'hidden') this.placeAgain();
+  private async reportLater(host: Host): Promise<void> {
+    if (this.mismatches >= MOST_MISMATCHES) return;
+    this.mismatches += 1;
+    await delay(PAGE_RESIZE_MS * this.mismatches);
+    if (this.mismatches === MISMATCHES_OF_SLOW_PAGE && this.currentGoal?.mode !== 'hidden') this.placeAgain();
     await host.call('report');
   }
 
   /** Places the window again. After a crash its page may begin at a size of one pixel, and stay white. */
   private placeAgain(): void {
     this.mustBeChecked = true;
-    if (this.last) this.want(this.wanted ?? this.last);
+    if (this.currentGoal) this.setGoal(this.nextGoal ?? this.currentGoal);
   }
 
   /** True when the frame was not known yet: the window is then placed again. */
   private learnFrame(outer: Rectangle, inner: Size): boolean {
     const frame = frameAround(outer, inner);
-    if (!this.isFrameless || isNear(frame, this.frame, ROUNDING)) return false;
+    if (!this.isFrameless || isNear(frame, this.frame, ROUNDING_ERROR)) return false;
     this.frame = frame;
-    if (this.last) this.want(this.last);
+    if (this.currentGoal) this.setGoal(this.currentGoal);
     return true;
   }
 
@@ -345,8 +345,8 @@ export class WindowPlacer {
   }
 }
 
-const isNear = (a: Rectangle, b: Rectangle, most = WIDEST_FRAME): boolean =>
-  (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= most);
+const isNear = (a: Rectangle, b: Rectangle, tolerance = WIDEST_FRAME): boolean =>
+  (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= tolerance);
 
 function frameAround(outer: Rectangle, inner: Size): Rectangle {
   const width = Math.max(0, outer.width - inner.width);

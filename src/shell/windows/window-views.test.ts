@@ -16,7 +16,10 @@ test('a view that fills its window is placed without a size, in case the known w
   const window = { page: page(1), getContentSize: () => size };
   const stack = new WindowViews(window as unknown as ShellWindow, owner as unknown as WindowOwner);
   for (const id of [2, 3]) {
-    const view = new ShellView(page(id) as unknown as ShellPage, false, { changed() {}, destroy() {} });
+    const view = new ShellView(page(id) as unknown as ShellPage, false, {
+      viewChanged() {},
+      destroyView() {},
+    });
     view.setBounds({ x: 0, y: 0, ...size });
     if (id === 3) view.fillWindow();
     stack.add(view);

@@ -7,13 +7,13 @@ import type { ShellWindow, WindowOwner } from './window';
 
 /** The pages in a window: its own one, the views over it from the lowest to the highest, and where each of them lies. */
 export class WindowViews {
-  private stack: ShellView[] = [];
+  private stackedViews: ShellView[] = [];
   /** The views below a page that fills the screen. Dialogs lie above it, and all that comes or is raised later. */
-  private covered = new Set<ShellView>();
+  private coveredViews = new Set<ShellView>();
   /** What the host page was told last of each page, as text. */
-  private placed = new WeakMap<ShellPage, string>();
+  private lastPlacements = new WeakMap<ShellPage, string>();
   /** Pages that have had the keyboard, the latest last. */
-  private typedIn: ShellPage[] = [];
+  private keyboardHistory: ShellPage[] = [];
   private lastPicture: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -22,42 +22,45 @@ export class WindowViews {
   ) {}
 
   get views(): readonly ShellView[] {
-    return this.stack;
+    return this.stackedViews;
   }
 
   /** Puts the view above the others, but for those that stay on top. */
   add(view: ShellView): void {
     view.page.checkAlive();
-    this.covered.delete(view);
-    const stack = [...this.stack.filter(other => other !== view), view];
-    this.stack = [...stack.filter(({ isOnTop }) => !isOnTop), ...stack.filter(({ isOnTop }) => isOnTop)];
-    view.returns(this.window);
+    this.coveredViews.delete(view);
+    const stack = [...this.stackedViews.filter(other => other !== view), view];
+    this.stackedViews = [
+      ...stack.filter(({ isOnTop }) => !isOnTop),
+      ...stack.filter(({ isOnTop }) => isOnTop),
+    ];
+    view.addedTo(this.window);
     this.owner.seatView(view, this.window);
     this.arrange();
   }
 
   /** False when the view isn't here. */
   remove(view: ShellView): boolean {
-    if (!this.stack.includes(view)) return false;
-    this.stack = this.stack.filter(other => other !== view);
-    view.leaves(this.window);
+    if (!this.stackedViews.includes(view)) return false;
+    this.stackedViews = this.stackedViews.filter(other => other !== view);
+    view.removedFrom(this.window);
     this.owner.parkView(view);
     return true;
   }
 
   removeAll(): void {
-    for (const view of this.stack) this.remove(view);
+    for (const view of this.stackedViews) this.remove(view);
   }
 
   /** Whether a page fills the screen. */
-  get isFilled(): boolean {
-    return [this.window, ...this.stack].some(({ page }) => page.isFullScreen);
+  get hasFullScreenPage(): boolean {
+    return [this.window, ...this.stackedViews].some(({ page }) => page.isFullScreen);
   }
 
   /** Called when a page has begun to fill the screen, or is done with that. */
-  pageFills({ isFullScreen }: ShellPage): void {
-    const others = this.stack.filter(({ page, isOnTop }) => !page.isFullScreen && !isOnTop);
-    if (isFullScreen) this.covered = new Set(others);
+  fullScreenChanged({ isFullScreen }: ShellPage): void {
+    const others = this.stackedViews.filter(({ page, isOnTop }) => !page.isFullScreen && !isOnTop);
+    if (isFullScreen) this.coveredViews = new Set(others);
     this.arrange();
   }
 
@@ -66,42 +69,46 @@ export class WindowViews {
    * another is at no moment above it, where it would be seen and catch a click.
    */
   arrange(): void {
-    const own = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
+    const ownPlacement = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
     const { page } = this.window;
-    this.place(page, { ...own, level: 0, zoom: page.zoomFactor });
-    for (const view of this.stack.toReversed()) this.place(view.page, this.placementOf(view));
-    const unseen = this.stack.filter(view => !isSeen(view));
+    this.place(page, { ...ownPlacement, level: 0, zoom: page.zoomFactor });
+    for (const view of this.stackedViews.toReversed()) this.place(view.page, this.placementOf(view));
+    const unseenViews = this.stackedViews.filter(view => !isSeen(view));
     // A page that fills the screen would stay in sight.
-    for (const { page } of unseen) page.leaveFullScreen();
-    if (unseen.some(({ page }) => page.isFocused())) this.passKeyboardOn();
+    for (const { page } of unseenViews) page.leaveFullScreen();
+    if (unseenViews.some(({ page }) => page.isFocused())) this.passKeyboardOn();
   }
 
   /** Places all pages again after the window's host page has started anew and forgotten them. */
   placeAnew(): void {
-    this.placed = new WeakMap();
+    this.lastPlacements = new WeakMap();
     this.arrange();
   }
 
   noteKeyboard(page: ShellPage): void {
-    this.typedIn = [...this.typedIn.filter(other => other !== page && !other.isDestroyed), page];
+    this.keyboardHistory = [
+      ...this.keyboardHistory.filter(other => other !== page && !other.isDestroyed),
+      page,
+    ];
   }
 
   /** Gives the keyboard to the page that had it before. Otherwise keys would go nowhere until the next click. */
   passKeyboardOn(): void {
-    const own = this.window.page;
-    const seen = [own, ...this.stack.filter(isSeen).map(({ page }) => page)];
-    const next = this.typedIn.findLast(page => !page.isFocused() && seen.includes(page)) ?? own;
+    const ownPage = this.window.page;
+    const seenPages = [ownPage, ...this.stackedViews.filter(isSeen).map(({ page }) => page)];
+    const next =
+      this.keyboardHistory.findLast(page => !page.isFocused() && seenPages.includes(page)) ?? ownPage;
     next.focus();
   }
 
   private placementOf(view: ShellView): Placement {
     const { isFullScreen } = view.page;
-    const isAbove = this.isFilled && !this.covered.has(view);
+    const isAbove = this.hasFullScreenPage && !this.coveredViews.has(view);
     return {
       bounds: isFullScreen || view.fillsWindow ? null : view.getBounds(),
-      level: this.stack.indexOf(view) + 1 + (isAbove ? this.stack.length : 0),
+      level: this.stackedViews.indexOf(view) + 1 + (isAbove ? this.stackedViews.length : 0),
       visible: view.isVisible(),
-      clickThrough: view.clickThrough || !view.isVisible(),
+      clickThrough: view.isClickThrough || !view.isVisible(),
       background: view.background,
       zoom: view.page.zoomFactor,
     };
@@ -109,9 +116,9 @@ export class WindowViews {
 
   private place(page: ShellPage, placement: Placement): void {
     const text = JSON.stringify(placement);
-    if (this.placed.get(page) === text) return;
-    this.placed.set(page, text);
-    const isOutdated = () => (this.placed.get(page) ?? text) !== text;
+    if (this.lastPlacements.get(page) === text) return;
+    this.lastPlacements.set(page, text);
+    const isOutdated = () => (this.lastPlacements.get(page) ?? text) !== text;
     inBackground(this.placeNow(page, placement, isOutdated));
   }
 
@@ -123,7 +130,7 @@ export class WindowViews {
 
   /** A page whose frame is a new one, or lies elsewhere, has to be placed again. */
   forgetPlace(page: ShellPage): void {
-    this.placed.delete(page);
+    this.lastPlacements.delete(page);
   }
 
   /** Takes one picture after the other: some hide views for a moment. */
@@ -136,12 +143,12 @@ export class WindowViews {
   /** Runs `work` with the page's area while the views above are transparent. They still get their clicks. */
   withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
     return this.inTurn(async () => {
-      const own = this.stack.findIndex(view => view.page === page);
-      const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
-      const above = this.stack.slice(own + 1).filter(view => view.isVisible());
+      const index = this.stackedViews.findIndex(view => view.page === page);
+      const area = this.stackedViews[index]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
+      const viewsAbove = this.stackedViews.slice(index + 1).filter(view => view.isVisible());
       const place = (changes: Partial<Placement>) => {
         // Views that have left meanwhile stay away.
-        const views = above.filter(view => this.stack.includes(view));
+        const views = viewsAbove.filter(view => this.stackedViews.includes(view));
         return Promise.all(
           views.map(view => this.placeNow(view.page, { ...this.placementOf(view), ...changes })),
         );

@@ -59,7 +59,7 @@ test('a restored full-screen class stays full-screen after a video in it has lef
   await expect.poll(() => window.isMinimized()).toBe(false);
   for (const isFullScreen of [true, false]) {
     page.isFullScreen = isFullScreen;
-    window.fillFor(page as unknown as ShellPage);
+    window.fillScreenFor(page as unknown as ShellPage);
   }
   expect(window.isFullScreen()).toBe(true);
 });
@@ -69,7 +69,7 @@ test('a video that ends while its window is minimised gives the screen back', as
   await window.whenShown();
   for (const isFullScreen of [true, false]) {
     page.isFullScreen = isFullScreen;
-    window.fillFor(page as unknown as ShellPage);
+    window.fillScreenFor(page as unknown as ShellPage);
     window.minimize();
   }
   window.restore();

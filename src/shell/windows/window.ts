@@ -26,7 +26,7 @@ export interface WindowOwner {
   capture(window: ShellWindow): Promise<Picture>;
   focused(): Window | null;
   setFocused(window: ShellWindow, on: boolean): void;
-  ended(window: ShellWindow): void;
+  windowEnded(window: ShellWindow): void;
   readonly isHeadless: boolean;
 }
 
@@ -37,7 +37,7 @@ const PICTURE_LIMIT_MS = 2000;
 /** The engine itself holds a picture no longer than this. */
 const HOLD_LIMIT_MS = 4000;
 /** A busy window holds its picture later than this, and the next page doesn't wait for it. */
-const HELD_LIMIT_MS = 200;
+const HOLD_START_LIMIT_MS = 200;
 const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
 /** Where a window is placed before its screen is known. */
@@ -59,25 +59,25 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    */
   private isHidden = false;
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
-  private readonly settled: Promise<void>;
+  private readonly whenSettled: Promise<void>;
   private readonly mode: ModeHistory;
   private whenShowable: (() => Promise<unknown>) | undefined;
   private bounds: Rectangle;
   /** Bounds outside full screen: where the window goes back to. */
-  private normal: Rectangle;
+  private normalBounds: Rectangle;
   private limits: SizeLimits;
   /** The part of its screen that panels leave free. */
   screen: Rectangle | undefined;
   /** The window's screen when it last was neither maximised nor full screen. */
   private lastScreen: Rectangle | undefined;
-  private content: Size;
+  private contentSize: Size;
   private isClosing = false;
   private isResizable: boolean;
   private isMovable: boolean;
   /** The point of the window that the user is dragging it by. */
   private grip: Point = { x: 0, y: 0 };
   private readonly subscriptions: Unsubscribe[] = [];
-  private readonly followed = new WeakSet<ShellPage>();
+  private readonly followedPages = new WeakSet<ShellPage>();
   private readonly placer: WindowPlacer;
   readonly stack: WindowViews;
   private native: NativeWindow | null = null;
@@ -94,15 +94,15 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.stack = new WindowViews(this, owner);
     const { minWidth = 0, minHeight = 0 } = options;
     this.limits = { min: { width: minWidth, height: minHeight }, max: { width: 0, height: 0 } };
-    const size = clampSize({ ...DEFAULT_SIZE, ...defined(options, ['width', 'height']) }, this.limits);
+    const size = clampSize({ ...DEFAULT_SIZE, ...pickDefined(options, ['width', 'height']) }, this.limits);
     this.screen = screen;
-    this.normal = roundPlace({
+    this.normalBounds = roundPlace({
       ...middleOf(screen ?? FIRST_SCREEN, size),
-      ...defined(options, ['x', 'y']),
+      ...pickDefined(options, ['x', 'y']),
       ...size,
     });
-    this.bounds = this.normal;
-    this.content = size;
+    this.bounds = this.normalBounds;
+    this.contentSize = size;
     this.isShown = options.show ?? true;
     this.isRevealed = owner.isHeadless;
     this.isResizable = options.resizable ?? true;
@@ -112,13 +112,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.icon = options.icon ?? '';
     this.mode = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
     const hasPlace = options.x !== undefined || options.y !== undefined;
-    const wanted = hasPlace ? undefined : screen;
-    this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, wanted);
+    const initialScreen = hasPlace ? undefined : screen;
+    this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, initialScreen);
     inBackground(host.then(opened => this.enterHost(opened, options)));
     // A visible window without a given place is placed later, when its screen is known, so that it doesn't jump.
     if (hasPlace || !this.isShown) this.place();
-    this.settled = this.settleOnScreen(hasPlace);
-    inBackground(this.settled);
+    this.whenSettled = this.settleOnScreen(hasPlace);
+    inBackground(this.whenSettled);
     if (this.isShown && !this.isRevealed) this.revealing = this.reveal();
     this.forwardPageEvents();
     this.followFocus(this.page);
@@ -131,7 +131,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private enterHost(host: Host, options: WindowOptions): void {
     if (this.isDestroyed) return;
     this.subscriptions.push(
-      host.on('news', news => this.hear(news)),
+      host.on('news', news => this.onNews(news)),
       host.dialogs.on('close-wanted', () => this.closeForUser()),
       host.on('crashed', () => this.sendAppearance()),
       host.on('closed', () => this.closedByBrowser(host)),
@@ -149,10 +149,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setTitle', this.title);
     if (this.icon) this.sendIcon(this.icon);
     this.call('setBackground', this.background);
-    this.tellSeen();
+    this.sendVisibility();
   }
 
-  private tellSeen(): void {
+  private sendVisibility(): void {
     inBackground(this.host.then(host => host.dialogs.setOnScreen(this.isShown)));
     this.call('setSeen', !this.isHidden);
   }
@@ -172,11 +172,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    * page that the whole window loses it.
    */
   private followFocus(page: ShellPage): void {
-    if (this.followed.has(page)) return;
-    this.followed.add(page);
+    if (this.followedPages.has(page)) return;
+    this.followedPages.add(page);
     page.on('focus', () => {
       // The page's own event counts. The host page may report the window's focus later.
-      this.takeFocus(true);
+      this.updateFocus(true);
       this.stack.noteKeyboard(page);
     });
     page.on('blur', () => inBackground(this.readFocus()));
@@ -187,11 +187,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.isDestroyed) return;
     const { session } = await this.host;
     const { result } = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
-    this.takeFocus(result.value);
+    this.updateFocus(result.value);
   }
 
   /** A window that isn't visible yet doesn't count as focused, whatever the engine says. */
-  private takeFocus(on: boolean): void {
+  private updateFocus(on: boolean): void {
     this.owner.setFocused(this, on && this.isVisible());
   }
 
@@ -204,9 +204,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private place(): void {
     // The engine's window may serve another one by now.
     if (this.isDestroyed) return;
-    const { normal: bounds, isSpread } = this;
+    const { normalBounds: bounds, isSpread } = this;
     const hidden = this.isRevealed ? 'hidden' : 'unseen';
-    this.placer.want({ bounds, mode: this.isInSight ? this.mode.now : hidden, isSpread });
+    this.placer.setGoal({ bounds, mode: this.isInSight ? this.mode.current : hidden, isSpread });
   }
 
   private get isInSight(): boolean {
@@ -220,7 +220,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     await nextTurn();
     const picture = page.url ? page.firstPicture.then(() => true) : undefined;
     // The time limit begins only now: on a weak computer the browser may need longer than that to open the window.
-    await this.settled.catch(() => {});
+    await this.whenSettled.catch(() => {});
     const hasPicture = picture && (await within(picture, PICTURE_LIMIT_MS));
     if (!hasPicture) await within(this.whenBackgroundDrawn(), PICTURE_LIMIT_MS).catch(() => {});
     this.isRevealed = true;
@@ -240,7 +240,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (on === this.isShown || this.isDestroyed) return;
     this.isShown = on;
     this.isHidden = !on;
-    this.tellSeen();
+    this.sendVisibility();
     if (on && !this.isRevealed) this.revealing ??= this.reveal();
     else this.place();
     this.announce(on ? 'show' : 'hide');
@@ -252,17 +252,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setMode(mode: WindowMode): void {
-    if (mode === this.mode.now || this.isDestroyed) return;
-    this.enter(mode, true);
+    if (mode === this.mode.current || this.isDestroyed) return;
+    this.enterMode(mode, true);
     this.place();
-    if (mode === 'normal') this.follow(this.normal);
+    if (mode === 'normal') this.applyBoundsAtOnce(this.normalBounds);
   }
 
-  private enter(mode: WindowMode, isAsked: boolean): void {
+  private enterMode(mode: WindowMode, isByClient: boolean): void {
     const wasMinimized = this.isMinimized();
-    for (const event of this.mode.enter(mode, isAsked)) this.announce(event);
+    for (const event of this.mode.enter(mode, isByClient)) this.announce(event);
     // The film that has filled the screen may have ended meanwhile.
-    if (wasMinimized && !this.stack.isFilled) this.takeScreenBack();
+    if (wasMinimized && !this.stack.hasFullScreenPage) this.endPageFullScreen();
   }
 
   /** Maximised or full screen, also while it is minimised. */
@@ -271,52 +271,52 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** What the window's user or its system has done. */
-  private hear(news: HostNews): void {
-    if (news.is === 'focus') this.takeFocus(news.on);
+  private onNews(news: HostNews): void {
+    if (news.is === 'focus') this.updateFocus(news.on);
     if (news.is !== 'changed') return;
     // Before the window is in sight, it may lie beyond all screens, and the engine reports the nearest one.
     if (this.isInSight) this.screen = news.screen;
-    inBackground(this.placer.read(news).then(now => now && this.take(now)));
+    inBackground(this.placer.read(news).then(now => now && this.applyObserved(now)));
   }
 
-  private take({ mode, content, bounds }: ObservedWindow): void {
+  private applyObserved({ mode, content, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isInSight) return;
-    this.enter(mode, false);
+    this.enterMode(mode, false);
     this.setContentSize(content);
-    if (mode === 'normal') this.takeNormal(bounds);
-    else if (mode !== 'minimized') this.setBoundsTo(bounds);
+    if (mode === 'normal') this.applyNormalBounds(bounds);
+    else if (mode !== 'minimized') this.updateBounds(bounds);
   }
 
   /** The engine doesn't know the window's size limits, so a size beyond them is corrected afterwards. */
-  private takeNormal(bounds: Rectangle): void {
-    const { width, height } = this.isResizable ? clampSize(bounds, this.limitsHere) : this.normal;
-    this.normal = { ...bounds, width, height };
+  private applyNormalBounds(bounds: Rectangle): void {
+    const { width, height } = this.isResizable ? clampSize(bounds, this.limitsOnScreen) : this.normalBounds;
+    this.normalBounds = { ...bounds, width, height };
     if (width !== bounds.width || height !== bounds.height) this.place();
-    this.setBoundsTo(this.normal);
+    this.updateBounds(this.normalBounds);
     const { screen, lastScreen } = this;
     this.lastScreen = screen;
     // On the same screen it is the user who has pushed the window aside.
     if (!screen || (lastScreen && sameRectangle(screen, lastScreen))) return;
-    if (!isInReach(this.normal, screen)) inBackground(this.bringBack());
+    if (!isInReach(this.normalBounds, screen)) inBackground(this.bringBack());
   }
 
   /** Puts a window that is on no screen into the middle of the main one: its own may have been unplugged in class. */
   private async bringBack(): Promise<void> {
     const screens = await this.placer.screens();
-    if (!screens.some(screen => isInReach(this.normal, screen))) this.centerIn(screens[0]!);
+    if (!screens.some(screen => isInReach(this.normalBounds, screen))) this.centerIn(screens[0]!);
   }
 
   /** Takes bounds that the client has set at once, and lays out the views before the engine has answered. */
-  private follow(bounds: Rectangle): void {
-    const { width, height } = this.content;
+  private applyBoundsAtOnce(bounds: Rectangle): void {
+    const { width, height } = this.contentSize;
     this.setContentSize({
       width: width + bounds.width - this.bounds.width,
       height: height + bounds.height - this.bounds.height,
     });
-    this.setBoundsTo(bounds);
+    this.updateBounds(bounds);
   }
 
-  private setBoundsTo(bounds: Rectangle): void {
+  private updateBounds(bounds: Rectangle): void {
     const { x, y, width, height } = this.bounds;
     this.bounds = bounds;
     if (bounds.width !== width || bounds.height !== height) this.announce('resize');
@@ -324,9 +324,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setContentSize(size: Size): void {
-    const before = this.content;
+    const before = this.contentSize;
     if (before.width === size.width && before.height === size.height) return;
-    this.content = size;
+    this.contentSize = size;
     for (const view of this.stack.views) view.windowResized(before, size);
   }
 
@@ -368,21 +368,21 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   closeForUser(): void {
     // The client may ask the user first. A page that fills the screen would cover the question.
     for (const { page } of [this, ...this.stack.views]) page.leaveFullScreen();
-    const question = new PreventableEnd();
-    this.emit('close-wanted', question);
-    if (!question.isPrevented) this.close();
+    const event = new PreventableEnd();
+    this.emit('close-wanted', event);
+    if (!event.isPrevented) this.close();
   }
 
   close(): void {
     if (this.isClosing || this.isDestroyed) return;
     this.isClosing = true;
-    const question = new PreventableEnd();
-    this.emit('close', question);
+    const event = new PreventableEnd();
+    this.emit('close', event);
     const finish = () => {
       this.isClosing = false;
-      if (!question.isPrevented) this.destroy();
+      if (!event.isPrevented) this.destroy();
     };
-    if (question.hasWork) inBackground(question.workDone(CLOSE_LIMIT_MS).then(finish));
+    if (event.hasWork) inBackground(event.workDone(CLOSE_LIMIT_MS).then(finish));
     else finish();
   }
 
@@ -400,7 +400,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** Settles when the engine's window is free for another one. */
-  leaveHost(): Promise<void> {
+  releaseHost(): Promise<void> {
     return this.placer.end();
   }
 
@@ -409,7 +409,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.isDestroyed = true;
     for (const unsubscribe of this.subscriptions) unsubscribe();
     this.stack.removeAll();
-    this.owner.ended(this);
+    this.owner.windowEnded(this);
     this.emit('closed');
     this.removeAll();
   }
@@ -421,7 +421,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   isMinimized(): boolean {
-    return this.mode.now === 'minimized';
+    return this.mode.current === 'minimized';
   }
 
   /** Has no effect in full screen. */
@@ -430,7 +430,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   unmaximize(): void {
-    if (this.mode.now === 'maximized') this.setMode('normal');
+    if (this.mode.current === 'maximized') this.setMode('normal');
   }
 
   isMaximized(): boolean {
@@ -449,10 +449,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    * Fills the screen with the window while a page asks for it. A window that the client itself has made full screen
    * stays so afterwards.
    */
-  fillFor(page: ShellPage): void {
-    this.stack.pageFills(page);
+  fillScreenFor(page: ShellPage): void {
+    this.stack.fullScreenChanged(page);
     // A film may still fill it below the question that doesn't any more.
-    if (!this.stack.isFilled) this.takeScreenBack();
+    if (!this.stack.hasFullScreenPage) this.endPageFullScreen();
     if (!page.isFullScreen) return;
     // The page needs the keyboard, so that it receives Esc.
     if (!page.isFocused()) page.focus();
@@ -461,23 +461,23 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.mode.isFilledByPage = true;
   }
 
-  private takeScreenBack(): void {
+  private endPageFullScreen(): void {
     if (this.mode.isFilledByPage) this.setFullScreen(false);
   }
 
   isFullScreen(): boolean {
-    return this.mode.now === 'fullscreen';
+    return this.mode.current === 'fullscreen';
   }
 
   // --- place and size
 
   /** Centres the window as soon as its screen is known, unless it was given a place or has been moved meanwhile. */
   private async settleOnScreen(hasPlace: boolean): Promise<void> {
-    const { x, y } = this.normal;
+    const { x, y } = this.normalBounds;
     try {
       const screen = await this.placer.screen();
       this.screen = screen;
-      if (hasPlace || this.normal.x !== x || this.normal.y !== y) this.setBounds({});
+      if (hasPlace || this.normalBounds.x !== x || this.normalBounds.y !== y) this.setBounds({});
       else this.centerIn(screen);
     } finally {
       if (!hasPlace) this.place();
@@ -485,13 +485,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** On a screen that is smaller than its least size, a window may be smaller too. */
-  private get limitsHere(): SizeLimits {
+  private get limitsOnScreen(): SizeLimits {
     return { ...this.limits, min: smallerOf(this.limits.min, this.screen ?? this.limits.min) };
   }
 
   /** Fits a size that the client sets into the window's screen. The user may make the window larger. */
-  private fitted(size: Size): Size {
-    const clamped = clampSize(size, this.limitsHere);
+  private fitToScreen(size: Size): Size {
+    const clamped = clampSize(size, this.limitsOnScreen);
     return smallerOf(clamped, this.screen ?? clamped);
   }
 
@@ -500,17 +500,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private centerIn(screen: Rectangle): void {
-    this.setBounds(middleOf(screen, this.fitted(this.normal)));
+    this.setBounds(middleOf(screen, this.fitToScreen(this.normalBounds)));
   }
 
   /** A maximised window takes them when it is restored. */
   setBounds(change: Partial<Rectangle>): void {
     if (this.isDestroyed) return;
-    const wanted = { ...this.normal, ...change };
-    const next = roundPlace({ ...wanted, ...this.fitted(wanted) });
-    if (sameRectangle(next, this.normal)) return;
-    this.normal = next;
-    if (!this.isSpread) this.follow(this.normal);
+    const bounds = { ...this.normalBounds, ...change };
+    const next = roundPlace({ ...bounds, ...this.fitToScreen(bounds) });
+    if (sameRectangle(next, this.normalBounds)) return;
+    this.normalBounds = next;
+    if (!this.isSpread) this.applyBoundsAtOnce(this.normalBounds);
     this.place();
   }
 
@@ -527,11 +527,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   getContentSize(): Size {
-    return { ...this.content };
+    return { ...this.contentSize };
   }
 
   getContentBounds(): Rectangle {
-    return { ...this.bounds, ...this.content };
+    return { ...this.bounds, ...this.contentSize };
   }
 
   setMinimumSize(width: number, height: number): void {
@@ -576,9 +576,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     // Until the picture is released, the engine doesn't report a page's first picture, for which `reveal` waits.
     if (!this.whenShowable || !this.isInSight) return;
     const host = await this.host;
-    const isHeld = host.call('holdPicture').catch(() => {});
+    const holding = host.call('holdPicture').catch(() => {});
     inBackground(within(this.whenShowable(), HOLD_LIMIT_MS).then(() => this.call('releasePicture')));
-    await within(isHeld, HELD_LIMIT_MS);
+    await within(holding, HOLD_START_LIMIT_MS);
   }
 
   setResizable(on: boolean): void {
@@ -594,7 +594,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (phase === 'double-click' && this.isResizable)
       this.setMode(this.isMaximized() ? 'normal' : 'maximized');
     if (phase === 'start') this.grip = { x: x - this.bounds.x, y: y - this.bounds.y };
-    if (phase !== 'move' || !this.isMovable || this.mode.now !== 'normal') return;
+    if (phase !== 'move' || !this.isMovable || this.mode.current !== 'normal') return;
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 
@@ -655,7 +655,7 @@ const roundPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
 });
 
 /** The named members that have a value. */
-function defined<T extends object, K extends keyof T>(
+function pickDefined<T extends object, K extends keyof T>(
   record: T,
   names: K[],
 ): { [P in K]?: NonNullable<T[P]> } {
