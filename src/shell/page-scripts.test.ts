@@ -31,9 +31,9 @@ test('functions that run in pages use no name from around them, where it would n
       : getSourceFile(name, ...rest);
   };
   const program = ts.createProgram(Object.keys(scripts), options, host);
-  const missing = program.getSemanticDiagnostics().flatMap(({ file, messageText }) => {
+  const errors = program.getSemanticDiagnostics().flatMap(({ file, messageText }) => {
     const text = ts.flattenDiagnosticMessageText(messageText, ' ');
     return text.startsWith('Cannot find name') ? `${file?.fileName}: ${text}` : [];
   });
-  expect(missing).toEqual([]);
+  expect(errors).toEqual([]);
 });

@@ -7,7 +7,7 @@ import { findBrowser } from './find-browser';
 
 const CHROME = 'Google/Chrome/Application/chrome.exe';
 const EDGE = 'Microsoft/Edge/Application/msedge.exe';
-const OWN = 'Velmora/browser/chrome.exe';
+const OWN_BROWSER = 'Velmora/browser/chrome.exe';
 
 function emptyFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-programs-'));
@@ -21,10 +21,10 @@ test.each([
   ['an old browser is better than none', { [CHROME]: '109.0.5414.120' }, CHROME],
   [
     "the client's own browser comes before Chrome",
-    { [CHROME]: '156.0.8078.24', [OWN]: '147.0.7727.24' },
-    OWN,
+    { [CHROME]: '156.0.8078.24', [OWN_BROWSER]: '147.0.7727.24' },
+    OWN_BROWSER,
   ],
-])('on Windows %s', (_, installed, found) => {
+])('on Windows %s', (_, installed, expected) => {
   const programs = emptyFolder();
   for (const [program, version] of Object.entries(installed)) {
     for (const folder of [version, '99.0.4844.51'])
@@ -35,7 +35,9 @@ test.each([
   const tools = emptyFolder();
   writeFileSync(join(tools, 'chromium'), '');
   const client = join(programs, 'Velmora', 'Velmora.exe');
-  expect(findBrowser({ PROGRAMFILES: programs, PATH: tools }, 'win32', client)).toBe(join(programs, found));
+  expect(findBrowser({ PROGRAMFILES: programs, PATH: tools }, 'win32', client)).toBe(
+    join(programs, expected),
+  );
 });
 
 const onUnix = test.skipIf(process.platform === 'win32');

@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { MessagePipe, withoutUpload } from './pipe';
 
-const paused = (postData: string) => ({
+const pausedRequest = (postData: string) => ({
   method: 'Fetch.requestPaused',
   params: {
     requestId: '1',
@@ -20,7 +20,7 @@ const paused = (postData: string) => ({
 test.each(['picture', 'ends with a backslash \\', '"quoted\\" and "more":"text"', '\\\\"'])(
   'only the body is removed from a message about an upload of %j',
   text => {
-    const message = paused(text.repeat(1000));
+    const message = pausedRequest(text.repeat(1000));
     const { request } = message.params;
     const bodiless = { ...request, postData: '', postDataEntries: [{ bytes: '' }, { bytes: '' }] };
     expect(JSON.parse(withoutUpload(Buffer.from(JSON.stringify(message))))).toEqual({
@@ -31,21 +31,21 @@ test.each(['picture', 'ends with a backslash \\', '"quoted\\" and "more":"text"'
 );
 
 test("a message that can't be read doesn't take others along", async () => {
-  const heard: unknown[] = [];
+  const messages: unknown[] = [];
   const input = new PassThrough();
   new MessagePipe(
     new PassThrough(),
     input,
-    message => heard.push(message),
+    message => messages.push(message),
     () => {},
   );
   vi.spyOn(console, 'error').mockImplementation(() => {});
   input.write('{"a":1}\0{"b"\0{"c":3}\0{"d"');
   input.write(':4}\0');
-  await expect.poll(() => heard).toEqual([{ a: 1 }, { c: 3 }, { d: 4 }]);
+  await expect.poll(() => messages).toEqual([{ a: 1 }, { c: 3 }, { d: 4 }]);
 });
 
 test('other messages are not changed', () => {
-  const text = JSON.stringify({ ...paused('text'), method: 'Runtime.consoleAPICalled' });
+  const text = JSON.stringify({ ...pausedRequest('text'), method: 'Runtime.consoleAPICalled' });
   expect(withoutUpload(Buffer.from(text))).toBe(text);
 });

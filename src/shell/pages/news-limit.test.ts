@@ -3,17 +3,17 @@ import type { EngineSession } from '../engine/session';
 import { NewsLimit } from './news-limit';
 
 test.each([
-  ['a page without end, of which a weak computer hears little', 4, 1],
-  ['a game that tells something with each picture', 1, 0],
-])('%s: %d in a millisecond', (_, news, ended) => {
+  ['a page that never stops sending, from which a weak computer receives little', 4, 1],
+  ['a game that sends something with each picture', 1, 0],
+])('%s: %d in a millisecond', (_, news, calls) => {
   vi.useFakeTimers();
-  const exceeded = vi.fn();
-  const limit = new NewsLimit(exceeded);
+  const onExceeded = vi.fn();
+  const limit = new NewsLimit(onExceeded);
   const session = {} as EngineSession;
   for (let time = 0; time < 40_000; time += 1) {
     limit.note(session, news);
     vi.advanceTimersByTime(1);
   }
   vi.useRealTimers();
-  expect(exceeded).toHaveBeenCalledTimes(ended);
+  expect(onExceeded).toHaveBeenCalledTimes(calls);
 });

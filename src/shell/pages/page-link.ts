@@ -44,7 +44,7 @@ interface Receiver {
   piecesOnTheWay: number;
 }
 
-/** What a page has said: one line that tells what it is, then the values. */
+/** Reads a page's message: one line with its kind, key and channel, then the values. */
 export function readMessage(text: string) {
   const line = text.indexOf('\n');
   const [kind, key, channel] = JSON.parse(text.slice(0, line));

@@ -258,7 +258,7 @@ export class PageLoading implements LoadListener {
     const url = this.history.goBack(steps);
     if (url === undefined) return;
     const isSameDocument = url.includes('#') && url.split('#', 1)[0] === this.url.split('#', 1)[0];
-    // A load would add a step to the document's own history, and the next step back would end it where it began.
+    // A load would add a step to the document's own history, and the next step back would lead to where this one began.
     const code = `location.replace(${JSON.stringify(addressMap.toEngine(url))})`;
     if (isSameDocument) {
       inBackground(this.page.executeJavaScript(code));

@@ -420,7 +420,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.setFullScreen(false);
   }
 
-  /** Other pages report whatever they like, and could cover all that is on the screen without the student's click. */
+  /** Other pages than the service's need a click of the student for it, because they could cover the whole screen. */
   private async requestFullScreen(on: boolean): Promise<void> {
     this.wantsFullScreen = on;
     const isAllowed = !on || this.showsService() || (await isTrueInPage(this.session!, WAS_CLICKED));

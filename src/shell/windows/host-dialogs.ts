@@ -41,7 +41,7 @@ export class HostDialogs extends Events<DialogEvents> {
     return this.askingFrame !== '';
   }
 
-  /** The next dialog doesn't follow the last one: the window is used by another page then. */
+  /** Called when another page gets the window: its first dialog doesn't follow the last one. */
   resetCount(): void {
     this.dialogsInARow = 0;
     this.lastDialogEndedAt = Number.NEGATIVE_INFINITY;
@@ -95,8 +95,8 @@ export class HostDialogs extends Events<DialogEvents> {
   }
 
   /**
-   * Whether the engine has asked the host page, too. A page's own navigation doesn't concern it, however long the page
-   * takes to answer.
+   * Whether the window is about to close: only then has the engine asked the host page, too. Before a page's own
+   * navigation, it asks only that page.
    */
   private async isClosing(): Promise<boolean> {
     // The host page has heard the question before it answers this.

@@ -8,13 +8,13 @@ test.each([
   [3000, true],
 ])('a page that sends %i messages a second without end is reported: %s', (rate, isReported) => {
   vi.useFakeTimers();
-  const exceeded = vi.fn();
-  const isTooMuch = messageLimit(exceeded);
+  const onExceeded = vi.fn();
+  const isTooMuch = messageLimit(onExceeded);
   for (let second = 0; second < 60; second++) {
     for (let sent = 0; sent < rate; sent++) isTooMuch(7, 'https://stranger.example');
     // Another page isn't blamed for it.
     expect(isTooMuch(8, '')).toBe(false);
     vi.advanceTimersByTime(1001);
   }
-  expect(exceeded.mock.calls.length > 0).toBe(isReported);
+  expect(onExceeded.mock.calls.length > 0).toBe(isReported);
 });

@@ -5,7 +5,7 @@ import { HostPool } from './host-pool';
 
 type Listener = (event: object) => void;
 
-const unseen = { hostAddress: 'http://host/', desktop: Promise.resolve(null), isHeadless: true };
+const headlessEngine = { hostAddress: 'http://host/', desktop: Promise.resolve(null), isHeadless: true };
 
 /** An engine window whose host page has a frame ready for each page that takes one. */
 function fakeWindow(isThereBefore: boolean) {
@@ -29,7 +29,7 @@ function fakeWindow(isThereBefore: boolean) {
       return { frameTree: { frame: {}, ...(isThereBefore && { childFrames: [{}] }) } };
     },
   } as unknown as EngineSession;
-  const engine = { ...unseen, browser: session };
+  const engine = { ...headlessEngine, browser: session };
   return { host: new Host(session, engine), calls };
 }
 
@@ -75,7 +75,7 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
       return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
     },
   } as unknown as EngineSession;
-  const host = new Host(session, { ...unseen, browser: session });
+  const host = new Host(session, { ...headlessEngine, browser: session });
   load();
   return { host, loads, show };
 }
@@ -103,7 +103,7 @@ test('a host page that takes a minute to load is still used in the end', async (
 test('a browser is ended if the pages of all its windows crash each time, soon after they were there', async () => {
   const { host, show } = slowWindow();
   const [kill, onSession] = [vi.fn(), vi.fn()];
-  const pool = new HostPool({ ...unseen, browser: host.session, kill, onSession } as never, () => {});
+  const pool = new HostPool({ ...headlessEngine, browser: host.session, kill, onSession } as never, () => {});
   const [other, window] = ['other', 'window'].map(id => {
     onSession.mock.calls[0]![0]({ ...host.session, target: { id, type: 'page', opener: 'other' } });
     return pool.hostOf(id)!;

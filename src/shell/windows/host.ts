@@ -98,7 +98,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
       if (news.is === 'asked') this.dialogs.noteUnloadQuestion();
       this.emit('news', news);
     });
-    // The host page is never left. This is F5 in a frame without scripts, which can't refuse the key.
+    // The host page is never left, but the engine tries it after F5 in a frame without scripts, which can't refuse the key.
     session.on('Page.frameStartedNavigating', ({ frameId }) => {
       if (frameId === session.target.id) this.dialogs.noteRefusedNavigation();
     });

@@ -3,7 +3,7 @@ import type { Rectangle, Size, View } from '../types';
 
 type AutoResize = Parameters<View['setAutoResize']>[0];
 
-interface Surroundings {
+interface SizedWindow {
   getContentSize(): Size;
 }
 
@@ -21,7 +21,7 @@ export class ShellView implements View {
    */
   private anchor: { bounds: Rectangle; window: Size } | null = null;
   /** The window that the view was removed from, and that window's size when the view's bounds were last set. */
-  private absence: { window: Surroundings; size: Size } | null = null;
+  private absence: { window: SizedWindow; size: Size } | null = null;
   private isShown = true;
   isClickThrough = false;
   isOnTop = false;
@@ -74,12 +74,12 @@ export class ShellView implements View {
     this.owner.viewChanged(this);
   }
 
-  removedFrom(window: Surroundings): void {
+  removedFrom(window: SizedWindow): void {
     this.absence = { window, size: window.getContentSize() };
   }
 
   /** Catches up with the changes of the window's size since the view was removed from it. */
-  addedTo(window: Surroundings): void {
+  addedTo(window: SizedWindow): void {
     const { absence } = this;
     this.absence = null;
     if (absence?.window === window) this.windowResized(absence.size, window.getContentSize());

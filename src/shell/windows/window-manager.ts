@@ -37,7 +37,7 @@ import { ShellWindow, type WindowOwner } from './window';
 
 const PULSE_INTERVAL_MS = 2000;
 const MOST_DIALOGS_IN_A_ROW = 10;
-/** Attempts of a page or nested frame in a row. Four a second do no harm, and may go on. */
+/** A page or nested frame that makes so many attempts in a row is ended. Four a second do no harm, and may go on. */
 const MOST_TOP_NAVIGATIONS = 100;
 
 export interface WindowsListener {

@@ -5,7 +5,7 @@ import { WindowPlacer } from './window-placer';
 
 test('a size report from before the window was placed is ignored, and the page is asked again', async () => {
   const placed: object[] = [];
-  const asked: string[] = [];
+  const calls: string[] = [];
   const send = async (method: string, { bounds }: { bounds?: object }) => {
     if (method === 'Browser.setWindowBounds') placed.push(bounds!);
     return { bounds: { windowState: 'normal', left: 0, top: 0, width: 1500, height: 900 } };
@@ -15,21 +15,21 @@ test('a size report from before the window was placed is ignored, and the page i
     windowId: Promise.resolve(1),
     native: { setShown: async () => true },
     session: { send },
-    call: async (name: string) => asked.push(name),
+    call: async (name: string) => calls.push(name),
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const outer = { x: 0, y: 0, width: 1500, height: 900 };
-  placer.setGoal({ bounds: outer, mode: 'normal', isSpread: false });
-  await expect.poll(() => asked).toEqual(['report']);
+  placer.setGoal({ bounds: outer, mode: 'normal', isExpanded: false });
+  await expect.poll(() => calls).toEqual(['report']);
 
-  const tell = (width: number, height: number, around = outer) =>
+  const report = (width: number, height: number, around = outer) =>
     placer.read({ inner: [width, height], outer: around });
-  expect(await tell(1070, 680)).toBeNull();
+  expect(await report(1070, 680)).toBeNull();
   // The page is asked again: it may have no further change to report, and the window's views would keep their size.
-  await expect.poll(() => asked).toEqual(['report', 'report']);
+  await expect.poll(() => calls).toEqual(['report', 'report']);
   // A report from before the window was placed.
-  expect(await tell(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
-  expect(await tell(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });
+  expect(await report(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
+  expect(await report(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });
   expect(placed).toHaveLength(1);
 });
 
@@ -49,9 +49,9 @@ test('a window is shown even if the engine has just refused its previous state',
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const bounds = { x: 0, y: 0, width: 1070, height: 680 };
-  placer.setGoal({ bounds, mode: 'hidden', isSpread: false });
+  placer.setGoal({ bounds, mode: 'hidden', isExpanded: false });
   await Promise.resolve();
-  placer.setGoal({ bounds, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
   expect(shown).toEqual([false, true]);
 });
@@ -69,7 +69,7 @@ test("brief or small deviations from a window's wanted place are ignored, until 
     call: async () => {},
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
-  placer.setGoal({ bounds: outer, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds: outer, mode: 'normal', isExpanded: false });
   await placer.whenDone();
   const seen = async (change: object) => {
     now = { ...outer, ...change };
@@ -102,10 +102,10 @@ test('a window that is drawn off the screens at first is maximised on the main s
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
   const bounds = { x: 425, y: 180, width: 1070, height: 680 };
-  placer.setGoal({ bounds, mode: 'unseen', isSpread: false });
+  placer.setGoal({ bounds, mode: 'unseen', isExpanded: false });
   await placer.whenDone();
   expect(window.left).toBeLessThan(-1920);
-  placer.setGoal({ bounds, mode: 'maximized', isSpread: true });
+  placer.setGoal({ bounds, mode: 'maximized', isExpanded: true });
   await placer.whenDone();
   expect(window).toMatchObject({ left: 0, width: 1920, windowState: 'maximized' });
 });
@@ -137,10 +137,10 @@ test.each(['normal', 'fullscreen', 'minimized', 'unseen'] as const)(
     };
     const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
     const bounds = { x: 0, y: 0, width: 500, height: 300 };
-    placer.setGoal({ bounds, mode: 'hidden', isSpread: false });
+    placer.setGoal({ bounds, mode: 'hidden', isExpanded: false });
     await placer.whenDone();
     expect(window.isHidden).toBe(true);
-    placer.setGoal({ bounds, mode, isSpread: false });
+    placer.setGoal({ bounds, mode, isExpanded: false });
     await placer.whenDone();
     expect(window.isHidden).toBe(false);
   },
@@ -167,14 +167,14 @@ test('a late answer about a window that has ended does not change the state of t
     call: async () => {},
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
-  placer.setGoal({ bounds, mode: 'normal', isSpread: false });
+  placer.setGoal({ bounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
-  const heard = placer.read({ inner: [500, 300], outer: bounds });
+  const observed = placer.read({ inner: [500, 300], outer: bounds });
   await expect.poll(() => asked.mock.calls.length).toBe(1);
   await placer.end();
   host.mode = 'minimized';
   answer();
-  expect(await heard).toBeNull();
+  expect(await observed).toBeNull();
   expect(host.mode).toBe('minimized');
 });
 
@@ -194,7 +194,7 @@ test("a frame keeps the screen that it has filled by the browser's own full scre
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
   const bounds = { x: 425, y: 180, width: 1070, height: 680 };
-  placer.setGoal({ bounds, mode: 'fullscreen', isSpread: true });
+  placer.setGoal({ bounds, mode: 'fullscreen', isExpanded: true });
   await placer.whenDone();
   expect(placed).not.toHaveBeenCalled();
 });

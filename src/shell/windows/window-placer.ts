@@ -10,7 +10,7 @@ interface WindowGoal {
   /** "unseen": has not been on the screen yet, and its page has to be drawn before that. */
   mode: WindowMode | 'hidden' | 'unseen';
   /** Maximised or full screen, also while it is minimised or hidden. */
-  isSpread: boolean;
+  isExpanded: boolean;
 }
 
 export interface ObservedWindow {
@@ -37,18 +37,18 @@ const BEYOND_SCREENS = { x: -10_000, y: -10_000 };
 /** After so many reports that don't match, the page isn't just slow, and the window is placed again. */
 const MISMATCHES_OF_SLOW_PAGE = 4;
 
-/** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
+/** Brings the engine's window into the state that the client wants. Of many goals in a row, only the last is carried out. */
 export class WindowPlacer {
   private nextGoal: WindowGoal | null = null;
   private currentGoal: WindowGoal | null = null;
-  private isAtWork = false;
-  private isOver = false;
+  private isWorking = false;
+  private hasEnded = false;
   private lastWork: Promise<void> = Promise.resolve();
   /** Whether it has to be checked that the window is back: it was minimised, or its page doesn't take its size. */
   private mustBeChecked = false;
   private fillsScreen = false;
   private hasAppeared = false;
-  private lastWorkEnded = 0;
+  private lastWorkEndedAt = 0;
   /** How often in a row page and engine did not agree. */
   private mismatches = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
@@ -66,10 +66,10 @@ export class WindowPlacer {
   ) {}
 
   setGoal(goal: WindowGoal): void {
-    if (this.isOver) return;
+    if (this.hasEnded) return;
     this.nextGoal = goal;
-    if (this.isAtWork) return;
-    this.isAtWork = true;
+    if (this.isWorking) return;
+    this.isWorking = true;
     this.lastWork = this.work();
     inBackground(this.lastWork);
   }
@@ -84,7 +84,7 @@ export class WindowPlacer {
    * window can use it.
    */
   async end(): Promise<void> {
-    this.isOver = true;
+    this.hasEnded = true;
     this.nextGoal = null;
     await this.whenDone();
   }
@@ -96,31 +96,31 @@ export class WindowPlacer {
       this.nextGoal = null;
       const work = this.carryOut(host, this.currentGoal);
       inBackground(work);
-      // The engine may refuse a wish, and the next one has come meanwhile.
+      // If the engine refuses this goal, the next one may still succeed.
       await work.catch(() => {});
     }
-    this.isAtWork = false;
-    this.lastWorkEnded = performance.now();
+    this.isWorking = false;
+    this.lastWorkEndedAt = performance.now();
     inBackground(host.call('report'));
   }
 
-  private async carryOut(host: Host, { bounds, mode, isSpread }: WindowGoal): Promise<void> {
+  private async carryOut(host: Host, { bounds, mode, isExpanded }: WindowGoal): Promise<void> {
     const isOutOfSight = mode === 'hidden' || mode === 'unseen';
-    if (host.mode === 'normal' && isSpread && !isOutOfSight) {
-      const spreading = this.makeReadyToSpread(host, bounds);
-      inBackground(spreading);
+    if (host.mode === 'normal' && isExpanded && !isOutOfSight) {
+      const preparation = this.prepareToExpand(host, bounds);
+      inBackground(preparation);
       // The window is shown even if the engine refuses this.
-      await spreading.catch(() => {});
+      await preparation.catch(() => {});
     }
     const canBeHidden = (await host.native.setShown(!isOutOfSight)) || this.isHeadless;
-    if (mode === 'unseen' && !canBeHidden) return this.keepBeyondScreens(host, bounds, isSpread);
+    if (mode === 'unseen' && !canBeHidden) return this.keepBeyondScreens(host, bounds, isExpanded);
     // Where a window cannot be hidden it is minimised instead.
     const nextMode = isOutOfSight ? (canBeHidden ? 'normal' : 'minimized') : mode;
     this.mustBeChecked ||= nextMode === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, nextMode, bounds);
     if (isOutOfSight && !canBeHidden) host.native.hideMinimized();
     this.hasAppeared ||= !isOutOfSight;
-    if (isSpread && isOutOfSight && !host.native.isShown) await this.fillScreen(host);
+    if (isExpanded && isOutOfSight && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeChecked && nextMode !== 'minimized') await this.ensureRestored(host, nextMode, bounds);
   }
 
@@ -128,8 +128,8 @@ export class WindowPlacer {
    * Keeps the window beyond all screens until its first picture is drawn, where windows cannot be hidden. In a
    * minimised window a page draws nothing.
    */
-  private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
-    const { width, height } = isSpread ? await this.screen() : this.toOuter(bounds);
+  private async keepBeyondScreens(host: Host, bounds: Rectangle, isExpanded: boolean): Promise<void> {
+    const { width, height } = isExpanded ? await this.screen() : this.toOuter(bounds);
     this.mustBeChecked ||= host.mode === 'minimized';
     // The window may still be hidden since its last use.
     await host.native.setShown(true);
@@ -141,7 +141,7 @@ export class WindowPlacer {
    * Puts the window in its place first, because it fills the screen on which it lies when it is maximised or full
    * screen.
    */
-  private async makeReadyToSpread(host: Host, bounds: Rectangle): Promise<void> {
+  private async prepareToExpand(host: Host, bounds: Rectangle): Promise<void> {
     const isOutOfSight = !host.native.isShown;
     if (isOutOfSight && this.fillsScreen) return;
     // A frame may fill the screen already, by the browser's own full screen. A change of the window's place would end that.
@@ -172,7 +172,7 @@ export class WindowPlacer {
   private async ensureRestored(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
     for (let attempt = 0; attempt < RETURN_ATTEMPTS; attempt++) {
       await delay(PAGE_RESIZE_MS);
-      if (this.nextGoal || this.isOver) return;
+      if (this.nextGoal || this.hasEnded) return;
       host.mode = (await this.readState(host)).windowState;
       if (host.mode !== 'minimized') {
         this.mustBeChecked = !(await this.pageFits(host));
@@ -199,7 +199,8 @@ export class WindowPlacer {
     if (isAway && mode !== 'normal') {
       const before = await this.readState(host);
       await this.changeMode(host, 'normal');
-      if (before.windowState === 'fullscreen' && mode === 'maximized') await this.changeSize(host, before);
+      if (before.windowState === 'fullscreen' && mode === 'maximized')
+        await this.restoreUntilResized(host, before);
     }
     await this.changeMode(host, mode);
   }
@@ -209,7 +210,7 @@ export class WindowPlacer {
    * after it. Without panels on the screen both sizes are the same, and the page believes that it is still in full
    * screen until the size changes.
    */
-  private async changeSize(host: Host, { width, height }: Size): Promise<void> {
+  private async restoreUntilResized(host: Host, { width, height }: Size): Promise<void> {
     for (const end = performance.now() + SETTLE_LIMIT_MS; performance.now() < end; await delay(10)) {
       const now = await this.readState(host);
       if (now.width !== width || now.height !== height) return;
@@ -249,9 +250,9 @@ export class WindowPlacer {
     news: Pick<Extract<HostNews, { is: 'changed' }>, 'inner' | 'outer'>,
   ): Promise<ObservedWindow | null> {
     const host = await this.host;
-    if (this.isAtWork || !this.currentGoal) return null;
+    if (this.isWorking || !this.currentGoal) return null;
     const state = await this.readState(host);
-    if (this.isAtWork || this.isOver) return null;
+    if (this.isWorking || this.hasEnded) return null;
     host.mode = state.windowState;
     const [width, height] = news.inner;
     const { outer } = news;
@@ -275,7 +276,7 @@ export class WindowPlacer {
     const observedBounds = this.fromOuter(outer);
     const { bounds } = this.currentGoal!;
     if (isNear(observedBounds, bounds, ROUNDING_ERROR)) return bounds;
-    if (performance.now() - this.lastWorkEnded > SETTLE_LIMIT_MS) return observedBounds;
+    if (performance.now() - this.lastWorkEndedAt > SETTLE_LIMIT_MS) return observedBounds;
     inBackground(delay(SETTLE_LIMIT_MS).then(() => host.call('report')));
     return bounds;
   }

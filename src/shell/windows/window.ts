@@ -204,9 +204,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private place(): void {
     // The engine's window may serve another one by now.
     if (this.isDestroyed) return;
-    const { normalBounds: bounds, isSpread } = this;
-    const hidden = this.isRevealed ? 'hidden' : 'unseen';
-    this.placer.setGoal({ bounds, mode: this.isInSight ? this.mode.current : hidden, isSpread });
+    const { normalBounds: bounds, isExpanded } = this;
+    const hiddenMode = this.isRevealed ? 'hidden' : 'unseen';
+    this.placer.setGoal({
+      bounds,
+      mode: this.isInSight ? this.mode.current : hiddenMode,
+      isExpanded,
+    });
   }
 
   private get isInSight(): boolean {
@@ -266,7 +270,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** Maximised or full screen, also while it is minimised. */
-  private get isSpread(): boolean {
+  private get isExpanded(): boolean {
     return this.mode.unminimized !== 'normal';
   }
 
@@ -276,7 +280,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (news.is !== 'changed') return;
     // Before the window is in sight, it may lie beyond all screens, and the engine reports the nearest one.
     if (this.isInSight) this.screen = news.screen;
-    inBackground(this.placer.read(news).then(now => now && this.applyObserved(now)));
+    inBackground(this.placer.read(news).then(observed => observed && this.applyObserved(observed)));
   }
 
   private applyObserved({ mode, content, bounds }: ObservedWindow): void {
@@ -306,7 +310,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (!screens.some(screen => isInReach(this.normalBounds, screen))) this.centerIn(screens[0]!);
   }
 
-  /** Takes bounds that the client has set at once, and lays out the views before the engine has answered. */
+  /** Applies bounds that the client has set, and lays out the views, before the engine has answered. */
   private applyBoundsAtOnce(bounds: Rectangle): void {
     const { width, height } = this.contentSize;
     this.setContentSize({
@@ -451,7 +455,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    */
   fillScreenFor(page: ShellPage): void {
     this.stack.fullScreenChanged(page);
-    // A film may still fill it below the question that doesn't any more.
+    // When one view has left full screen, a film in another one may still fill the screen.
     if (!this.stack.hasFullScreenPage) this.endPageFullScreen();
     if (!page.isFullScreen) return;
     // The page needs the keyboard, so that it receives Esc.
@@ -484,7 +488,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     }
   }
 
-  /** On a screen that is smaller than its least size, a window may be smaller too. */
+  /** On a screen that is smaller than the window's minimum size, the window may be as small as the screen. */
   private get limitsOnScreen(): SizeLimits {
     return { ...this.limits, min: smallerOf(this.limits.min, this.screen ?? this.limits.min) };
   }
@@ -503,14 +507,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setBounds(middleOf(screen, this.fitToScreen(this.normalBounds)));
   }
 
-  /** A maximised window takes them when it is restored. */
+  /** A maximised window takes these bounds when it is restored. */
   setBounds(change: Partial<Rectangle>): void {
     if (this.isDestroyed) return;
     const bounds = { ...this.normalBounds, ...change };
     const next = roundPlace({ ...bounds, ...this.fitToScreen(bounds) });
     if (sameRectangle(next, this.normalBounds)) return;
     this.normalBounds = next;
-    if (!this.isSpread) this.applyBoundsAtOnce(this.normalBounds);
+    if (!this.isExpanded) this.applyBoundsAtOnce(this.normalBounds);
     this.place();
   }
 
