@@ -151,10 +151,10 @@ export class PageLink {
   private sendWaitingPieces(receiver: Receiver): void {
     while (receiver.waitingPieces.length > 0 && receiver.piecesOnTheWay < PIECES_AT_ONCE) {
       const { piece, endOf } = receiver.waitingPieces.shift()!;
-      const isOneOfMany = endOf === undefined;
-      if (isOneOfMany) receiver.piecesOnTheWay += 1;
+      const hasMorePieces = endOf === undefined;
+      if (hasMorePieces) receiver.piecesOnTheWay += 1;
       const onTaken = () => {
-        if (isOneOfMany) receiver.piecesOnTheWay -= 1;
+        if (hasMorePieces) receiver.piecesOnTheWay -= 1;
         else receiver.unconfirmed.delete(endOf);
         this.sendWaitingPieces(receiver);
       };
@@ -204,9 +204,9 @@ export class PageLink {
       const receiver = this.receivers.get(context);
       if (receiver) this.deliver(receiver, outcome, key, value);
     };
-    const listener = this.topReceiver;
+    const replyReceiver = this.topReceiver;
     const reply = (replyChannel: string, replyValues: Transferable[]) => {
-      if (listener) this.deliver(listener, 'push', replyChannel, replyValues);
+      if (replyReceiver) this.deliver(replyReceiver, 'push', replyChannel, replyValues);
     };
     this.owner.onQuestion({ kind, key, channel, args: values, frame, answer, reply });
   }

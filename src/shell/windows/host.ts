@@ -30,7 +30,7 @@ const FIRST_LOAD_LIMIT_MS = 10_000;
  * meanwhile.
  */
 const LOAD_LIMIT_AFTER_CRASH_MS = 3000;
-const CRASH_MEMORY_MS = 60_000;
+const RECENT_CRASH_MS = 60_000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
@@ -204,7 +204,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
     this.crashes += 1;
-    setTimeout(() => (this.crashes -= 1), CRASH_MEMORY_MS).unref();
+    setTimeout(() => (this.crashes -= 1), RECENT_CRASH_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.settleBegun(error);
     this.newFrames.fail(error);

@@ -62,7 +62,7 @@ export class WindowManager
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
   private readonly seating = new Seating();
-  private readonly leaving = new LeavingPages(page => this.seating.remove(page));
+  private readonly leavingPages = new LeavingPages(page => this.seating.remove(page));
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
@@ -221,8 +221,8 @@ export class WindowManager
     return this.pagesById.get(id) ?? null;
   }
 
-  findPage(fits: (page: ShellPage) => boolean): ShellPage | undefined {
-    return [...this.pagesById.values()].find(fits);
+  findPage(matches: (page: ShellPage) => boolean): ShellPage | undefined {
+    return [...this.pagesById.values()].find(matches);
   }
 
   pages(): Page[] {
@@ -235,7 +235,7 @@ export class WindowManager
     const closed = windowsToClose.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
     for (const window of windowsToClose) window.close();
     await within(Promise.all(closed), 1500);
-    await within(this.leaving.whenGone(), LEAVING_LIMIT_MS);
+    await within(this.leavingPages.whenGone(), LEAVING_LIMIT_MS);
     const hasNew = this.windows.some(window => !windowsToClose.includes(window));
     return hasNew ? this.closeAll() : this.windows.length === 0;
   }
@@ -272,7 +272,7 @@ export class WindowManager
     this.seating.park(window.page);
     this.endPage(window.page);
     // Views may have been closed a moment before their window.
-    const whenEnded = this.leaving.whenGone();
+    const whenEnded = this.leavingPages.whenGone();
     const whenFree = window.releaseHost();
     inBackground(window.host.then(host => this.pool?.release(host, whenEnded, whenFree)));
   }
@@ -288,13 +288,13 @@ export class WindowManager
   // --- what pages ask
 
   private endPage(page: ShellPage): void {
-    this.leaving.add(page, this.busyLimit);
+    this.leavingPages.add(page, this.busyLimit);
     this.pagesById.delete(page.id);
     page.end();
   }
 
   whenProcessFree(url: string): Promise<void> {
-    return this.leaving.whenProcessFree(url);
+    return this.leavingPages.whenProcessFree(url);
   }
 
   windowOf(page: Page): Window | null {
