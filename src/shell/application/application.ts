@@ -20,7 +20,7 @@ import { PreventableEnd } from '../windows/preventable-end';
 import { ChildProcesses } from './child-processes';
 import { engineVersion, noteEngineVersion } from './engine-version';
 import { ProcessMetrics } from './metrics';
-import { isProfileInUse, profileIsFree } from './profile-in-use';
+import { isProfileInUse, waitForFreeProfile } from './profile-in-use';
 import { scheduleRelaunch, waitForPredecessor } from './relaunch';
 import { registerSchemeHandler } from './scheme-handler';
 import { SingleInstance } from './single-instance';
@@ -68,7 +68,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private starting: Promise<void> | null = null;
   private quitting: Promise<void> | null = null;
   private isEnding = false;
-  private lateStart: string[] | undefined;
+  private lateStartArgv: string[] | undefined;
 
   /** Called once, by the shell that the application is a part of. */
   connect(parts: ApplicationParts): void {
@@ -88,8 +88,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   getPath(folder: FolderName): string {
-    const set = this.folders.get(folder);
-    if (set !== undefined) return set;
+    const customPath = this.folders.get(folder);
+    if (customPath !== undefined) return customPath;
     return folder === 'userData' ? join(this.getPath('appData'), this.name) : findFolder(folder);
   }
 
@@ -119,9 +119,9 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     waitForPredecessor();
     const instance = new SingleInstance(join(this.getPath('userData'), 'instance'));
     try {
-      const held = instance.acquire(this.argv) || instance.succeed();
-      if (held) instance.listen(argv => this.secondStart(argv));
-      return held;
+      const hasLock = instance.acquire(this.argv) || instance.takeOver();
+      if (hasLock) instance.listen(argv => this.onSecondStart(argv));
+      return hasLock;
     } catch (error) {
       // The lock can't be written, as on a full disk. The client starts anyway, unless another browser uses the
       // profile: two of them would damage it.
@@ -135,8 +135,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
    * A start that comes while this client is quitting opens a new client afterwards. If quitting is prevented, it
    * counts as an ordinary second start.
    */
-  private secondStart(argv: string[]): void {
-    if (this.quitting) this.lateStart = argv;
+  private onSecondStart(argv: string[]): void {
+    if (this.quitting) this.lateStartArgv = argv;
     else this.emit('second-instance', argv);
   }
 
@@ -156,15 +156,15 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     // An installed client that nobody sees, as after a start by a timer, would keep later starts from opening a window.
     if (this.isPackaged && !hasDisplay() && !process.env.VELMORA_HEADLESS)
       throw new ShellError('engine', 'there is no display for its windows');
-    this.followSignals();
+    this.quitOnSignals();
     // The terminal that the client was started from may close. Later output is lost then, but must not end the
     // client.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
     const settings = await this.parts.engineSettings();
-    const own = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
-    const switches = new Switches().addAll(own).addAll(settings.switches);
+    const harmlessSwitches = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
+    const switches = new Switches().addAll(harmlessSwitches).addAll(settings.switches);
     switches.add('disk-cache-dir', this.cacheFolder);
-    await profileIsFree(this.profile);
+    await waitForFreeProfile(this.profile);
     watchHelpers(this.crashFolder, type => this.emit('child-process-gone', { reason: 'crashed', type }));
     const { preferences, localState } = settings;
     const engine = await this.parts.startEngine({
@@ -174,7 +174,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
       localState,
     });
     this.engine = engine;
-    engine.onGone(details => void this.engineGone(details));
+    engine.onGone(details => void this.onEngineGone(details));
     const { product } = await engine.browser.send('Browser.getVersion');
     noteEngineVersion(product);
     if (isTooOld(engineVersion())) throw new ShellError('engine', `${product} is too old`);
@@ -197,20 +197,20 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
       })
       .finally(() => {
         this.quitting = null;
-        if (this.lateStart) this.emit('second-instance', this.lateStart);
-        this.lateStart = undefined;
+        if (this.lateStartArgv) this.emit('second-instance', this.lateStartArgv);
+        this.lateStartArgv = undefined;
       });
   }
 
   private async quitInOrder(): Promise<void> {
-    if (!(await this.ask('before-quit'))) return;
+    if (!(await this.askListeners('before-quit'))) return;
     if (this.isReady && !(await this.parts?.closeWindows())) return;
-    if (!(await this.ask('will-quit'))) return;
+    if (!(await this.askListeners('will-quit'))) return;
     await this.end(Number(process.exitCode ?? 0));
   }
 
   /** False when a listener keeps the client open. */
-  private async ask(event: 'before-quit' | 'will-quit'): Promise<boolean> {
+  private async askListeners(event: 'before-quit' | 'will-quit'): Promise<boolean> {
     const question = new PreventableEnd();
     this.emit(event, question);
     if (question.hasWork) await question.workDone(QUIT_WAIT_LIMIT_MS);
@@ -221,7 +221,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     this.isEnding = true;
     await this.engine?.close();
     this.emit('quit', exitCode);
-    if (this.lateStart) this.relaunch({ args: this.relaunchArguments(this.lateStart) });
+    if (this.lateStartArgv) this.relaunch({ args: this.relaunchArguments(this.lateStartArgv) });
     endProcess(exitCode);
   }
 
@@ -241,7 +241,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   /** Without its engine the client shows nothing and can't get its windows back: it saves its work and ends. */
-  private async engineGone(details: ProcessGoneDetails): Promise<void> {
+  private async onEngineGone(details: ProcessGoneDetails): Promise<void> {
     if (this.isEnding) return;
     // A log-out or Ctrl+C ends the browser too, in good order, and the client may be quitting already.
     const isLost = details.reason !== 'clean-exit';
@@ -256,13 +256,13 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
 
   /** Listeners save what they have; none of them can keep the client open. */
   private async endWithoutEngine(isLost: boolean): Promise<void> {
-    if (isLost) await this.ask('before-quit');
-    await this.ask('will-quit');
+    if (isLost) await this.askListeners('before-quit');
+    await this.askListeners('will-quit');
     await this.end(isLost ? 1 : 0);
   }
 
   /** A log-out or Ctrl+C quits like the user does; asked twice, the client ends at once. */
-  private followSignals(): void {
+  private quitOnSignals(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => (this.quitting ? this.exit(1) : this.quit()));
     }

@@ -18,18 +18,18 @@ export interface InstanceLock {
 }
 
 export const lockIn = (folder: string): InstanceLock =>
-  process.platform === 'win32' ? new HeldFile(folder) : new NumberedLock(folder);
+  process.platform === 'win32' ? new OpenFileLock(folder) : new NumberedLock(folder);
 
 /** With this flag Windows opens a file exclusively. Node knows it, but doesn't list it among its constants. */
-const FOR_NOBODY_ELSE = 0x10000000;
+const OPEN_EXCLUSIVELY = 0x10000000;
 
 /** Keeps a file open. Only Windows refuses to open such a file for another process. */
-class HeldFile implements InstanceLock {
+class OpenFileLock implements InstanceLock {
   constructor(private readonly folder: string) {}
 
   take(): boolean {
     try {
-      openSync(join(this.folder, 'lock'), constants.O_RDWR | constants.O_CREAT | FOR_NOBODY_ELSE);
+      openSync(join(this.folder, 'lock'), constants.O_RDWR | constants.O_CREAT | OPEN_EXCLUSIVELY);
       return true;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EBUSY') return false;
@@ -54,14 +54,14 @@ export class NumberedLock implements InstanceLock {
     const draft = join(this.folder, `draft-${randomUUID()}`);
     try {
       for (;;) {
-        const last = this.lockNumbers().at(-1) ?? 0;
-        if (last > 0 && this.isHeld(last)) return false;
+        const lastNumber = this.lockNumbers().at(-1) ?? 0;
+        if (lastNumber > 0 && this.isHeld(lastNumber)) return false;
         // Written only after the check, so that a held lock is noticed on a full disk, too.
         if (!existsSync(draft)) writeFileSync(draft, JSON.stringify(this.self));
-        if (!this.create(draft, last + 1)) continue;
+        if (!this.createLockFile(draft, lastNumber + 1)) continue;
         const numbers = this.lockNumbers();
         // If this process was slow, others may have used and removed this number before: then a higher one exists.
-        if (numbers.at(-1) !== last + 1) continue;
+        if (numbers.at(-1) !== lastNumber + 1) continue;
         for (const number of numbers.slice(0, -1)) rmSync(this.lockFile(number), { force: true });
         return true;
       }
@@ -80,7 +80,7 @@ export class NumberedLock implements InstanceLock {
   }
 
   /** The file appears with its content, so nobody reads a half-written one. */
-  private create(draft: string, number: number): boolean {
+  private createLockFile(draft: string, number: number): boolean {
     try {
       linkSync(draft, this.lockFile(number));
       return true;

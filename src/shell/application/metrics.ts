@@ -15,42 +15,43 @@ interface CpuTime {
 }
 
 const run = promisify(execFile);
-/** Milliseconds. */
-const SHARED_FOR = 1000;
+/** Over a shorter time, the measured processor use is mere noise. */
+const MIN_INTERVAL_MS = 1000;
 const NO_MEMORY: Memory = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
 
 /** Processor and memory use of the client's own process and of all of the engine's. */
 export class ProcessMetrics {
-  private before = new Map<number, { cpuTime: number; at: number }>();
+  private lastTimes = new Map<number, { cpuTime: number; at: number }>();
   private latest: { at: number; metrics: Promise<ProcessMetric[]> } | undefined;
 
-  /** Calls within `SHARED_FOR` milliseconds share one measurement: over a shorter time, processor use is mere noise. */
+  /** Calls within `MIN_INTERVAL_MS` share one measurement. */
   read(engine: RunningEngine | null): Promise<ProcessMetric[]> {
-    const at = performance.now();
-    if (!this.latest || at - this.latest.at > SHARED_FOR) this.latest = { at, metrics: this.measure(engine) };
+    const now = performance.now();
+    if (!this.latest || now - this.latest.at > MIN_INTERVAL_MS)
+      this.latest = { at: now, metrics: this.measure(engine) };
     return this.latest.metrics;
   }
 
   private async measure(engine: RunningEngine | null): Promise<ProcessMetric[]> {
-    const processes = [ownTime(), ...(engine ? await engineTimes(engine) : [])];
-    const at = performance.now();
+    const processes = [ownCpuTime(), ...(engine ? await engineCpuTimes(engine) : [])];
+    const now = performance.now();
     const memory = await readMemory(processes.map(({ pid }) => pid));
     const metrics = processes.map(({ pid, type, cpuTime }) => {
-      const last = this.before.get(pid);
-      const cpu = last ? (100 * 1000 * Math.max(0, cpuTime - last.cpuTime)) / (at - last.at) : 0;
+      const last = this.lastTimes.get(pid);
+      const cpu = last ? (100 * 1000 * Math.max(0, cpuTime - last.cpuTime)) / (now - last.at) : 0;
       return { pid, type, cpu, ...(memory.get(pid) ?? NO_MEMORY) };
     });
-    this.before = new Map(processes.map(({ pid, cpuTime }) => [pid, { cpuTime, at }]));
+    this.lastTimes = new Map(processes.map(({ pid, cpuTime }) => [pid, { cpuTime, at: now }]));
     return metrics;
   }
 }
 
-function ownTime(): CpuTime {
+function ownCpuTime(): CpuTime {
   const { user, system } = process.cpuUsage();
   return { pid: process.pid, type: 'Main', cpuTime: (user + system) / 1e6 };
 }
 
-async function engineTimes(engine: RunningEngine): Promise<CpuTime[]> {
+async function engineCpuTimes(engine: RunningEngine): Promise<CpuTime[]> {
   const { processInfo } = await engine.browser.send('SystemInfo.getProcessInfo');
   return processInfo.map((info: { id: number; type: string; cpuTime: number }) => ({
     pid: info.id,

@@ -12,21 +12,21 @@ export interface ProcessIdentity {
 const CLOCK_TOLERANCE_MS = 2000;
 
 export function ownIdentity(): ProcessIdentity {
-  return { pid: process.pid, started: linuxStart(process.pid) ?? Math.round(performance.timeOrigin) };
+  return { pid: process.pid, started: linuxStartTime(process.pid) ?? Math.round(performance.timeOrigin) };
 }
 
-/** Nothing when the process has ended or the system does not tell. */
+/** Null if the process has ended, or the system doesn't tell when it began. */
 export function identityOf(pid: number): ProcessIdentity | null {
-  const started = process.platform === 'linux' ? linuxStart(pid) : commandStart(pid);
+  const started = process.platform === 'linux' ? linuxStartTime(pid) : startTimeFromPs(pid);
   return started === null ? null : { pid, started };
 }
 
 export function isRunning({ pid, started }: ProcessIdentity): boolean {
   if (!exists(pid)) return false;
-  if (process.platform === 'linux') return linuxStart(pid) === started;
-  const found = commandStart(pid);
+  if (process.platform === 'linux') return linuxStartTime(pid) === started;
+  const startTime = startTimeFromPs(pid);
   // Where the start time is unknown, the process id alone has to decide.
-  return found === null || Math.abs(found - Number(started)) < CLOCK_TOLERANCE_MS;
+  return startTime === null || Math.abs(startTime - Number(started)) < CLOCK_TOLERANCE_MS;
 }
 
 function exists(pid: number): boolean {
@@ -42,22 +42,22 @@ function exists(pid: number): boolean {
  * When the process began: the id of the machine's last start, and ticks since then. Null for a process that has
  * ended.
  */
-function linuxStart(pid: number): string | null {
+function linuxStartTime(pid: number): string | null {
   if (process.platform !== 'linux') return null;
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
     // The program's name stands in brackets and may hold anything.
     const fields = status.slice(status.lastIndexOf(')') + 2).split(' ');
     const isZombie = fields[0] === 'Z';
-    const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim();
-    return isZombie ? null : `${boot}:${fields[19]}`;
+    const bootId = readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim();
+    return isZombie ? null : `${bootId}:${fields[19]}`;
   } catch {
     return null;
   }
 }
 
-/** Nothing on Windows, where only `waitForPredecessor` asks, and waits for a few seconds at most. */
-function commandStart(pid: number): number | null {
+/** Null on Windows. Only `waitForPredecessor` calls it there, and waits for a few seconds at most. */
+function startTimeFromPs(pid: number): number | null {
   if (process.platform === 'win32') return null;
   try {
     const env = { ...process.env, LC_ALL: 'C' };

@@ -4,21 +4,21 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
 /** A browser on a busy computer has ended by then. One that hangs must not keep the client from starting for longer. */
-const LIMIT_MS = 20_000;
+const WAIT_LIMIT_MS = 20_000;
 
 /**
- * Settled when the browser of an earlier start has left its folder: after a killed client it still writes its data for
- * a moment, and two browsers on one folder damage it. A lock whose process has gone means nothing.
+ * Waits until the browser of an earlier start has left its folder. After a killed client it still writes its data for a
+ * moment, and two browsers on one folder damage it.
  */
-export async function profileIsFree(profile: string): Promise<void> {
-  const end = performance.now() + LIMIT_MS;
+export async function waitForFreeProfile(profile: string): Promise<void> {
+  const end = performance.now() + WAIT_LIMIT_MS;
   while (performance.now() < end && isProfileInUse(profile)) await delay(20);
 }
 
-export const isProfileInUse = process.platform === 'win32' ? isHeldOpen : isLinked;
+export const isProfileInUse = process.platform === 'win32' ? isLockFileOpen : isLockOwnerRunning;
 
 /** Windows refuses to remove the lock file of a running browser, and removes it when that one ends. */
-function isHeldOpen(profile: string): boolean {
+function isLockFileOpen(profile: string): boolean {
   try {
     rmSync(join(profile, 'lockfile'), { force: true });
     return false;
@@ -27,13 +27,13 @@ function isHeldOpen(profile: string): boolean {
   }
 }
 
-function isLinked(profile: string): boolean {
+function isLockOwnerRunning(profile: string): boolean {
   try {
     // "host-1234"
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? [];
     if (host !== hostname()) return false;
     process.kill(Number(pid), 0);
-    // The number may belong to another program by now.
+    // The process id may belong to another program by now.
     if (process.platform !== 'linux') return true;
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
   } catch {

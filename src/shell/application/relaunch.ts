@@ -5,18 +5,18 @@ import { isRunning, ownIdentity } from './process-identity';
 const PREDECESSOR = 'VELMORA_PREDECESSOR';
 const END_LIMIT_MS = 5000;
 
-let args: string[] | null = null;
+let nextArguments: string[] | null = null;
 
 /** The client starts again, with these arguments, when this process ends. */
 export function scheduleRelaunch(newArguments: string[]): void {
-  const isScheduled = args !== null;
-  args = newArguments;
+  const isScheduled = nextArguments !== null;
+  nextArguments = newArguments;
   if (!isScheduled) process.once('exit', startAgain);
 }
 
 function startAgain(): void {
   const env = { ...process.env, [PREDECESSOR]: JSON.stringify(ownIdentity()) };
-  spawn(process.execPath, [...process.execArgv, ...(args ?? [])], {
+  spawn(process.execPath, [...process.execArgv, ...(nextArguments ?? [])], {
     env,
     detached: true,
     stdio: 'ignore',

@@ -6,8 +6,8 @@ import { systemProgram } from '../desktop/programs';
 import { readKeySync } from '../desktop/registry-export';
 
 /**
- * Has the desktop open addresses of the scheme with this client. Asked at every start, so nothing is written when the
- * entry stands already. On macOS the program's bundle declares its schemes.
+ * Has the desktop open addresses of the scheme with this client. Called at every start, so it writes nothing if the entry
+ * is there already. On macOS the program's bundle declares its schemes.
  */
 export function registerSchemeHandler(scheme: string, name: string, command: readonly string[]): boolean {
   if (!/^[a-z][a-z0-9+.-]*$/i.test(scheme)) return false;
@@ -65,12 +65,12 @@ const quoted = (part: string): string =>
 
 function registerOnWindows(scheme: string, command: readonly string[]): boolean {
   const root = `HKCU\\Software\\Classes\\${scheme}`;
-  const open = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
-  if (readKeySync(`${root}\\shell\\open\\command`).get('') === open) return true;
+  const openCommand = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
+  if (readKeySync(`${root}\\shell\\open\\command`).get('') === openCommand) return true;
   const add = (key: string, ...value: string[]) =>
     execFileSync(systemProgram('reg'), ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
   add(root, '/ve', '/d', `URL:${scheme}`);
   add(root, '/v', 'URL Protocol', '/d', '');
-  add(`${root}\\shell\\open\\command`, '/ve', '/d', open);
+  add(`${root}\\shell\\open\\command`, '/ve', '/d', openCommand);
   return true;
 }

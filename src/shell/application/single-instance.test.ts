@@ -19,14 +19,14 @@ afterEach(() => removeFolder(folder));
 const isWindows = process.platform === 'win32';
 
 /** Asks for the lock at the given time, says how that went, and stays. */
-function start(at: string): ChildProcess {
+function start(time: string): ChildProcess {
   const script = `
     import { SingleInstance } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'single-instance.ts')))};
     const at = Number(process.argv[2]);
     while (Date.now() < at);
     process.stdout.write(new SingleInstance(process.argv[1]).acquire([]) ? 'won' : 'lost');
     setInterval(() => {}, 1000);`;
-  return spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, at]);
+  return spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, time]);
 }
 
 const answerOf = async (child: ChildProcess) => String((await once(child.stdout!, 'data'))[0]);
@@ -35,24 +35,24 @@ test('the first client is told of a second start once, however often that one as
   const first = new SingleInstance(folder);
   expect(first.acquire([])).toBe(true);
   expect(first.acquire([])).toBe(true);
-  const heard: string[][] = [];
-  first.listen(args => heard.push(args));
+  const secondStarts: string[][] = [];
+  first.listen(args => secondStarts.push(args));
 
   const second = new SingleInstance(folder);
-  for (let ask = 0; ask < 3; ask++) {
+  for (let attempt = 0; attempt < 3; attempt++) {
     expect(second.acquire(['client', 'velmora://open?a=1 b'])).toBe(false);
   }
-  await vi.waitFor(() => expect(heard).toEqual([['client', 'velmora://open?a=1 b']]));
-  first.release();
+  await vi.waitFor(() => expect(secondStarts).toEqual([['client', 'velmora://open?a=1 b']]));
+  first.stopListening();
 });
 
 test('a second start does not get the lock, even if it cannot pass on its arguments', () => {
-  const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const logError = vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(new SingleInstance(folder).acquire([])).toBe(true);
   const unwritable = [1n] as unknown as string[];
   expect(new SingleInstance(folder).acquire(unwritable)).toBe(false);
-  expect(told).toHaveBeenCalledOnce();
-  told.mockRestore();
+  expect(logError).toHaveBeenCalledOnce();
+  logError.mockRestore();
 });
 
 test('a second start takes the place of a client that ends without having heard of it, but of no other', () => {
@@ -60,24 +60,24 @@ test('a second start takes the place of a client that ends without having heard 
   const [unheard, heard] = [new SingleInstance(folder, lock), new SingleInstance(folder, lock)];
   expect(unheard.acquire([])).toBe(false);
   lock.take.mockReturnValueOnce(false).mockReturnValue(true);
-  expect(unheard.succeed()).toBe(true);
+  expect(unheard.takeOver()).toBe(true);
   expect(readdirSync(folder)).toEqual([]);
 
   lock.take.mockReturnValueOnce(false);
   expect(heard.acquire([])).toBe(false);
   for (const name of readdirSync(folder)) rmSync(join(folder, name));
-  expect(heard.succeed()).toBe(false);
+  expect(heard.takeOver()).toBe(false);
 });
 
 /** A process that does nothing and has the lock. */
-async function holder(): Promise<ChildProcess> {
+async function startHolder(): Promise<ChildProcess> {
   const child = start('0');
   expect(await answerOf(child)).toBe('won');
   return child;
 }
 
 test('a lock whose process was killed is taken over', async () => {
-  const child = await holder();
+  const child = await startHolder();
   expect(new SingleInstance(folder).acquire([])).toBe(false);
   child.kill('SIGKILL');
   await once(child, 'exit');

@@ -13,19 +13,19 @@ import { allowOthersInFront, attempt } from '../desktop/windows/native';
 import { renameSync, rmSync } from '../tools/held-files';
 import { type InstanceLock, lockIn } from './instance-lock';
 
-/** Milliseconds in which a running client notices a second start, even if it is busy. */
-const HEARD_WITHIN = 5000;
+/** How long a running client takes at most to notice a second start. */
+const HAND_OVER_LIMIT_MS = 5000;
 const PAUSE_MS = 20;
 
 /**
- * At most one client works on a user-data folder. All steps are synchronous, since the lock is asked before anything
+ * At most one client works on a user-data folder. All steps are synchronous, since the lock is taken before anything
  * else starts, and a second start ends as soon as the first client has taken over its arguments.
  */
 export class SingleInstance {
-  private held: boolean | undefined;
+  private hasLock: boolean | undefined;
   private watcher: FSWatcher | null = null;
   /** The file with this start's arguments, until the holder takes it. */
-  private handedOver = '';
+  private argumentsFile = '';
 
   constructor(
     private readonly folder: string,
@@ -37,40 +37,40 @@ export class SingleInstance {
    * holder.
    */
   acquire(args: readonly string[]): boolean {
-    if (this.held !== undefined) return this.held;
+    if (this.hasLock !== undefined) return this.hasLock;
     mkdirSync(this.folder, { recursive: true });
-    this.held = this.lock.take();
-    if (!this.held) this.handOver(args);
-    return this.held;
+    this.hasLock = this.lock.take();
+    if (!this.hasLock) this.handOver(args);
+    return this.hasLock;
   }
 
   /**
    * Waits until the holder has taken this start's arguments. A client in its last moments no longer takes them. When it
    * has ended, this process gets the lock, and the method returns true.
    */
-  succeed(): boolean {
+  takeOver(): boolean {
     const clock = new Int32Array(new SharedArrayBuffer(4));
-    const end = performance.now() + HEARD_WITHIN;
-    while (!this.held && existsSync(this.handedOver) && performance.now() < end) {
-      this.held = this.lock.take();
-      if (this.held) rmSync(this.handedOver, { force: true });
+    const end = performance.now() + HAND_OVER_LIMIT_MS;
+    while (!this.hasLock && existsSync(this.argumentsFile) && performance.now() < end) {
+      this.hasLock = this.lock.take();
+      if (this.hasLock) rmSync(this.argumentsFile, { force: true });
       else Atomics.wait(clock, 0, 0, PAUSE_MS);
     }
-    return this.held ?? false;
+    return this.hasLock ?? false;
   }
 
   /** Announces the arguments of later starts. */
   listen(onSecondStart: (args: string[]) => void): void {
-    if (!this.held || this.watcher) return;
+    if (!this.hasLock || this.watcher) return;
     // Drops what was handed over before this client began. A start that still waits for an answer ends then: the client
     // is opening anyway.
-    this.takeHandedOver();
-    const deliver = () => this.takeHandedOver().forEach(onSecondStart);
-    this.watcher = watch(this.folder, { persistent: false }, deliver);
+    this.takeArguments();
+    const announce = () => this.takeArguments().forEach(onSecondStart);
+    this.watcher = watch(this.folder, { persistent: false }, announce);
     this.watcher.on('error', error => console.error('second starts are no longer noticed:', error));
   }
 
-  release(): void {
+  stopListening(): void {
     this.watcher?.close();
     this.watcher = null;
   }
@@ -84,13 +84,13 @@ export class SingleInstance {
       writeFileSync(draft, JSON.stringify(args));
       const path = join(this.folder, `start-${name}`);
       renameSync(draft, path);
-      this.handedOver = path;
+      this.argumentsFile = path;
     } catch (error) {
       console.error('the running client does not hear of this start:', error);
     }
   }
 
-  private takeHandedOver(): string[][] {
+  private takeArguments(): string[][] {
     const names = namesIn(this.folder).filter(name => name.startsWith('start-'));
     return names.sort().flatMap(name => {
       const path = join(this.folder, name);

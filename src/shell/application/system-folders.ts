@@ -11,10 +11,10 @@ export interface FolderFacts {
   env: NodeJS.ProcessEnv;
   home: string;
   /** Where the user has moved this folder; undefined where it is in its usual place. */
-  moved(folder: UserFolder): string | undefined;
+  movedFolder(folder: UserFolder): string | undefined;
 }
 
-/** The usual places, read when asked, so that a test or a moved folder is seen at once. */
+/** Reads the facts anew at each call, so that a folder that the user has just moved is found. */
 export function findFolder(
   name: Exclude<FolderName, 'userData'>,
   facts: FolderFacts = systemFacts(),
@@ -28,11 +28,11 @@ export function findFolder(
       if (platform === 'darwin') return join(home, 'Library', 'Application Support');
       return env.XDG_CONFIG_HOME || join(home, '.config');
     case 'desktop':
-      return facts.moved(name) ?? join(home, 'Desktop');
+      return facts.movedFolder(name) ?? join(home, 'Desktop');
     case 'documents':
-      return facts.moved(name) ?? join(home, 'Documents');
+      return facts.movedFolder(name) ?? join(home, 'Documents');
     case 'downloads':
-      return facts.moved(name) ?? join(home, 'Downloads');
+      return facts.movedFolder(name) ?? join(home, 'Downloads');
     case 'temp':
       return tmpdir();
     case 'exe':
@@ -54,8 +54,8 @@ export function engineCacheFolder(profile: string, { platform, env, home } = sys
     platform === 'darwin'
       ? [join(home, 'Library', 'Application Support'), join(home, 'Library', 'Caches')]
       : [env.XDG_CONFIG_HOME || join(home, '.config'), env.XDG_CACHE_HOME || join(home, '.cache')];
-  const isMoved = platform !== 'win32' && profile.startsWith(settings + sep);
-  return isMoved ? join(caches, relative(settings, profile)) : profile;
+  const isInSettings = platform !== 'win32' && profile.startsWith(settings + sep);
+  return isInSettings ? join(caches, relative(settings, profile)) : profile;
 }
 
 /** The folder beside the packaged program; in a development start that of the started script. */
@@ -67,13 +67,13 @@ function resourcesFolder(): string {
 function systemFacts(): FolderFacts {
   const { env, platform } = process;
   const home = homedir();
-  const moved = (folder: UserFolder) =>
+  const movedFolder = (folder: UserFolder) =>
     platform === 'win32'
       ? windowsFolder(folder, env)
       : platform === 'linux'
         ? linuxFolder(folder, home, env)
         : undefined;
-  return { platform, env, home, moved };
+  return { platform, env, home, movedFolder };
 }
 
 const LINUX_KEYS = {
@@ -99,13 +99,13 @@ const WINDOWS_NAMES = {
   downloads: '{374de290-123f-4565-9164-39c4925e467b}',
 };
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-/** Milliseconds. Reading the folders starts a process, and mostly several of them are asked for in a row. */
-const KEPT_FOR = 5000;
-let known: { values: KeyValues; at: number } | undefined;
+/** Reading the folders starts a process, and mostly several of them are needed in a row. */
+const CACHE_LIMIT_MS = 5000;
+let cache: { values: KeyValues; at: number } | undefined;
 
 function windowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
   const now = performance.now();
-  if (!known || now - known.at > KEPT_FOR) known = { values: readKeySync(SHELL_FOLDERS), at: now };
-  const value = known.values.get(WINDOWS_NAMES[folder]);
+  if (!cache || now - cache.at > CACHE_LIMIT_MS) cache = { values: readKeySync(SHELL_FOLDERS), at: now };
+  const value = cache.values.get(WINDOWS_NAMES[folder]);
   return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
 }

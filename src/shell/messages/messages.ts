@@ -4,8 +4,8 @@ import type { MessageEvent, MessageListener, Messages, RequestHandler, Transfera
 type SyncHandler = (event: MessageEvent, ...args: Transferable[]) => Transferable;
 
 /**
- * The main process's listeners and handlers, by channel. Messages from pages reach them through `tell`, `ask` and
- * `askSync`.
+ * The main process's listeners and handlers, by channel. Messages from pages reach them through `emit`, `request` and
+ * `requestSync`.
  */
 export class MessageRegistry implements Messages {
   private readonly listeners = new Map<string, MessageListener[]>();
@@ -26,8 +26,8 @@ export class MessageRegistry implements Messages {
   }
 
   private removeListener(channel: string, listener: MessageListener): void {
-    const left = (this.listeners.get(channel) ?? []).filter(other => other !== listener);
-    if (left.length > 0) this.listeners.set(channel, left);
+    const remaining = (this.listeners.get(channel) ?? []).filter(other => other !== listener);
+    if (remaining.length > 0) this.listeners.set(channel, remaining);
     else this.listeners.delete(channel);
   }
 

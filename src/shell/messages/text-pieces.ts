@@ -1,3 +1,5 @@
+import type { GrowingText } from './growing-text';
+
 /** How many pieces of a long text may be underway at a time, so that other messages get through between them. */
 export const PIECES_AT_ONCE = 8;
 /** Tells the page that another piece can follow. */
@@ -7,14 +9,7 @@ export interface TextPieces {
   /** Cuts a text, which is given in parts, into pieces. The parts are not joined first, which would copy them. */
   cut(texts: string[]): string[];
   /** Returns the whole text with its last piece, and before that nothing. */
-  joiner(whole?: GrowingText): (piece: string) => string | null;
-}
-
-export interface GrowingText {
-  /** Forgets what has come until now. */
-  begin(length: number): void;
-  add(text: string): void;
-  take(): string;
+  joiner(text?: Pick<GrowingText, keyof GrowingText>): (piece: string) => string | null;
 }
 
 /**
@@ -23,7 +18,7 @@ export interface GrowingText {
  * function as text, so it uses nothing from this module.
  */
 export function makeTextPieces(): TextPieces {
-  const LENGTH = 16 * 1024;
+  const PIECE_LENGTH = 16 * 1024;
   const WHOLE = '.';
   /**
    * Begins a text and tells its length. Without this mark, a text that broke off because its page has navigated would
@@ -32,43 +27,44 @@ export function makeTextPieces(): TextPieces {
   const FIRST = '(';
   const MIDDLE = '+';
   const LAST = ')';
-  const growingText = (): GrowingText => {
+  /** The same as a `GrowingText`, for pages: they have no buffers outside of the heap. */
+  const plainText = () => {
     let text = '';
     return {
       begin: () => {
         text = '';
       },
-      add: next => {
-        text += next;
+      add: (piece: string) => {
+        text += piece;
       },
       take() {
-        const whole = text;
+        const result = text;
         text = '';
-        return whole;
+        return result;
       },
     };
   };
   return {
     cut(texts) {
       const length = texts.reduce((sum, text) => sum + text.length, 0);
-      if (length <= LENGTH) return [WHOLE + texts.join('')];
+      if (length <= PIECE_LENGTH) return [WHOLE + texts.join('')];
       const pieces = [`${FIRST}${length}`];
       for (const text of texts) {
-        for (let start = 0; start < text.length; start += LENGTH) {
-          pieces.push(MIDDLE + text.slice(start, start + LENGTH));
+        for (let start = 0; start < text.length; start += PIECE_LENGTH) {
+          pieces.push(MIDDLE + text.slice(start, start + PIECE_LENGTH));
         }
       }
       pieces.push(LAST);
       return pieces;
     },
-    joiner(whole = growingText()) {
+    joiner(growingText = plainText()) {
       return piece => {
         const kind = piece[0];
         const text = piece.slice(1);
         if (kind === WHOLE) return text;
-        if (kind === FIRST) whole.begin(Number(text));
-        else whole.add(text);
-        return kind === LAST ? whole.take() : null;
+        if (kind === FIRST) growingText.begin(Number(text));
+        else growingText.add(text);
+        return kind === LAST ? growingText.take() : null;
       };
     },
   };

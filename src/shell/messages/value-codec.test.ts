@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { valueCodec } from './value-codec';
 
-const travel = (value: unknown) => valueCodec.decode(valueCodec.encode(value).join(''));
+const roundTrip = (value: unknown) => valueCodec.decode(valueCodec.encode(value).join(''));
 
 test.each([
   ['absent and null members', { a: undefined, b: null, c: [undefined, null] }],
@@ -18,13 +18,13 @@ test.each([
   ['much binary data', { a: new Uint8Array(100_000).fill(7), b: new Uint16Array(50_000).fill(9) }],
   ['special values after plain ones', { a: 1, b: 'two', c: undefined, d: [1, undefined, 3] }],
 ])('%s arrive as they were', (_name, value) => {
-  expect(travel(value)).toStrictEqual(value);
+  expect(roundTrip(value)).toStrictEqual(value);
 });
 
 test('a part of a larger buffer is sent without the rest of it', () => {
   const part = new Uint8Array([1, 2, 3, 4, 5]).subarray(1, 3);
-  expect([...travel({ part }).part]).toEqual([2, 3]);
-  expect([...travel(new Uint16Array([1, 2, 3]).subarray(1))]).toEqual([2, 3]);
+  expect([...roundTrip({ part }).part]).toEqual([2, 3]);
+  expect([...roundTrip(new Uint16Array([1, 2, 3]).subarray(1))]).toEqual([2, 3]);
 });
 
 test('a value is encoded correctly even if one of its getters encodes another value', () => {
@@ -32,11 +32,11 @@ test('a value is encoded correctly even if one of its getters encodes another va
   const value = {
     first: long,
     get second() {
-      return travel({ other: 'b'.repeat(30_000) }).other.length;
+      return roundTrip({ other: 'b'.repeat(30_000) }).other.length;
     },
     third: long,
   };
-  expect(travel(value)).toEqual({ first: long, second: 30_000, third: long });
+  expect(roundTrip(value)).toEqual({ first: long, second: 30_000, third: long });
 });
 
 test('a value that cannot be copied makes encode throw, and is not changed by it', () => {

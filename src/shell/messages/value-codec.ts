@@ -16,11 +16,11 @@ export function makeValueCodec(
   fromBase64: (text: string) => Uint8Array,
 ): ValueCodec {
   type Tagged = { $: string; v: Transferable };
-  const LONG = 16 * 1024;
+  const LONG_TEXT = 16 * 1024;
   const WITH_TEXTS = '#';
   /** The long texts of the value in hand, one after the other. */
   let texts: string[] = [];
-  let length = 0;
+  let textsLength = 0;
   const { stringify, parse } = JSON;
   const { keys } = Object;
   const { isArray } = Array;
@@ -41,11 +41,11 @@ export function makeValueCodec(
   };
 
   const packText = (value: string): Transferable => {
-    if (value.length < LONG) return value;
-    const start = length;
-    length += value.length;
+    if (value.length < LONG_TEXT) return value;
+    const start = textsLength;
+    textsLength += value.length;
     texts.push(value);
-    return { $: 'text', v: [start, length] };
+    return { $: 'text', v: [start, textsLength] };
   };
 
   const packObject = (value: Transferable): Transferable => {
@@ -183,14 +183,14 @@ export function makeValueCodec(
    * Runs `work` with its own list of long texts, and restores the outer one afterwards: a getter of the value may
    * itself send a message meanwhile.
    */
-  const withTexts = <Result>(given: string[], work: () => Result): Result => {
-    const outer = { texts, length };
-    texts = given;
-    length = 0;
+  const withTexts = <Result>(ownTexts: string[], work: () => Result): Result => {
+    const outer = { texts, textsLength };
+    texts = ownTexts;
+    textsLength = 0;
     try {
       return work();
     } finally {
-      ({ texts, length } = outer);
+      ({ texts, textsLength } = outer);
     }
   };
 
@@ -198,7 +198,7 @@ export function makeValueCodec(
     encode: value =>
       withTexts([], () => {
         const json = stringify(pack(value));
-        return length === 0 ? [json] : [`${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}`, ...texts];
+        return textsLength === 0 ? [json] : [`${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}`, ...texts];
       }),
     decode(text) {
       if (text[0] !== WITH_TEXTS) return read(text);

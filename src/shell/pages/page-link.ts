@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EngineSession } from '../engine/session';
 import type { PageNews } from '../in-page/port-script';
-import { LongText } from '../messages/growing-text';
+import { GrowingText } from '../messages/growing-text';
 import { PIECE_TAKEN, PIECES_AT_ONCE, textPieces } from '../messages/text-pieces';
 import { valueCodec } from '../messages/value-codec';
 import type { SenderFrame, Transferable } from '../types';
@@ -178,7 +178,7 @@ export class PageLink {
 
   private joinerFor(context: number) {
     const limit = () => this.owner.longestMessage(this.frameOf.get(context) ?? '');
-    return textPieces.joiner(new LongText(limit));
+    return textPieces.joiner(new GrowingText(limit));
   }
 
   private receivePiece(piece: string, context: number): void {

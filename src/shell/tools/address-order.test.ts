@@ -13,15 +13,19 @@ const SERVER = `const server = require('net').createServer(wire => wire.end('HTT
 test.runIf(process.platform === 'linux')(
   'a host that takes long to connect is reached, though its IPv6 address leads nowhere',
   async () => {
-    const found = [
+    const addresses = [
       { address: '127.0.0.1', family: 4 },
       { address: '::1', family: 6 },
     ];
     vi.spyOn(dns, 'lookup').mockImplementation(((
       _host: string,
       _options: object,
-      tell: (error: null, found: object[]) => void,
-    ) => tell(null, dns.getDefaultResultOrder() === 'ipv6first' ? found.reverse() : found)) as never);
+      callback: (error: null, addresses: object[]) => void,
+    ) =>
+      callback(
+        null,
+        dns.getDefaultResultOrder() === 'ipv6first' ? addresses.reverse() : addresses,
+      )) as never);
     const server = spawn(process.execPath, ['-e', SERVER], { stdio: ['ignore', 'pipe', 'inherit'] });
     // Ends it also while it is stopped.
     onTestFinished(() => void server.kill('SIGKILL'));

@@ -6,7 +6,7 @@ import { ShellError } from './errors';
  */
 export function inBackground(work: Promise<unknown>): void {
   work.catch(error => {
-    const isOver = error instanceof ShellError && (error.kind === 'closed' || error.kind === 'crashed');
-    if (!isOver) console.error(error);
+    const isGone = error instanceof ShellError && (error.kind === 'closed' || error.kind === 'crashed');
+    if (!isGone) console.error(error);
   });
 }

@@ -1,10 +1,10 @@
 import os from 'node:os';
 
 /**
- * Whether the computer has a network address other than loopback. Those that begin with "fe80:" don't count: it gives them
- * to itself, and a Mac always has some.
+ * Whether the computer has a network address other than loopback. Addresses that begin with "fe80:" don't count: the
+ * computer gives them to itself, and a Mac always has some.
  */
 export function isInNetwork(): boolean {
-  const addresses = Object.values(os.networkInterfaces()).flat();
-  return addresses.some(one => one && !one.internal && !one.address.startsWith('fe80:'));
+  const entries = Object.values(os.networkInterfaces()).flat();
+  return entries.some(entry => entry && !entry.internal && !entry.address.startsWith('fe80:'));
 }

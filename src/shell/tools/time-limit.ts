@@ -1,4 +1,4 @@
-/** Milliseconds. If a time limit has passed by more, the computer has slept, or was busy for long. */
+/** If a timer is late by more than this, the computer has slept, or was busy for long. */
 export const HELD_UP = 2000;
 
 /**
