@@ -15,15 +15,15 @@ export interface DefaultDevices {
 
 const PULSE_NAMES = { audioinput: 'source', audiooutput: 'sink' };
 
-async function askPulse(...args: string[]): Promise<string> {
+async function runPactl(...args: string[]): Promise<string> {
   const { code, output, error } = await runProgram(pactl(...args));
   if (code !== 0) throw new ShellError('refused', `the sound system: ${error.trim()}`);
   return output;
 }
 
 const pulseDevices: DefaultDevices = {
-  list: async kind => readDevices(await askPulse('list', `${PULSE_NAMES[kind]}s`)),
-  setDefault: async (kind, id) => void (await askPulse(`set-default-${PULSE_NAMES[kind]}`, id)),
+  list: async kind => readDevices(await runPactl('list', `${PULSE_NAMES[kind]}s`)),
+  setDefault: async (kind, id) => void (await runPactl(`set-default-${PULSE_NAMES[kind]}`, id)),
 };
 
 /** "Name: alsa_output.usb-...", and "Description: USB Headset" in the next line. */
@@ -51,8 +51,8 @@ export function deviceWithLabel<Device extends { name: string }>(
 
 /** Makes the device with the browser's label the system's default. */
 export async function setDefaultDevice(kind: SoundDeviceKind, label: string): Promise<void> {
-  const system = process.platform === 'win32' ? windowsDevices : pulseDevices;
-  const device = deviceWithLabel(label, await system.list(kind));
+  const systemDevices = process.platform === 'win32' ? windowsDevices : pulseDevices;
+  const device = deviceWithLabel(label, await systemDevices.list(kind));
   if (!device) throw new ShellError('refused', `the system has no device "${label}"`);
-  await system.setDefault(kind, device.id);
+  await systemDevices.setDefault(kind, device.id);
 }

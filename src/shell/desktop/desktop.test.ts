@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { deviceWithLabel } from './default-device';
 import { zenityArguments } from './dialogs';
 import { readLoginLine } from './power';
-import { readConsole } from './programs';
+import { decodeOutput } from './programs';
 import { FileRegistry } from './registry';
 import { isPressed, type KeyPress } from './shortcuts';
 import { readMuted, readPercent } from './volume';
@@ -45,7 +45,7 @@ test('volume, mute, sleep and lock states are read from the output of system too
     'unlock-screen',
     undefined,
   ]);
-  expect(readConsole(Uint8Array.from([0xc6, 0xbd, 0xbe, 0xf9, 0x3d]))).toBe('平均=');
+  expect(decodeOutput(Uint8Array.from([0xc6, 0xbd, 0xbe, 0xf9, 0x3d]))).toBe('平均=');
 });
 
 test('the file that replaces the registry loses no write and survives damage', async () => {

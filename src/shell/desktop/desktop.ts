@@ -18,7 +18,7 @@ import type {
 import { setDefaultDevice } from './default-device';
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
-import { idleTime, powerWatcher } from './power';
+import { idleTimeReader, powerWatcher } from './power';
 import { isInstalled, type ProgramCall, runProgram, systemProgram, windowsTask } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, sleepBlocker } from './sleep-blocker';
@@ -32,8 +32,8 @@ export interface DesktopOwner {
   appUserModelId(): string;
 }
 
-/** The answer of `primaryDisplay` while there is no page to ask, as before the first window. */
-const USUAL_DISPLAY: Display = {
+/** The result of `primaryDisplay` while no page is open, as before the first window. */
+const DEFAULT_DISPLAY: Display = {
   size: { width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
 };
@@ -42,7 +42,7 @@ const USUAL_DISPLAY: Display = {
  * Runs in a window's page, which knows the display that it is on. To see the others it needs the permission
  * "window-management".
  */
-const PRIMARY_DISPLAY = `(async () => {
+const PRIMARY_DISPLAY_SCRIPT = `(async () => {
   const all = await globalThis.getScreenDetails?.().catch(() => undefined);
   const display = all?.screens.find(({ isPrimary }) => isPrimary) ?? screen;
   const { width, height, availLeft: x, availTop: y, availWidth, availHeight } = display;
@@ -120,11 +120,11 @@ export class ShellDesktop implements Desktop {
   }
 
   async openPath(path: string): Promise<string> {
-    const full = resolve(path);
-    const isMissing = await access(full).catch(() => true);
-    if (isMissing) return `${full} does not exist`;
-    const { code, error } = await runProgram(openCall(full));
-    return code === 0 ? '' : error.trim() || `the desktop did not open ${full}`;
+    const fullPath = resolve(path);
+    const isMissing = await access(fullPath).catch(() => true);
+    if (isMissing) return `${fullPath} does not exist`;
+    const { code, error } = await runProgram(openCall(fullPath));
+    return code === 0 ? '' : error.trim() || `the desktop did not open ${fullPath}`;
   }
 
   showItemInFolder(path: string): void {
@@ -134,13 +134,13 @@ export class ShellDesktop implements Desktop {
 
   async primaryDisplay(): Promise<Display> {
     const [page] = this.pages;
-    if (!page) return USUAL_DISPLAY;
+    if (!page) return DEFAULT_DISPLAY;
     const permission = { name: 'window-management' };
     const { hostOrigin: origin } = this;
     await this.engine.send('Browser.setPermission', { permission, setting: 'granted', origin });
-    const question = { expression: PRIMARY_DISPLAY, awaitPromise: true, returnByValue: true };
-    const { result } = await page.send('Runtime.evaluate', question);
-    return result.value ?? USUAL_DISPLAY;
+    const evaluation = { expression: PRIMARY_DISPLAY_SCRIPT, awaitPromise: true, returnByValue: true };
+    const { result } = await page.send('Runtime.evaluate', evaluation);
+    return result.value ?? DEFAULT_DISPLAY;
   }
 
   registerShortcut(accelerator: string, run: () => void): Unsubscribe {
@@ -164,9 +164,9 @@ export class ShellDesktop implements Desktop {
     return this.browser;
   }
 
-  private runInBackground(what: string, call: ProgramCall): void {
+  private runInBackground(subject: string, call: ProgramCall): void {
     runProgram(call).then(({ code, error }) => {
-      if (code !== 0) console.warn(`the desktop showed no ${what}: ${error.trim()}`);
+      if (code !== 0) console.warn(`the desktop showed no ${subject}: ${error.trim()}`);
     });
   }
 }
@@ -182,7 +182,7 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
   'show-item': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
   volume: () => isWindows() || soundSystem() !== null,
   'power-events': () => isWindows() || powerWatcher() !== null,
-  'idle-time': () => isWindows() || idleTime() !== null,
+  'idle-time': () => isWindows() || idleTimeReader() !== null,
   'sleep-blocker': () => isWindows() || sleepBlocker() !== null,
 };
 
@@ -207,10 +207,10 @@ function showItemCall(path: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: ['-R', path] };
   if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return openCall(dirname(path));
   const manager = 'org.freedesktop.FileManager1';
-  const target = ['--session', '--dest', manager, '--object-path', '/org/freedesktop/FileManager1'];
+  const destination = ['--session', '--dest', manager, '--object-path', '/org/freedesktop/FileManager1'];
   const item = pathToFileURL(path).href.replaceAll("'", '%27');
   return {
     program: 'gdbus',
-    args: ['call', ...target, '--method', `${manager}.ShowItems`, `['${item}']`, ''],
+    args: ['call', ...destination, '--method', `${manager}.ShowItems`, `['${item}']`, ''],
   };
 }

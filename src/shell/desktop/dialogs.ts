@@ -17,7 +17,7 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
     return { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] };
   }
   if (isInstalled('kdialog')) return { program: 'kdialog', args: ['--title', title, '--error', text] };
-  // Xmessage has no Chinese letters.
+  // `xmessage` can't show Chinese letters.
   return null;
 }
 
@@ -41,7 +41,7 @@ export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
   return isInstalled('kdialog') ? { program: 'kdialog', args: kdialogArguments(options) } : null;
 }
 
-const wants = (options: OpenDialogOptions, property: 'openDirectory' | 'multiSelections'): boolean =>
+const hasProperty = (options: OpenDialogOptions, property: 'openDirectory' | 'multiSelections'): boolean =>
   options.properties?.includes(property) ?? false;
 
 export const patterns = (extensions: string[]): string[] => extensions.map(extension => `*.${extension}`);
@@ -56,36 +56,36 @@ export function zenityArguments(options: OpenDialogOptions): string[] {
     ...(options.title ? [`--title=${options.title}`] : []),
     // With a final separator the dialog opens this folder, instead of selecting it in the folder above.
     ...(options.defaultPath ? [`--filename=${posix.join(options.defaultPath, '/')}`] : []),
-    ...(wants(options, 'openDirectory') ? ['--directory'] : filters),
-    ...(wants(options, 'multiSelections') ? ['--multiple'] : []),
+    ...(hasProperty(options, 'openDirectory') ? ['--directory'] : filters),
+    ...(hasProperty(options, 'multiSelections') ? ['--multiple'] : []),
   ];
 }
 
 function kdialogArguments(options: OpenDialogOptions): string[] {
-  const start = options.defaultPath ?? '.';
+  const startFolder = options.defaultPath ?? '.';
   const title = options.title ? ['--title', options.title] : [];
-  if (wants(options, 'openDirectory')) return [...title, '--getexistingdirectory', start];
+  if (hasProperty(options, 'openDirectory')) return [...title, '--getexistingdirectory', startFolder];
   const filter = (options.filters ?? [])
     .map(f => `${f.name} (${patterns(f.extensions).join(' ')})`)
     .join('\n');
-  const many = wants(options, 'multiSelections') ? ['--multiple', '--separate-output'] : [];
-  return [...title, ...many, '--getopenfilename', start, ...(filter ? [filter] : [])];
+  const multiple = hasProperty(options, 'multiSelections') ? ['--multiple', '--separate-output'] : [];
+  return [...title, ...multiple, '--getopenfilename', startFolder, ...(filter ? [filter] : [])];
 }
 
 function macOpenDialog(options: OpenDialogOptions): ProgramCall {
-  const kind = wants(options, 'openDirectory') ? 'folder' : 'file';
-  const many = wants(options, 'multiSelections') ? ' with multiple selections allowed' : '';
-  const { title = '', defaultPath: start = '' } = options;
-  const from = existsSync(start) ? ' default location (POSIX file (item 2 of argv))' : '';
+  const kind = hasProperty(options, 'openDirectory') ? 'folder' : 'file';
+  const multiple = hasProperty(options, 'multiSelections') ? ' with multiple selections allowed' : '';
+  const { title = '', defaultPath: startFolder = '' } = options;
+  const location = existsSync(startFolder) ? ' default location (POSIX file (item 2 of argv))' : '';
   const extensions = (options.filters ?? []).flatMap(filter => filter.extensions);
-  const types = kind === 'file' && extensions.length > 0 && !extensions.includes('*');
+  const hasTypes = kind === 'file' && extensions.length > 0 && !extensions.includes('*');
   const script = `
-    set chosen to choose ${kind} with prompt (item 1 of argv)${from}${types ? ' of type (items 3 thru -1 of argv)' : ''}${many}
+    set chosen to choose ${kind} with prompt (item 1 of argv)${location}${hasTypes ? ' of type (items 3 thru -1 of argv)' : ''}${multiple}
     if class of chosen is not list then set chosen to {chosen}
     set answer to ""
     repeat with one in chosen
       set answer to answer & POSIX path of one & linefeed
     end repeat
     return answer`;
-  return appleScript(script, title, start, ...(types ? extensions : []));
+  return appleScript(script, title, startFolder, ...(hasTypes ? extensions : []));
 }

@@ -7,17 +7,17 @@ import { isInstalled, type ProgramCall, runProgram } from './programs';
 type PowerEvent = keyof PowerEvents;
 
 interface Watcher extends ProgramCall {
-  /** What a line of its output tells. */
-  read(line: string): PowerEvent | undefined;
+  /** The event that a line of its output reports. */
+  readEvent(line: string): PowerEvent | undefined;
 }
 
-const NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-screen'];
-const readName = (line: string) => NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
+const EVENT_NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-screen'];
+const readName = (line: string) => EVENT_NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
 
 const MAC_SCRIPT = `
 ObjC.import('AppKit');
-const tell = text => $.NSFileHandle.fileHandleWithStandardOutput.writeData($(text + '\\n').dataUsingEncoding(4));
-const on = (center, name, text) => center.addObserverForNameObjectQueueUsingBlock(name, null, null, () => tell(text));
+const writeLine = text => $.NSFileHandle.fileHandleWithStandardOutput.writeData($(text + '\\n').dataUsingEncoding(4));
+const on = (center, name, text) => center.addObserverForNameObjectQueueUsingBlock(name, null, null, () => writeLine(text));
 const workspace = $.NSWorkspace.sharedWorkspace.notificationCenter;
 const everywhere = $.NSDistributedNotificationCenter.defaultCenter;
 on(workspace, 'NSWorkspaceWillSleepNotification', 'suspend');
@@ -39,15 +39,19 @@ export function readLoginLine(line: string): PowerEvent | undefined {
 
 export function powerWatcher(): Watcher | null {
   if (process.platform === 'darwin') {
-    return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], read: readName };
+    return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], readEvent: readName };
   }
   if (!isInstalled('gdbus')) return null;
-  return { program: 'gdbus', args: ['monitor', '--system', '--dest', LOGIN_SERVICE], read: readLoginLine };
+  return {
+    program: 'gdbus',
+    args: ['monitor', '--system', '--dest', LOGIN_SERVICE],
+    readEvent: readLoginLine,
+  };
 }
 
 /** Reports when the system sleeps or is locked. Watches the system only once there is a listener. */
 export class ShellPower extends Events<PowerEvents> implements Power {
-  private watcher: ChildProcess | null = null;
+  private watcherProcess: ChildProcess | null = null;
 
   constructor(private readonly programs: StartedPrograms) {
     super();
@@ -59,7 +63,7 @@ export class ShellPower extends Events<PowerEvents> implements Power {
   }
 
   private watch(): void {
-    if (this.watcher) return;
+    if (this.watcherProcess) return;
     const watcher = powerWatcher();
     if (!watcher) {
       console.warn('the system does not tell when it sleeps or is locked');
@@ -71,12 +75,12 @@ export class ShellPower extends Events<PowerEvents> implements Power {
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],
     });
-    this.watcher = this.programs.track(child);
+    this.watcherProcess = this.programs.track(child);
     child.once('error', error =>
       console.warn('sleep and lock of the system are not noticed:', error.message),
     );
     createInterface({ input: child.stdout }).on('line', line => {
-      const event = watcher.read(line);
+      const event = watcher.readEvent(line);
       if (event) this.emit(event);
     });
     // The watcher doesn't keep the client's process alive, and is killed when the client exits.
@@ -87,14 +91,14 @@ export class ShellPower extends Events<PowerEvents> implements Power {
 
   /** 0 where the system does not tell. */
   async idleSeconds(): Promise<number> {
-    const way = idleTime();
-    if (!way) return 0;
-    const { code, output } = await runProgram(way.call);
-    return code === 0 ? way.read(output) : 0;
+    const reader = idleTimeReader();
+    if (!reader) return 0;
+    const { code, output } = await runProgram(reader.call);
+    return code === 0 ? reader.read(output) : 0;
   }
 }
 
-export function idleTime(): { call: ProgramCall; read(output: string): number } | null {
+export function idleTimeReader(): { call: ProgramCall; read(output: string): number } | null {
   const number = (output: string) => Number(/\d+/.exec(output.replace(/^.*\buint64\b/, ''))?.[0] ?? 0);
   const fromMilliseconds = (output: string) => Math.floor(number(output) / 1000);
   if (process.platform === 'darwin') {

@@ -36,14 +36,14 @@ export function runProgram({ program, args, env }: ProgramCall): Promise<Program
     } as const;
     execFile(program, args, options, (failure, output, error) => {
       const code = failure ? (typeof failure.code === 'number' ? failure.code : -1) : 0;
-      resolve({ code, output: readConsole(output), error: readConsole(error) || (failure?.message ?? '') });
+      resolve({ code, output: decodeOutput(output), error: decodeOutput(error) || (failure?.message ?? '') });
     });
   });
 }
 
 /**
- * Runs a script that sends its result as a message. Its output wouldn't do: a program that the script has opened may keep
- * that open.
+ * Runs a script that sends its result as a message. It can't print the result: a program that the script has opened may
+ * keep the output open.
  */
 function runScript(script: string, args: readonly string[]): Promise<ProgramResult> {
   return new Promise(resolve => {
@@ -60,7 +60,7 @@ function runScript(script: string, args: readonly string[]): Promise<ProgramResu
 }
 
 /** Windows programs write in the system's code page, which is the Chinese one where they don't use UTF-8. */
-export function readConsole(bytes: Uint8Array): string {
+export function decodeOutput(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {

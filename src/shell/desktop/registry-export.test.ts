@@ -39,9 +39,9 @@ test.runIf(process.platform === 'win32')(
     const registry = new WindowsRegistry();
     // In the Chinese code page the first two are valid UTF-8 that says something else.
     const texts = ['D:\\学习', 'D:\\系统', 'C:\\Users\\李雷\\"桌面" %x%', ''];
-    const values = texts.map((value, at) => [`n${at}`, { value, type: 'REG_SZ' }] as const);
+    const values = texts.map((value, index) => [`n${index}`, { value, type: 'REG_SZ' }] as const);
     await registry.write(key, Object.fromEntries(values));
-    expect(await Promise.all(texts.map((_, at) => registry.read(key, `N${at}`)))).toEqual(texts);
+    expect(await Promise.all(texts.map((_, index) => registry.read(key, `N${index}`)))).toEqual(texts);
     expect(readKeySync(key).get('n0')).toBe(texts[0]);
     expect(await registry.read(`${key}\\none`, 'n0')).toBe('');
     spawnSync(systemProgram('reg'), ['delete', key, '/f']);

@@ -41,14 +41,14 @@ function exportCall(key: string) {
   return { file, program: systemProgram('reg'), args: ['export', key, file, '/y'] };
 }
 
-const LINE =
+const VALUE_LINE =
   /^(?:@|"((?:[^"\\]|\\.)*)")=(?:"((?:[^"\\]|\\.)*)"|dword:(\w+)|hex(?:\((\w+)\))?:((?:[^\\\n]|\\\n)*))$/gm;
 
 /** The key's own values, without those of the keys below it. */
 export function parseExport(text: string): KeyValues {
-  const [, own = ''] = text.replaceAll('\r\n', '\n').split(/^\[.*\]$/m);
+  const [, ownLines = ''] = text.replaceAll('\r\n', '\n').split(/^\[.*\]$/m);
   const values = new Map<string, string>();
-  for (const [, name = '', plain, number, type, bytes = ''] of own.matchAll(LINE)) {
+  for (const [, name = '', plain, number, type, bytes = ''] of ownLines.matchAll(VALUE_LINE)) {
     const value = number
       ? String(Number.parseInt(number, 16))
       : plain

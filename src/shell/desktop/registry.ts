@@ -27,33 +27,33 @@ export class WindowsRegistry implements Registry {
  * registry.
  */
 export class FileRegistry implements Registry {
-  private last: Promise<void> = Promise.resolve();
+  private lastWrite: Promise<void> = Promise.resolve();
 
-  constructor(private readonly file: () => string) {}
+  constructor(private readonly getPath: () => string) {}
 
   async read(key: string, name: string): Promise<string> {
-    await this.last.catch(() => {});
-    return (await this.load())[entry(key, name)] ?? '';
+    await this.lastWrite.catch(() => {});
+    return (await this.load())[entryName(key, name)] ?? '';
   }
 
   /** Changes are written one after the other, so that none is lost. */
   write(key: string, values: Values): Promise<void> {
-    this.last = this.last.catch(() => {}).then(() => this.store(key, values));
-    return this.last;
+    this.lastWrite = this.lastWrite.catch(() => {}).then(() => this.store(key, values));
+    return this.lastWrite;
   }
 
   private async store(key: string, values: Values): Promise<void> {
-    const all = await this.load();
-    for (const [name, { value }] of Object.entries(values)) all[entry(key, name)] = String(value);
-    const file = this.file();
+    const entries = await this.load();
+    for (const [name, { value }] of Object.entries(values)) entries[entryName(key, name)] = String(value);
+    const file = this.getPath();
     await mkdir(dirname(file), { recursive: true });
-    await writeFile(`${file}.new`, JSON.stringify(all, null, 2));
+    await writeFile(`${file}.new`, JSON.stringify(entries, null, 2));
     await rename(`${file}.new`, file);
   }
 
   private async load(): Promise<Record<string, string>> {
-    return parsed(await readFile(this.file(), 'utf8').catch(() => ''), {});
+    return parsed(await readFile(this.getPath(), 'utf8').catch(() => ''), {});
   }
 }
 
-const entry = (key: string, name: string): string => `${key}\\${name}`.toLowerCase();
+const entryName = (key: string, name: string): string => `${key}\\${name}`.toLowerCase();

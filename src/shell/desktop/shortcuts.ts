@@ -21,11 +21,11 @@ export function isPressed(accelerator: string, press: KeyPress, platform = proce
   const parts = accelerator.split('+').map(part => part.trim().toLowerCase());
   const key = parts.pop() ?? '';
   const isMac = platform === 'darwin';
-  const either = parts.some(part => part === 'commandorcontrol' || part === 'cmdorctrl');
+  const hasCommandOrControl = parts.some(part => part === 'commandorcontrol' || part === 'cmdorctrl');
   const has = (...names: string[]) => parts.some(part => names.includes(part));
   return (
-    press.control === (has('control', 'ctrl') || (either && !isMac)) &&
-    press.command === (has('command', 'cmd', 'super', 'meta') || (either && isMac)) &&
+    press.control === (has('control', 'ctrl') || (hasCommandOrControl && !isMac)) &&
+    press.command === (has('command', 'cmd', 'super', 'meta') || (hasCommandOrControl && isMac)) &&
     press.alt === has('alt', 'option') &&
     press.shift === has('shift') &&
     // The code stays the same when Shift or a Chinese input method changes the letter.
@@ -38,14 +38,14 @@ export function isPressed(accelerator: string, press: KeyPress, platform = proce
  * modifier.
  */
 export class Shortcuts {
-  private registered: { accelerator: string; run: () => void }[] = [];
+  private shortcuts: { accelerator: string; run: () => void }[] = [];
   private readonly binding = `key${randomBytes(8).toString('hex')}`;
 
   register(accelerator: string, run: () => void): Unsubscribe {
     const shortcut = { accelerator, run };
-    this.registered.push(shortcut);
+    this.shortcuts.push(shortcut);
     return () => {
-      this.registered = this.registered.filter(other => other !== shortcut);
+      this.shortcuts = this.shortcuts.filter(other => other !== shortcut);
     };
   }
 
@@ -54,7 +54,7 @@ export class Shortcuts {
     engine.onSession(async session => {
       if (session.target.type !== 'page' && session.target.type !== 'iframe') return;
       session.on('Runtime.bindingCalled', ({ name, payload }) => {
-        if (name === this.binding) this.press(JSON.parse(payload));
+        if (name === this.binding) this.runMatching(JSON.parse(payload));
       });
       await Promise.all([
         session.send('Runtime.addBinding', { name: this.binding }),
@@ -63,8 +63,8 @@ export class Shortcuts {
     });
   }
 
-  press(press: KeyPress): void {
-    for (const { accelerator, run } of this.registered) if (isPressed(accelerator, press)) run();
+  runMatching(press: KeyPress): void {
+    for (const { accelerator, run } of this.shortcuts) if (isPressed(accelerator, press)) run();
   }
 }
 

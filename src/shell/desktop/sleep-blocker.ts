@@ -3,12 +3,12 @@ import type { StartedPrograms, Unsubscribe } from '../types';
 import { isInstalled, type ProgramCall } from './programs';
 import { keepDisplayOn } from './windows/power';
 
-const client = String(process.pid);
+const clientPid = String(process.pid);
 
 /** A program that keeps the display on while it runs, and that ends with the client. */
 export function sleepBlocker(): ProgramCall | null {
-  if (process.platform === 'darwin') return { program: 'caffeinate', args: ['-d', '-w', client] };
-  const waitForClient = ['tail', `--pid=${client}`, '-f', '/dev/null'];
+  if (process.platform === 'darwin') return { program: 'caffeinate', args: ['-d', '-w', clientPid] };
+  const waitForClient = ['tail', `--pid=${clientPid}`, '-f', '/dev/null'];
   if (isInstalled('gnome-session-inhibit')) {
     return { program: 'gnome-session-inhibit', args: ['--inhibit', 'idle', ...waitForClient] };
   }
@@ -19,8 +19,8 @@ export function sleepBlocker(): ProgramCall | null {
   };
 }
 
-/** Milliseconds. No display goes off so soon after a click, and a class that opens needs the processor. */
-const HEAD_START = 5000;
+/** No display goes off so soon after a click, and a class that opens needs the processor. */
+const START_DELAY_MS = 5000;
 
 export function blockSleep(programs: StartedPrograms): Unsubscribe {
   if (process.platform === 'win32') return keepDisplayOn();
@@ -35,7 +35,7 @@ export function blockSleep(programs: StartedPrograms): Unsubscribe {
     child = programs.track(spawn(call.program, call.args, { env, windowsHide: true, stdio: 'ignore' }));
     child.once('error', error => console.warn('the display may go off:', error.message));
     child.unref();
-  }, HEAD_START).unref();
+  }, START_DELAY_MS).unref();
   return () => {
     clearTimeout(timer);
     child?.kill();

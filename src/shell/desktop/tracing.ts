@@ -3,7 +3,7 @@ import { pipeline } from 'node:stream/promises';
 import type { EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
 
-const PIECE = 1024 * 1024;
+const PIECE_SIZE = 1024 * 1024;
 
 export async function startTracing(browser: EngineSession, categories: string[]): Promise<void> {
   await browser.send('Tracing.start', {
@@ -13,7 +13,7 @@ export async function startTracing(browser: EngineSession, categories: string[])
 }
 
 export async function stopTracing(browser: EngineSession, file: string): Promise<string> {
-  const complete = new Promise<{ stream?: string }>(resolve => {
+  const completion = new Promise<{ stream?: string }>(resolve => {
     const remove = browser.on('Tracing.tracingComplete', event => {
       remove();
       resolve(event);
@@ -21,7 +21,7 @@ export async function stopTracing(browser: EngineSession, file: string): Promise
     browser.onClosed(() => resolve({}));
   });
   await browser.send('Tracing.end');
-  const { stream } = await complete;
+  const { stream } = await completion;
   if (!stream) throw new ShellError('engine', 'the trace has gone with the engine');
   await pipeline(piecesOf(browser, stream), createWriteStream(file));
   return file;
@@ -30,7 +30,7 @@ export async function stopTracing(browser: EngineSession, file: string): Promise
 async function* piecesOf(browser: EngineSession, handle: string): AsyncGenerator<Buffer> {
   try {
     for (let isEnd = false; !isEnd; ) {
-      const { data, base64Encoded, eof } = await browser.send('IO.read', { handle, size: PIECE });
+      const { data, base64Encoded, eof } = await browser.send('IO.read', { handle, size: PIECE_SIZE });
       yield Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
       isEnd = eof;
     }

@@ -6,14 +6,14 @@ import { appleScript, isInstalled, type ProgramCall, runProgram } from './progra
 interface SoundSystem {
   get(): ProgramCall;
   set(percent: number): ProgramCall;
-  isMuted(): ProgramCall;
+  getMuted(): ProgramCall;
   setMuted(on: boolean): ProgramCall;
 }
 
 const MAC: SoundSystem = {
   get: () => appleScript('return output volume of (get volume settings)'),
   set: percent => appleScript('set volume output volume ((item 1 of argv) as integer)', String(percent)),
-  isMuted: () => appleScript('return output muted of (get volume settings)'),
+  getMuted: () => appleScript('return output muted of (get volume settings)'),
   setMuted: on => appleScript(`set volume output muted ${on}`),
 };
 
@@ -22,7 +22,7 @@ export const pactl = (...args: string[]): ProgramCall => ({ program: 'pactl', ar
 const PULSE: SoundSystem = {
   get: () => pactl('get-sink-volume', SINK),
   set: percent => pactl('set-sink-volume', SINK, `${percent}%`),
-  isMuted: () => pactl('get-sink-mute', SINK),
+  getMuted: () => pactl('get-sink-mute', SINK),
   setMuted: on => pactl('set-sink-mute', SINK, on ? '1' : '0'),
 };
 
@@ -30,7 +30,7 @@ const amixer = (...args: string[]): ProgramCall => ({ program: 'amixer', args, e
 const ALSA: SoundSystem = {
   get: () => amixer('get', 'Master'),
   set: percent => amixer('set', 'Master', `${percent}%`),
-  isMuted: () => amixer('get', 'Master'),
+  getMuted: () => amixer('get', 'Master'),
   setMuted: on => amixer('set', 'Master', on ? 'mute' : 'unmute'),
 };
 
@@ -43,29 +43,29 @@ export function soundSystem(): SoundSystem | null {
 /** Volume of the system's output, 0 to 100. Without a sound system it is always 0, and setting it does nothing. */
 export class Volume implements NonNullable<Desktop['volume']> {
   async get(): Promise<number> {
-    return readPercent(await this.ask(system => system.get()));
+    return readPercent(await this.runCommand(system => system.get()));
   }
 
   async set(percent: number): Promise<void> {
-    const whole = Math.round(Math.min(100, Math.max(0, percent)));
-    await this.ask(system => system.set(whole));
+    const rounded = Math.round(Math.min(100, Math.max(0, percent)));
+    await this.runCommand(system => system.set(rounded));
   }
 
   async isMuted(): Promise<boolean> {
-    return readMuted(await this.ask(system => system.isMuted()));
+    return readMuted(await this.runCommand(system => system.getMuted()));
   }
 
   async setMuted(on: boolean): Promise<void> {
-    await this.ask(system => system.setMuted(on));
+    await this.runCommand(system => system.setMuted(on));
   }
 
-  private async ask(choose: (system: SoundSystem) => ProgramCall): Promise<string> {
+  private async runCommand(getCommand: (system: SoundSystem) => ProgramCall): Promise<string> {
     const system = soundSystem();
     if (!system) {
       console.warn('there is no sound system whose volume could be read or set');
       return '0';
     }
-    const { code, output, error } = await runProgram(choose(system));
+    const { code, output, error } = await runProgram(getCommand(system));
     if (code !== 0) throw new ShellError('refused', `the system's volume: ${error.trim()}`);
     return output;
   }

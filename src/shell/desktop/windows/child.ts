@@ -9,9 +9,9 @@ import { type ProgramResult, systemProgram, type WindowsTask } from '../programs
 import {
   attempt,
   createWindow,
-  drawSharply,
   getModuleHandle,
   loadIcon,
+  makeDpiAware,
   notifyIcon,
   type Pointer,
   shellExecute,
@@ -22,7 +22,7 @@ import {
   IPolicyConfig,
   IShellItem,
   IShellItemArray,
-  initialize,
+  initializeCom,
 } from './objects';
 
 const TASKS: Record<WindowsTask, (...args: string[]) => unknown> = {
@@ -40,8 +40,8 @@ function run(): ProgramResult {
   const [, , task, ...args] = process.argv;
   try {
     attempt(() => {
-      drawSharply();
-      initialize(null, SINGLE_THREADED);
+      makeDpiAware();
+      initializeCom(null, SINGLE_THREADED);
     });
     return { code: 0, output: String(TASKS[task as WindowsTask](...args) ?? ''), error: '' };
   } catch (error) {
@@ -118,10 +118,10 @@ function notify(app = '', title = '', body = ''): void {
  * may be the installer that brings koffi back.
  */
 function open(target = ''): void {
-  const [NORMAL, LAST_ERROR] = [1, 32];
+  const [NORMAL, HIGHEST_ERROR] = [1, 32];
   const result = attempt(() => shellExecute(null, null, target, null, null, NORMAL));
   if (result === undefined) openByExplorer(target);
-  else if (result <= LAST_ERROR) throw new Error(`Windows answers ${result}`);
+  else if (result <= HIGHEST_ERROR) throw new Error(`Windows answers ${result}`);
 }
 
 function openByExplorer(target: string): void {

@@ -14,20 +14,20 @@ export type Pointer = object | null;
  * An installed client has the library beside its program, because Windows may refuse one from the user's own folder. If
  * it is missing there, the client must not search for it as a package: every user can write into `C:\node_modules`.
  */
-const FILE = isSea()
+const LIBRARY_PATH = isSea()
   ? join(dirname(process.execPath), 'resources/koffi.node')
   : 'koffi/build/koffi/win32_x64/koffi.node';
 let library: Koffi | undefined;
-let failure: unknown;
+let loadError: unknown;
 
 /** Loads the library once, also after a failure: Windows may tell the student each time that it has blocked a file. */
 export function koffi(): Koffi {
-  if (failure) throw failure;
+  if (loadError) throw loadError;
   try {
-    library ??= require(FILE) as Koffi;
+    library ??= require(LIBRARY_PATH) as Koffi;
     return library;
   } catch (error) {
-    failure = error;
+    loadError = error;
     throw error;
   }
 }
@@ -36,7 +36,7 @@ export function koffi(): Koffi {
  * Declares a function of a system library. `structures` has the members of the records in the declaration. A `BOOL` of
  * Windows is an `int`: the `bool` of koffi has only one byte.
  */
-export function native<Result>(
+export function declareFunction<Result>(
   file: string,
   declaration: string,
   structures: Record<string, Record<string, string>> = {},
@@ -62,18 +62,21 @@ export function attempt<Result>(call: () => Result): Result | undefined {
 }
 
 /** Without this call, Windows draws the process's windows small and enlarges them, which blurs them on a scaled screen. */
-export const drawSharply = native<number>('user32.dll', 'int SetProcessDPIAware()');
-export const messageBox = native<number>(
+export const makeDpiAware = declareFunction<number>('user32.dll', 'int SetProcessDPIAware()');
+export const messageBox = declareFunction<number>(
   'user32.dll',
   'int MessageBoxW(void *owner, str16 text, str16 title, uint32 kind)',
 );
-export const createWindow = native<Pointer>(
+export const createWindow = declareFunction<Pointer>(
   'user32.dll',
   'void *CreateWindowExW(uint32 look, str16 kind, str16 title, uint32 style, int x, int y, int width, int height, void *parent, void *menu, void *program, void *data)',
 );
-export const loadIcon = native<Pointer>('user32.dll', 'void *LoadIconW(void *program, uintptr_t id)');
-export const getModuleHandle = native<Pointer>('kernel32.dll', 'void *GetModuleHandleW(str16 name)');
-export const notifyIcon = native<number>(
+export const loadIcon = declareFunction<Pointer>(
+  'user32.dll',
+  'void *LoadIconW(void *program, uintptr_t id)',
+);
+export const getModuleHandle = declareFunction<Pointer>('kernel32.dll', 'void *GetModuleHandleW(str16 name)');
+export const notifyIcon = declareFunction<number>(
   'shell32.dll',
   'int Shell_NotifyIconW(uint32 action, NOTIFYICONDATAW *icon)',
   {
@@ -97,27 +100,30 @@ export const notifyIcon = native<number>(
   },
 );
 /** Returns a number above 32 if it has worked. */
-export const shellExecute = native<number>(
+export const shellExecute = declareFunction<number>(
   'shell32.dll',
   'intptr_t ShellExecuteW(void *owner, str16 verb, str16 file, str16 parameters, str16 folder, int show)',
 );
 
-const nextWindow = native<Pointer>(
+const nextWindow = declareFunction<Pointer>(
   'user32.dll',
   'void *FindWindowExW(void *parent, void *before, str16 kind, str16 title)',
 );
-const readTitle = native<number>('user32.dll', 'int GetWindowTextW(void *window, void *text, int length)');
-const isMinimized = native<number>('user32.dll', 'int IsIconic(void *window)');
+const readTitle = declareFunction<number>(
+  'user32.dll',
+  'int GetWindowTextW(void *window, void *text, int length)',
+);
+const isMinimized = declareFunction<number>('user32.dll', 'int IsIconic(void *window)');
 /** Doesn't wait for the window's program, which may hang. */
-const showWindow = native<number>('user32.dll', 'int ShowWindowAsync(void *window, int how)');
+const showWindow = declareFunction<number>('user32.dll', 'int ShowWindowAsync(void *window, int how)');
 
 /** Looks for the mark anywhere in the titles, because the browser may add its own name at their end. */
 function findWindow(mark: string): Pointer {
-  const LONGEST = 1024;
-  const text = Buffer.alloc(2 * LONGEST);
+  const MAX_LENGTH = 1024;
+  const text = Buffer.alloc(2 * MAX_LENGTH);
   let window = nextWindow(null, null, null, null);
   while (window) {
-    const length = readTitle(window, text, LONGEST);
+    const length = readTitle(window, text, MAX_LENGTH);
     if (text.toString('utf16le', 0, 2 * length).includes(mark)) return window;
     window = nextWindow(null, window, null, null);
   }
@@ -136,29 +142,29 @@ export function hideMinimized(mark: string): Pointer {
   return window;
 }
 
-/** Ends `hideMinimized`. The window stays minimised, unless the browser has restored it meanwhile. */
+/** Undoes `hideMinimized`. The window stays minimised, unless the browser has restored it meanwhile. */
 export function showAgain(window: Pointer): void {
-  const IN_ITS_STATE = 8;
-  showWindow(window, IN_ITS_STATE);
+  const SHOW_IN_CURRENT_STATE = 8;
+  showWindow(window, SHOW_IN_CURRENT_STATE);
 }
 
-const allowForeground = native<number>('user32.dll', 'int AllowSetForegroundWindow(uint32 process)');
+const allowForeground = declareFunction<number>('user32.dll', 'int AllowSetForegroundWindow(uint32 process)');
 
 /**
  * Lets other programs bring their windows to the front until the student's next click or key. Only a program that the
  * student has just started or used can allow that.
  */
 export function allowOthersInFront(): void {
-  const ALL = 0xffffffff;
-  allowForeground(ALL);
+  const ANY_PROCESS = 0xffffffff;
+  allowForeground(ANY_PROCESS);
 }
 
-export const openProcess = native<Pointer>(
+export const openProcess = declareFunction<Pointer>(
   'kernel32.dll',
   'void *OpenProcess(uint32 access, int inherit, uint32 pid)',
 );
-export const closeHandle = native<number>('kernel32.dll', 'int CloseHandle(void *handle)');
-export const getProcessMemory = native<number>(
+export const closeHandle = declareFunction<number>('kernel32.dll', 'int CloseHandle(void *handle)');
+export const getProcessMemory = declareFunction<number>(
   'kernel32.dll',
   'int K32GetProcessMemoryInfo(void *process, _Out_ PROCESS_MEMORY_COUNTERS *counters, uint32 size)',
   {
@@ -177,44 +183,44 @@ export const getProcessMemory = native<number>(
   },
 );
 
-export const setThreadExecutionState = native<number>(
+export const setThreadExecutionState = declareFunction<number>(
   'kernel32.dll',
   'uint32 SetThreadExecutionState(uint32 state)',
 );
-export const getTickCount = native<number>('kernel32.dll', 'uint32 GetTickCount()');
-export const getLastInputInfo = native<number>(
+export const getTickCount = declareFunction<number>('kernel32.dll', 'uint32 GetTickCount()');
+export const getLastInputInfo = declareFunction<number>(
   'user32.dll',
   'int GetLastInputInfo(_Inout_ LASTINPUTINFO *info)',
   { LASTINPUTINFO: { cbSize: 'uint32', dwTime: 'uint32' } },
 );
-const querySession = native<number>(
+const querySession = declareFunction<number>(
   'wtsapi32.dll',
   'int WTSQuerySessionInformationW(void *server, uint32 session, int kind, _Out_ void **info, _Out_ uint32 *size)',
 );
-const freeSessionInfo = native<void>('wtsapi32.dll', 'void WTSFreeMemory(void *info)');
-const registerPowerEvents = native<number>(
+const freeSessionInfo = declareFunction<void>('wtsapi32.dll', 'void WTSFreeMemory(void *info)');
+const registerPowerEvents = declareFunction<number>(
   'powrprof.dll',
   'uint32 PowerRegisterSuspendResumeNotification(uint32 flags, void **recipient, _Out_ void **handle)',
 );
 
 export function isScreenLocked(): boolean {
-  const [CURRENT_SESSION, INFO, FLAGS_AT, LOCKED] = [0xffffffff, 25, 16, 0];
+  const [CURRENT_SESSION, SESSION_INFO, FLAGS_OFFSET, LOCKED] = [0xffffffff, 25, 16, 0];
   const info: [Pointer] = [null];
-  if (!querySession(null, CURRENT_SESSION, INFO, info, [0])) return false;
-  const flags = koffi().decode(info[0], FLAGS_AT, 'int32');
+  if (!querySession(null, CURRENT_SESSION, SESSION_INFO, info, [0])) return false;
+  const flags = koffi().decode(info[0], FLAGS_OFFSET, 'int32');
   freeSessionInfo(info[0]);
   return flags === LOCKED;
 }
 
 /** Passes the number of each power event (`PBT_APM...`) to the listener. */
 export function followPowerEvents(listener: (event: number) => void): void {
-  const CALLBACK = 2;
+  const NOTIFY_CALLBACK = 2;
   const { pointer, proto, register } = koffi();
   const type = pointer(proto('uint32 PowerListener(void *context, uint32 event, void *setting)'));
   const callback = register((_: Pointer, event: number) => {
     listener(event);
     return 0;
   }, type);
-  const error = registerPowerEvents(CALLBACK, [callback, null], [null]);
+  const error = registerPowerEvents(NOTIFY_CALLBACK, [callback, null], [null]);
   if (error !== 0) throw new ShellError('refused', `Windows reports no power events: error ${error}`);
 }

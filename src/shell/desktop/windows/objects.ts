@@ -1,18 +1,21 @@
 /** The COM objects of Windows that the client uses, with those of their methods that it calls. */
 import { ShellError } from '../../tools/errors';
-import { koffi, native, type Pointer } from './native';
+import { declareFunction, koffi, type Pointer } from './native';
 
-export const initialize = native<number>('ole32.dll', 'int32 CoInitializeEx(void *reserved, uint32 model)');
-const createInstance = native<number>(
+export const initializeCom = declareFunction<number>(
   'ole32.dll',
-  'int32 CoCreateInstance(void *kind, void *outer, uint32 context, void *view, _Out_ void **object)',
+  'int32 CoInitializeEx(void *reserved, uint32 model)',
 );
-const parseName = native<number>(
+const createInstance = declareFunction<number>(
+  'ole32.dll',
+  'int32 CoCreateInstance(void *classId, void *outer, uint32 context, void *interfaceId, _Out_ void **object)',
+);
+const parseName = declareFunction<number>(
   'shell32.dll',
-  'int32 SHCreateItemFromParsingName(str16 path, void *context, void *view, _Out_ void **item)',
+  'int32 SHCreateItemFromParsingName(str16 path, void *context, void *interfaceId, _Out_ void **item)',
 );
-const readGuid = native<number>('ole32.dll', 'int32 CLSIDFromString(str16 text, void *guid)');
-const freeMemory = native<void>('ole32.dll', 'void CoTaskMemFree(void *memory)');
+const readGuid = declareFunction<number>('ole32.dll', 'int32 CLSIDFromString(str16 text, void *guid)');
+const freeMemory = declareFunction<void>('ole32.dll', 'void CoTaskMemFree(void *memory)');
 
 /** Declared with `using`, it is released at the end of the block. */
 export class ComObject implements Disposable {
@@ -38,61 +41,66 @@ function method<Result = void>(
     type ??= proto(`int32 (void *self${parameters && `, ${parameters}`})`);
     const code = decode(decode(pointer, 'void *'), 8 * position, 'void *');
     const result = [null];
-    check(call(code, type, pointer, ...args, ...(parameters.includes('_Out_') ? [result] : [])));
+    throwOnError(call(code, type, pointer, ...args, ...(parameters.includes('_Out_') ? [result] : [])));
     return read(result[0]);
   };
 }
 
 const release = method(2);
-const object = (pointer: unknown) => new ComObject(pointer as Pointer);
+const toComObject = (pointer: unknown) => new ComObject(pointer as Pointer);
 
-export function text(pointer: unknown): string {
+/** Reads a text that Windows has allocated, and frees its memory. */
+export function takeText(pointer: unknown): string {
   const value = koffi().decode(pointer, 'char16_t', -1);
   freeMemory(pointer);
   return value;
 }
 
-/** Any process may carry out the object's methods. */
-const ANYWHERE = 23;
+/** The object's methods may run in any process. */
+const ANY_CONTEXT = 23;
 
-function create(kind: string, view: string): ComObject {
+function createObject(classId: string, interfaceId: string): ComObject {
   const MULTITHREADED = 0;
-  initialize(null, MULTITHREADED);
+  initializeCom(null, MULTITHREADED);
   const result: [Pointer] = [null];
-  check(createInstance(guid(kind), null, ANYWHERE, guid(view), result));
-  return object(result[0]);
+  throwOnError(createInstance(guid(classId), null, ANY_CONTEXT, guid(interfaceId), result));
+  return toComObject(result[0]);
 }
 
 export function guid(id: string): Buffer {
   const bytes = Buffer.alloc(16);
-  check(readGuid(`{${id}}`, bytes));
+  throwOnError(readGuid(`{${id}}`, bytes));
   return bytes;
 }
 
-function check(code: number): void {
+function throwOnError(code: number): void {
   if (code < 0) throw new ShellError('refused', `Windows answers 0x${(code >>> 0).toString(16)}`, { code });
 }
 
 export const IMMDeviceEnumerator = {
-  create: () => create('BCDE0395-E52F-467C-8E3D-C4579291692E', 'A95664D2-9614-4F35-A746-DE8DB63617E6'),
-  EnumAudioEndpoints: method(3, 'int flow, uint32 states, _Out_ void **devices', object),
-  GetDefaultAudioEndpoint: method(4, 'int flow, int role, _Out_ void **device', object),
+  create: () => createObject('BCDE0395-E52F-467C-8E3D-C4579291692E', 'A95664D2-9614-4F35-A746-DE8DB63617E6'),
+  EnumAudioEndpoints: method(3, 'int flow, uint32 states, _Out_ void **devices', toComObject),
+  GetDefaultAudioEndpoint: method(4, 'int flow, int role, _Out_ void **device', toComObject),
 };
 export const IMMDeviceCollection = {
   GetCount: method<number>(3, '_Out_ uint32 *count'),
-  Item: method(4, 'uint32 index, _Out_ void **device', object),
+  Item: method(4, 'uint32 index, _Out_ void **device', toComObject),
 };
 export const IMMDevice = {
-  Activate: method(3, 'void *view, uint32 context, void *parameters, _Out_ void **object', object),
-  OpenPropertyStore: method(4, 'uint32 access, _Out_ void **properties', object),
-  GetId: method(5, '_Out_ void **id', text),
+  Activate: method(
+    3,
+    'void *interfaceId, uint32 context, void *parameters, _Out_ void **object',
+    toComObject,
+  ),
+  OpenPropertyStore: method(4, 'uint32 access, _Out_ void **properties', toComObject),
+  GetId: method(5, '_Out_ void **id', takeText),
 };
 export const IPropertyStore = {
   GetValue: method(5, 'void *key, void *value'),
 };
 export const IAudioEndpointVolume = {
   of: (device: ComObject) =>
-    IMMDevice.Activate(device, guid('5CDF2C82-841E-4546-9722-0CF74078229A'), ANYWHERE, null),
+    IMMDevice.Activate(device, guid('5CDF2C82-841E-4546-9722-0CF74078229A'), ANY_CONTEXT, null),
   SetMasterVolumeLevelScalar: method(7, 'float level, void *context'),
   GetMasterVolumeLevelScalar: method<number>(9, '_Out_ float *level'),
   SetMute: method(14, 'int mute, void *context'),
@@ -100,29 +108,29 @@ export const IAudioEndpointVolume = {
 };
 /** Not in the header files, but the same since Windows 7: programs that switch between devices use it. */
 export const IPolicyConfig = {
-  create: () => create('870AF99C-171D-4F9E-AF0D-E63DF40C2BC9', 'F8679F50-850A-41CF-9C72-430F290290C8'),
+  create: () => createObject('870AF99C-171D-4F9E-AF0D-E63DF40C2BC9', 'F8679F50-850A-41CF-9C72-430F290290C8'),
   SetDefaultEndpoint: method(13, 'str16 device, int role'),
 };
 
 export const IFileOpenDialog = {
-  create: () => create('DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7', 'D57C7288-D4AD-4768-BE02-9D969532D960'),
+  create: () => createObject('DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7', 'D57C7288-D4AD-4768-BE02-9D969532D960'),
   Show: method(3, 'void *owner'),
   SetFileTypes: method(4, 'uint32 count, str16 *types'),
   SetOptions: method(9, 'uint32 options'),
   SetFolder: method(12, 'void *folder'),
   SetTitle: method(17, 'str16 title'),
-  GetResults: method(27, '_Out_ void **items', object),
+  GetResults: method(27, '_Out_ void **items', toComObject),
 };
 export const IShellItemArray = {
   GetCount: method<number>(7, '_Out_ uint32 *count'),
-  GetItemAt: method(8, 'uint32 index, _Out_ void **item', object),
+  GetItemAt: method(8, 'uint32 index, _Out_ void **item', toComObject),
 };
 export const IShellItem = {
   /** The file or folder at this path. */
   create(path: string): ComObject {
     const result: [Pointer] = [null];
-    check(parseName(path, null, guid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
-    return object(result[0]);
+    throwOnError(parseName(path, null, guid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
+    return toComObject(result[0]);
   },
-  GetDisplayName: method(5, 'uint32 form, _Out_ void **name', text),
+  GetDisplayName: method(5, 'uint32 form, _Out_ void **name', takeText),
 };

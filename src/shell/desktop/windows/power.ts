@@ -47,15 +47,15 @@ export class WindowsPower extends Events<PowerEvents> implements Power {
 }
 
 function secondsSinceInput(): number {
-  const last = { cbSize: 8, dwTime: 0 };
-  getLastInputInfo(last);
+  const lastInput = { cbSize: 8, dwTime: 0 };
+  getLastInputInfo(lastInput);
   // Both times are the lower 32 bits of the milliseconds since Windows started.
-  return Math.floor(((getTickCount() - last.dwTime) >>> 0) / 1000);
+  return Math.floor(((getTickCount() - lastInput.dwTime) >>> 0) / 1000);
 }
 
 /** Windows forgets the state when the thread that has set it ends: here the client's main thread. */
 export function keepDisplayOn(): Unsubscribe {
-  const [USUAL, DISPLAY_ON] = [0x80000000, 0x80000003];
+  const [DEFAULT_STATE, DISPLAY_ON] = [0x80000000, 0x80000003];
   attempt(() => setThreadExecutionState(DISPLAY_ON));
-  return () => void attempt(() => setThreadExecutionState(USUAL));
+  return () => void attempt(() => setThreadExecutionState(DEFAULT_STATE));
 }

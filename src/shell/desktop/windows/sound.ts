@@ -12,35 +12,35 @@ import {
   IMMDeviceCollection,
   IMMDeviceEnumerator,
   IPropertyStore,
-  text,
+  takeText,
 } from './objects';
 
 const FLOWS = { audiooutput: 0, audioinput: 1 };
-const MULTIMEDIA = 1;
-const ACTIVE = 1;
-const READ = 0;
+const MULTIMEDIA_ROLE = 1;
+const ACTIVE_DEVICES = 1;
+const READ_ACCESS = 0;
 
-function output(): ComObject {
+function outputVolume(): ComObject {
   using devices = IMMDeviceEnumerator.create();
-  using device = IMMDeviceEnumerator.GetDefaultAudioEndpoint(devices, FLOWS.audiooutput, MULTIMEDIA);
+  using device = IMMDeviceEnumerator.GetDefaultAudioEndpoint(devices, FLOWS.audiooutput, MULTIMEDIA_ROLE);
   return IAudioEndpointVolume.of(device);
 }
 
 export const windowsVolume: Desktop['volume'] = {
   async get() {
-    using volume = output();
+    using volume = outputVolume();
     return Math.round(100 * IAudioEndpointVolume.GetMasterVolumeLevelScalar(volume));
   },
   async set(percent) {
-    using volume = output();
+    using volume = outputVolume();
     IAudioEndpointVolume.SetMasterVolumeLevelScalar(volume, Math.min(100, Math.max(0, percent)) / 100, null);
   },
   async isMuted() {
-    using volume = output();
+    using volume = outputVolume();
     return IAudioEndpointVolume.GetMute(volume) !== 0;
   },
   async setMuted(on) {
-    using volume = output();
+    using volume = outputVolume();
     IAudioEndpointVolume.SetMute(volume, Number(on), null);
   },
 };
@@ -50,17 +50,17 @@ const nameKey = () =>
   Buffer.concat([guid('A45C254E-DF1C-4EFD-8020-67D146A850E0'), Buffer.from([14, 0, 0, 0])]);
 
 function nameOf(device: ComObject): string {
-  using properties = IMMDevice.OpenPropertyStore(device, READ);
+  using properties = IMMDevice.OpenPropertyStore(device, READ_ACCESS);
   const value = Buffer.alloc(24);
   IPropertyStore.GetValue(properties, nameKey(), value);
   const name = koffi().decode(value, 8, 'void *');
-  return name ? text(name) : '';
+  return name ? takeText(name) : '';
 }
 
 export const windowsDevices: DefaultDevices = {
   async list(kind) {
     using enumerator = IMMDeviceEnumerator.create();
-    using devices = IMMDeviceEnumerator.EnumAudioEndpoints(enumerator, FLOWS[kind], ACTIVE);
+    using devices = IMMDeviceEnumerator.EnumAudioEndpoints(enumerator, FLOWS[kind], ACTIVE_DEVICES);
     return Array.from({ length: IMMDeviceCollection.GetCount(devices) }, (_, index) => {
       using device = IMMDeviceCollection.Item(devices, index);
       return { id: IMMDevice.GetId(device), name: nameOf(device) };

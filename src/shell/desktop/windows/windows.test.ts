@@ -8,8 +8,8 @@ test.runIf(process.platform === 'win32')('Windows answers the calls of its funct
   followPowerEvents(() => {});
   expect(isScreenLocked()).toBe(false);
   expect(await new WindowsPower().idleSeconds()).toBeGreaterThanOrEqual(0);
-  const [own] = await new ProcessMetrics().read(null);
-  expect(own!.peakWorkingSet).toBeGreaterThanOrEqual(own!.workingSet);
-  expect(own!.privateBytes).toBeGreaterThan(1000);
+  const [ownMetric] = await new ProcessMetrics().read(null);
+  expect(ownMetric!.peakWorkingSet).toBeGreaterThanOrEqual(ownMetric!.workingSet);
+  expect(ownMetric!.privateBytes).toBeGreaterThan(1000);
   await expect(setDefaultDevice('audiooutput', 'none')).rejects.toThrow('none');
 });
