@@ -16,39 +16,39 @@ import { createHash } from 'node:crypto';
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
-  private ofDisk: readonly string[] = ['file'];
+  private diskSchemes: readonly string[] = ['file'];
   storageOf = (folder: string): string => folder;
 
-  /** `ofDisk`: those whose pages lie in folders of the disk. */
-  declare(schemes: readonly string[], ofDisk: readonly string[] = []): void {
+  /** `diskSchemes`: those whose pages lie in folders of the disk. */
+  declare(schemes: readonly string[], diskSchemes: readonly string[] = []): void {
     this.schemes = schemes.map(scheme => scheme.toLowerCase());
-    this.ofDisk = ['file', ...ofDisk.map(scheme => scheme.toLowerCase())];
+    this.diskSchemes = ['file', ...diskSchemes.map(scheme => scheme.toLowerCase())];
   }
 
-  get declared(): readonly string[] {
+  get declaredSchemes(): readonly string[] {
     return this.schemes;
   }
 
   /** The address in the form that the engine can load; any other address comes back unchanged. */
   toEngine(address: string): string {
     const mapped = engineAddress(address, this.schemes);
-    if (mapped === address || !this.ofDisk.includes(schemeOf(address))) return mapped;
+    if (mapped === address || !this.diskSchemes.includes(schemeOf(address))) return mapped;
     const url = new URL(mapped);
     // Not by a regular expression, which would take hours for the longest address that a page can name.
     const folder = url.pathname.slice(0, url.pathname.lastIndexOf('/') + 1).toLowerCase();
-    url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${nameOf(this.storageOf(folder))}${scheme}`);
+    url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${hashOf(this.storageOf(folder))}${scheme}`);
     return url.href;
   }
 
   /**
-   * The same for a page in a frame of the page `around`, whose address is in the engine's form. If both are on the
-   * disk, they get the same host, because courseware and the frames in it reach into each other.
+   * The same for a page in a frame of another page. `parentUrl`, the address of that page, is in the engine's form. If
+   * both are on the disk, they get the same host, because courseware and the frames in it reach into each other.
    */
-  toEngineWithin(around: string, address: string): string {
+  toEngineWithin(parentUrl: string, address: string): string {
     const mapped = this.toEngine(address);
-    if (!this.ofDisk.includes(schemeOf(address)) || !URL.canParse(around)) return mapped;
-    const [url, { hostname }] = [new URL(mapped), new URL(around)];
-    if (hostname.replace(FOLDER, '') === url.hostname.replace(FOLDER, '')) url.hostname = hostname;
+    if (!this.diskSchemes.includes(schemeOf(address)) || !URL.canParse(parentUrl)) return mapped;
+    const [url, { hostname }] = [new URL(mapped), new URL(parentUrl)];
+    if (hostname.replace(FOLDER_HASH, '') === url.hostname.replace(FOLDER_HASH, '')) url.hostname = hostname;
     return url.href;
   }
 
@@ -57,16 +57,17 @@ export class AddressMap {
     if (address.startsWith('blob:')) return `blob:${this.fromEngine(address.slice('blob:'.length))}`;
     const parts = /^https:\/\/([^/?#:@]+)([/?#].*)?$/s.exec(address);
     if (!parts) return address;
-    const [, host = '', rest = ''] = parts;
+    const [, host = '', path = ''] = parts;
     const dot = host.lastIndexOf('.');
-    const first = this.schemes[0];
+    const firstScheme = this.schemes[0];
     // Only hosts of the first scheme have no suffix; "https://localhost" is a real address.
-    if (dot < 0) return first && isStandingAlone(host) ? `${first}://${host}${rest}` : address;
+    if (dot < 0)
+      return firstScheme && isHostWithoutSuffix(host) ? `${firstScheme}://${host}${path}` : address;
     const scheme = host.slice(dot + 1);
     if (!this.isOwnScheme(scheme)) return address;
-    const plain = this.ofDisk.includes(scheme) ? host.replace(FOLDER, '') : host;
-    const name = plain.slice(0, plain.lastIndexOf('.'));
-    return `${scheme}://${scheme === 'file' && name === 'disk-of-this-computer' ? '' : name}${rest}`;
+    const hostWithoutFolder = this.diskSchemes.includes(scheme) ? host.replace(FOLDER_HASH, '') : host;
+    const name = hostWithoutFolder.slice(0, hostWithoutFolder.lastIndexOf('.'));
+    return `${scheme}://${scheme === 'file' && name === 'disk-of-this-computer' ? '' : name}${path}`;
   }
 
   /** Whether the client itself answers this address: one of its schemes or a local file, in either form. */
@@ -80,14 +81,14 @@ export class AddressMap {
 }
 
 /** A folder's name is the same at every start: what its pages have stored is found again. */
-const nameOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
-const FOLDER = /--[0-9a-f]{16}(?=\.[^.]*$)/;
+const hashOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
+const FOLDER_HASH = /--[0-9a-f]{16}(?=\.[^.]*$)/;
 
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';
 
 /** Whether `engineAddress` maps this name to a host without a suffix. */
-const isStandingAlone = (host: string): boolean =>
+const isHostWithoutSuffix = (host: string): boolean =>
   engineAddress(`a://${host}/`, ['a']) === `https://${host}/`;
 
 /** Also runs inside pages, which get its text: it must use nothing from around it. */
@@ -97,18 +98,18 @@ export function engineAddress(address: string, schemes: readonly string[]): stri
   if (!parts || !(scheme === 'file' || schemes.includes(scheme))) return address;
   // "C:" reads as a host with an empty port: the drive letter becomes the host.
   let host = parts[2]!.replace(/:$/, '');
-  let rest = parts[3]!;
+  let path = parts[3]!;
   if (scheme === 'file') {
     if (!URL.canParse(address)) return address;
     // "file:///C:/a" has no host, "file://server/share" has one.
-    const file = new URL(address);
-    host = file.host || 'disk-of-this-computer';
-    rest = file.href.slice('file://'.length + file.host.length);
+    const fileUrl = new URL(address);
+    host = fileUrl.host || 'disk-of-this-computer';
+    path = fileUrl.href.slice('file://'.length + fileUrl.host.length);
   }
   // A number would be read as an IP address.
-  const standsAlone =
+  const needsNoSuffix =
     scheme === schemes[0] && /^[a-z0-9_-]+$/i.test(host) && !/^(0x[0-9a-f]*|\d+|localhost)$/i.test(host);
-  const mapped = `https://${host}${standsAlone ? '' : `.${scheme}`}${rest}`;
+  const mapped = `https://${host}${needsNoSuffix ? '' : `.${scheme}`}${path}`;
   return URL.canParse(mapped) ? new URL(mapped).href : address;
 }
 

@@ -24,7 +24,7 @@ export class AnswerCookies {
     event: Protocol.Network.ResponseReceivedExtraInfoEvent,
   ): Promise<void> {
     const headers = readHeaders(event.headers);
-    const lines = await this.parts.hooks.arrive(request, event.statusCode, headers);
+    const lines = await this.parts.hooks.cookiesToStore(request, event.statusCode, headers);
     const isBlocked = event.blockedCookies?.length > 0;
     // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
     const isStored = lines === headers['set-cookie'] && !isBlocked;

@@ -19,14 +19,14 @@ export async function clearHttpCache(sessions: OpenSessions): Promise<void> {
 export async function clearResolverCache(browser: EngineSession, sessions: OpenSessions): Promise<void> {
   const { targetId } = await browser.send('Target.createTarget', { url: RESOLVER_PAGE, hidden: true });
   try {
-    const session = await attached(targetId, sessions);
+    const session = await waitForSession(targetId, sessions);
     await session.send('Runtime.evaluate', { expression: "chrome.send('clearHostResolverCache')" });
   } finally {
     await browser.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 }
 
-async function attached(targetId: string, sessions: OpenSessions): Promise<EngineSession> {
+async function waitForSession(targetId: string, sessions: OpenSessions): Promise<EngineSession> {
   for (let attempt = 0; attempt < ATTACH_ATTEMPTS; attempt += 1) {
     const session = sessions.ofFrame(targetId);
     if (session) return session;

@@ -36,8 +36,8 @@ test.each([
   ['service.test', false],
   ['test', false],
   [Buffer.from('学校.test').toString('latin1'), false],
-])('www.school.test may set cookies for %s: %s', (domain, may) => {
-  expect(cookieToStore(`a=1; Domain=${domain}`, 'https://www.school.test/') !== null).toBe(may);
+])('www.school.test may set cookies for %s: %s', (domain, isAllowed) => {
+  expect(cookieToStore(`a=1; Domain=${domain}`, 'https://www.school.test/') !== null).toBe(isAllowed);
 });
 
 const cookie = { name: 'a', value: '1', domain: '.school.test', path: '/room', secure: true };

@@ -25,7 +25,7 @@ export function cookieToStore(
     path: cookie.path ?? defaultPath(new URL(url).pathname),
     httpOnly: cookie.httpOnly,
     ...expiry(cookie, sentAt),
-    ...usableAcrossSites(url),
+    ...crossSiteAttributes(url),
   };
 }
 
@@ -35,14 +35,14 @@ const mayNameDomain = (host: string, domain: string): boolean =>
   // `domainMatch` throws for what can't be a host, such as a Chinese name whose bytes were read as Latin letters.
   (URL.canParse(`http://${domain}`) &&
     domainMatch(host, domain) === true &&
-    Boolean(getPublicSuffix(domain, ANY_DOMAIN)));
-const ANY_DOMAIN = { allowSpecialUseDomain: true, ignoreError: true };
+    Boolean(getPublicSuffix(domain, SUFFIX_OPTIONS)));
+const SUFFIX_OPTIONS = { allowSpecialUseDomain: true, ignoreError: true };
 
 /**
  * The attributes with which a cookie is sent from frames. Insecure addresses can't have secure cookies; there a
  * cookie without "SameSite" is sent from frames as well.
  */
-function usableAcrossSites(url: string): { sameSite?: 'None'; secure: boolean } {
+function crossSiteAttributes(url: string): { sameSite?: 'None'; secure: boolean } {
   return takesSecureCookies(new URL(url)) ? { sameSite: 'None', secure: true } : { secure: false };
 }
 
@@ -60,14 +60,14 @@ export const PAST = 1;
 function expiry(cookie: CookieLine, sentAt = ''): { expires?: number } {
   const time = cookie.expiryTime();
   if (time === undefined || time === Number.POSITIVE_INFINITY) return {};
-  const ahead = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
-  return { expires: Math.max(PAST, (time + (ahead || 0)) / 1000) };
+  const clockAhead = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
+  return { expires: Math.max(PAST, (time + (clockAhead || 0)) / 1000) };
 }
 
 const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
 
 /** Reads a cookie of the engine's store. */
-export function fromEngine(cookie: Protocol.Network.Cookie): Cookie {
+export function cookieFromEngine(cookie: Protocol.Network.Cookie): Cookie {
   const { name, value, domain, path, secure, httpOnly, expires } = cookie;
   const sameSite = SAME_SITE[cookie.sameSite as keyof typeof SAME_SITE] ?? 'unspecified';
   return {
@@ -93,7 +93,7 @@ const ENGINE_SAME_SITE = {
  * As in a "Set-Cookie" line, a cookie with a domain is sent to all hosts below it, and one without a domain to its
  * own host alone.
  */
-export function toEngine({
+export function cookieToEngine({
   expirationDate,
   sameSite,
   domain,

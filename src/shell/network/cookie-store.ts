@@ -6,21 +6,21 @@ import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { Cookie, Cookies } from '../types';
-import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
+import { cookieFromEngine, cookieToEngine, cookieToStore, isInDomain, isSentTo, PAST } from './cookie-rules';
 
 /**
  * This many changes make the engine write its cookies to the disk. It does that every 30 seconds, and at once when 512
  * changes are pending; each new value counts as two.
  */
-const CHANGES = 300;
+const CHANGES_TO_FLUSH = 300;
 const ANSWER_LIMIT_MS = 3000;
 const ATTEMPTS = 3;
 /** The engine keeps no more for one site. */
 const MOST_COOKIES = 180;
-/** Milliseconds. Responses with cookies come in bursts, and one write is enough for all of them. */
-const FLUSH_DELAY = 200;
+/** Responses with cookies come in bursts, and one write is enough for all of them. */
+const FLUSH_DELAY_MS = 200;
 /** What the engine makes of the bytes 0x80 to 0x9f in a header. */
-const LETTERS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+const WINDOWS_1252_LETTERS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 
 /** The engine's cookies: what a page stores is sent by the main process and the other way round. */
 export class CookieStore implements Cookies {
@@ -31,7 +31,7 @@ export class CookieStore implements Cookies {
 
   attach(browser: EngineSession): void {
     this.browser = browser;
-    inBackground(this.removeForgeable());
+    inBackground(this.removeForgeableCookies());
   }
 
   /**
@@ -43,22 +43,24 @@ export class CookieStore implements Cookies {
   }
 
   /** Deletes the cookies from such addresses. They may sign the student in as somebody else, or keep him out. */
-  private async removeForgeable(): Promise<void> {
-    const { cookies } = await this.ask('Storage.getCookies');
-    const past = cookies.flatMap(({ name, value, domain, path, sourceScheme }) => {
+  private async removeForgeableCookies(): Promise<void> {
+    const { cookies } = await this.callEngine('Storage.getCookies');
+    const expiredCookies = cookies.flatMap(({ name, value, domain, path, sourceScheme }) => {
       const url = `http://${domain.replace(/^\./, '')}${path}`;
       const mayBeForged = sourceScheme === 'NonSecure' && this.isForgeable(url);
       return mayBeForged ? { name, value, domain, path, url, expires: PAST } : [];
     });
     // One by one, because the engine refuses a whole list for one cookie in it.
-    await Promise.allSettled(past.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] })));
+    await Promise.allSettled(
+      expiredCookies.map(cookie => this.callEngine('Storage.setCookies', { cookies: [cookie] })),
+    );
   }
 
   async get(filter: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
-    const { cookies } = await this.ask('Storage.getCookies');
+    const { cookies } = await this.callEngine('Storage.getCookies');
     const { url, name, domain, path } = filter;
     return cookies
-      .map(fromEngine)
+      .map(cookieFromEngine)
       .filter(
         cookie =>
           (url === undefined || isSentTo(cookie, url)) &&
@@ -69,23 +71,23 @@ export class CookieStore implements Cookies {
   }
 
   async set(cookie: Cookie & { url: string }): Promise<void> {
-    await this.ask('Storage.setCookies', { cookies: [toEngine(cookie)] });
+    await this.callEngine('Storage.setCookies', { cookies: [cookieToEngine(cookie)] });
   }
 
   async remove(url: string, name: string): Promise<void> {
-    const found = await this.get({ url, name });
+    const cookies = await this.get({ url, name });
     // The domain stays as it was read: a cookie of "school.test" alone and one of ".school.test", with all hosts
     // below it, are different cookies.
-    const past = found.map(cookie => ({
-      ...toEngine({ ...cookie, url }),
+    const expiredCookies = cookies.map(cookie => ({
+      ...cookieToEngine({ ...cookie, url }),
       domain: cookie.domain,
       expires: PAST,
     }));
-    await this.ask('Storage.setCookies', { cookies: past });
+    await this.callEngine('Storage.setCookies', { cookies: expiredCookies });
   }
 
   async clear(): Promise<void> {
-    await this.ask('Storage.clearCookies');
+    await this.callEngine('Storage.clearCookies');
   }
 
   /**
@@ -93,7 +95,7 @@ export class CookieStore implements Cookies {
    * writes them anyway.
    */
   flush(): Promise<void> {
-    this.flushing ??= delay(FLUSH_DELAY).then(() => {
+    this.flushing ??= delay(FLUSH_DELAY_MS).then(() => {
       this.flushing = null;
       return this.writeNow();
     });
@@ -104,26 +106,37 @@ export class CookieStore implements Cookies {
     if (!this.isReady) return;
     const expires = Date.now() / 1000 + 3600;
     const change = { name: 'change', url: `https://${RESERVED_HOST}/`, expires };
-    const changes = Array.from({ length: CHANGES }, (_, value) => ({ ...change, value: `${value}` }));
-    const last = { ...change, value: '', expires: PAST };
-    await this.ask('Storage.setCookies', { cookies: [...changes, last] });
+    const changes = Array.from({ length: CHANGES_TO_FLUSH }, (_, value) => ({
+      ...change,
+      value: `${value}`,
+    }));
+    const removal = { ...change, value: '', expires: PAST };
+    await this.callEngine('Storage.setCookies', { cookies: [...changes, removal] });
   }
 
   /**
    * Stores the "Set-Cookie" lines of a response one by one, so that a line that the engine refuses doesn't affect the
-   * others. `sentAt` is the response's "Date" header. With `onlyKnown`, only cookies that the engine has just stored by
+   * others. `sentAt` is the response's "Date" header. With `onlyUpdate`, only cookies that the engine has just stored by
    * itself are stored again, with the attributes that frames need.
    */
-  async storeLines(lines: readonly string[], url: string, sentAt?: string, onlyKnown = false): Promise<void> {
+  async storeLines(
+    lines: readonly string[],
+    url: string,
+    sentAt?: string,
+    onlyUpdate = false,
+  ): Promise<void> {
     // The engine keeps such cookies from replacing secure ones, but not if they are stored here.
     if (this.isForgeable(url)) return;
-    const known = onlyKnown ? await this.get({}) : [];
+    const storedCookies = onlyUpdate ? await this.get({}) : [];
     const cookies = lines
       .slice(-MOST_COOKIES)
-      .flatMap(line => cookieToStore(asWritten(line), url, this.isOwnPage(url), sentAt) ?? [])
-      .filter(({ name, value }) => !onlyKnown || known.some(it => it.name === name && it.value === value));
-    const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
-    for (const result of await Promise.allSettled(stored)) {
+      .flatMap(line => cookieToStore(decodeUtf8(line), url, this.isOwnPage(url), sentAt) ?? [])
+      .filter(
+        ({ name, value }) =>
+          !onlyUpdate || storedCookies.some(cookie => cookie.name === name && cookie.value === value),
+      );
+    const results = cookies.map(cookie => this.callEngine('Storage.setCookies', { cookies: [cookie] }));
+    for (const result of await Promise.allSettled(results)) {
       if (result.status === 'rejected')
         console.warn(`a cookie of ${new URL(url).host} was refused:`, String(result.reason));
     }
@@ -144,7 +157,7 @@ export class CookieStore implements Cookies {
    * Repeats a call that isn't answered, because all requests wait for their cookies. An engine whose network process
    * has crashed answers only a new call; an engine that starts on a slow computer answers late.
    */
-  private async ask<Method extends `Storage.${string}` & keyof EngineCalls>(
+  private async callEngine<Method extends `Storage.${string}` & keyof EngineCalls>(
     method: Method,
     ...params: EngineCalls[Method]['paramsType']
   ): Promise<EngineCalls[Method]['returnType']> {
@@ -164,10 +177,10 @@ export class CookieStore implements Cookies {
 }
 
 /** Headers come with one letter for each byte, but cookies are UTF-8. Any other line stays as it is. */
-function asWritten(line: string): string {
+function decodeUtf8(line: string): string {
   const codes = Array.from(line, letter => {
-    const place = LETTERS.indexOf(letter);
-    return place < 0 ? letter.codePointAt(0)! : 0x80 + place;
+    const index = WINDOWS_1252_LETTERS.indexOf(letter);
+    return index < 0 ? letter.codePointAt(0)! : 0x80 + index;
   });
   const bytes = Buffer.from(codes);
   return codes.every(code => code <= 0xff) && isUtf8(bytes) ? bytes.toString() : line;

@@ -3,18 +3,18 @@ import type { EngineSession } from '../engine/session';
 import { schemeOf } from './address-map';
 import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
 import { showsPage } from './frame-pages';
-import { forbidsFraming, frameableHeaders, letsFrame } from './framing';
+import { allowsFramingBy, forbidsFraming, frameableHeaders } from './framing';
 import type { InterceptionParts } from './interception';
 import type { OpenRequest, OpenRequests } from './open-requests';
 import { answerWith, BLOCK, CONTINUE, type Decision, type Paused } from './paused-request';
 
-const NOT_FOR_STRANGERS = ['camera', 'microphone', 'clipboard-read', 'clipboard-write']
+const STRANGERS_POLICY = ['camera', 'microphone', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
   .join(', ');
 
 /** Bytes. Replaces `LONGEST_DOCUMENT` for a stranger's document in a nested frame. */
 const LONGEST_IN_FRAME = 8 * 1024 * 1024;
-const PIECE = 256 * 1024;
+const PIECE_SIZE = 256 * 1024;
 
 /** Decides what becomes of a document that a server has sent: it is shown in a frame, saved, or leads elsewhere. */
 export class DocumentAnswers {
@@ -23,57 +23,58 @@ export class DocumentAnswers {
     private readonly requests: OpenRequests,
   ) {}
 
-  /** `open`: the request, even if its load has been given up since the answer came. */
-  async decide(session: EngineSession, event: Paused, open?: OpenRequest): Promise<Decision> {
+  /** `openRequest`: the request, even if its load has been given up since the answer came. */
+  async decide(session: EngineSession, event: Paused, openRequest?: OpenRequest): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
     const { target, isAttachment, isPdf, isSaved } = readDocumentHeaders(status, responseHeaders);
     // A plain http address of the service leads on to the same one by https.
-    if (target && open && !this.parts.isOwnPage(open.details.url.replace(/^http:/, 'https:')))
-      open.redirectedBy = open.details.url;
+    if (target && openRequest && !this.parts.isOwnPage(openRequest.details.url.replace(/^http:/, 'https:')))
+      openRequest.redirectedBy = openRequest.details.url;
     // The engine crashes when a document is redirected to a scheme that it blocks.
-    if (this.parts.map.declared.includes(schemeOf(target))) {
-      const by = open?.redirectedBy ?? open?.details.frame?.url ?? event.request.url;
-      const leadOn = () => {
+    if (this.parts.map.declaredSchemes.includes(schemeOf(target))) {
+      const by = openRequest?.redirectedBy ?? openRequest?.details.frame?.url ?? event.request.url;
+      const loadTarget = () => {
         this.parts.finder.frames.lead(event.frameId, { by, to: target });
         this.parts.navigate(session, event.frameId, target);
       };
-      return ['Fetch.failRequest', { errorReason: 'Aborted' }, leadOn];
+      return ['Fetch.failRequest', { errorReason: 'Aborted' }, loadTarget];
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const around = open?.details.frame?.around ?? [];
+    const around = openRequest?.details.frame?.around ?? [];
     const strangers = around.filter(url => showsPage(url) && !this.parts.isOwnPage(url));
-    const mayBeFramed = letsFrame(responseHeaders, event.request.url, strangers);
+    const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangers);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
       return this.answerFrameable(session, event);
     if (!isSaved && !target) await this.documentArrives(event);
-    const changed = isPdf ? asAttachment(responseHeaders) : this.withLimits(event);
+    const changedHeaders = isPdf ? asAttachment(responseHeaders) : this.withPermissionsPolicy(event);
     // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
-    const isChanged = !isAttachment && changed !== responseHeaders && status >= 200;
-    return isChanged ? answerWith(status, changed) : CONTINUE;
+    const isChanged = !isAttachment && changedHeaders !== responseHeaders && status >= 200;
+    return isChanged ? answerWith(status, changedHeaders) : CONTINUE;
   }
 
   private async documentArrives(event: Paused): Promise<void> {
     const { finder } = this.parts;
     await finder.documentArrives(event.frameId);
     // The document of a load that has been given up meanwhile won't come, and nothing would end the wait.
-    const open = this.requests.of(event);
-    if (open) finder.frames.expect(event.frameId, open.details.id, open.details.url);
+    const openRequest = this.requests.of(event);
+    if (openRequest)
+      finder.frames.expectDocument(event.frameId, openRequest.details.id, openRequest.details.url);
   }
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
-  private withLimits(event: Paused): HeaderList {
+  private withPermissionsPolicy(event: Paused): HeaderList {
     const { request, responseHeaders = [] } = event;
     // The client's own pages and courseware are fetched from another address than the one that they have.
-    const known = this.requests.of(event)?.details;
-    const url = known?.url ?? this.parts.map.fromEngine(request.url);
+    const details = this.requests.of(event)?.details;
+    const url = details?.url ?? this.parts.map.fromEngine(request.url);
     // A nested frame has the permissions that the page around it passes on.
-    const isNested = known?.resourceType === 'subFrame';
+    const isNested = details?.resourceType === 'subFrame';
     // The host page needs all permissions, because frames can't have one that the page around them lacks.
     const isHostPage = new URL(request.url).hostname === HOST_NAME;
     if (isNested || isHostPage || this.parts.isOwnPage(url)) return responseHeaders;
     // The engine reads all lines as one, and ignores it if any of them is invalid.
-    const others = responseHeaders.filter(h => h.name.toLowerCase() !== 'permissions-policy');
-    return [...others, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
+    const otherHeaders = responseHeaders.filter(h => h.name.toLowerCase() !== 'permissions-policy');
+    return [...otherHeaders, { name: 'permissions-policy', value: STRANGERS_POLICY }];
   }
 
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
@@ -84,7 +85,7 @@ export class DocumentAnswers {
     const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
     if (!body) return BLOCK;
     await this.documentArrives(event);
-    const responseHeaders = frameableHeaders(this.withLimits(event));
+    const responseHeaders = frameableHeaders(this.withPermissionsPolicy(event));
     return ['Fetch.fulfillRequest', { responseCode, responseHeaders, body: body.toString('base64') }];
   }
 }
@@ -95,7 +96,7 @@ async function readBody(session: EngineSession, requestId: string, limit: number
   const pieces: Buffer[] = [];
   let length = 0;
   for (let isOver = false; !isOver && length <= limit; ) {
-    const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE });
+    const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE_SIZE });
     const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
     pieces.push(piece);
     length += piece.length;

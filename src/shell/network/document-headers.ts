@@ -12,16 +12,16 @@ export const LONGEST_DOCUMENT = 32 * 1024 * 1024;
 const SAVED_TYPE = /^\s*(application\/(?![^;]*\b(json|xml|\w*script|ogg|mpegurl)\b)|text\/(csv|calendar))/i;
 
 /** Browsers ignore tabs and line breaks in an address, and whatever can't be printed before it. */
-const asRead = (address: string): string => address.replace(/^[^!-~]+|[\t\r\n]/g, '');
+const cleanAddress = (address: string): string => address.replace(/^[^!-~]+|[\t\r\n]/g, '');
 
 /** Whether the browser goes on to another address, saves the document as a file, or shows it. */
 export function readDocumentHeaders(status: number, headers: HeaderList) {
-  const header = (name: string) => headers.find(one => one.name.toLowerCase() === name)?.value ?? '';
+  const header = (name: string) => headers.find(entry => entry.name.toLowerCase() === name)?.value ?? '';
   // A header that only begins with this word doesn't keep the engine from showing the page.
   const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
   return {
     /** Where a redirect leads. Empty for all other answers. */
-    target: status >= 300 && status < 400 ? asRead(header('location')) : '',
+    target: status >= 300 && status < 400 ? cleanAddress(header('location')) : '',
     isAttachment,
     isPdf: /^\s*application\/pdf\b/i.test(header('content-type')),
     // A file that is saved is in no frame. The engine saves it itself, however long it is.

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { frameableIn, letsFrame } from './framing';
+import { allowsFramingBy, frameableIn } from './framing';
 
 const SHOP = 'https://shop.test/';
 const BANK = 'https://pay.bank.test/';
 
-test.each<[name: string, value: string, around: string[], may: boolean]>([
+test.each<[name: string, value: string, around: string[], isAllowed: boolean]>([
   ['X-Frame-Options', 'DENY', [BANK], false],
   ['X-Frame-Options', 'SAMEORIGIN', [BANK, SHOP], false],
   ['X-Frame-Options', 'sameorigin', [BANK], true],
@@ -15,8 +15,8 @@ test.each<[name: string, value: string, around: string[], may: boolean]>([
   ['Content-Security-Policy', 'frame-ancestors http://shop.test', [SHOP], true],
   ['Content-Security-Policy', 'frame-ancestors', [SHOP], false],
   ['Content-Security-Policy', 'frame-ancestors *, frame-ancestors *.bank.test', [SHOP], false],
-])('with "%s: %s", a bank lets %j show it: %s', (name, value, around, may) => {
-  expect(letsFrame([{ name, value }], BANK, around)).toBe(may);
+])('with "%s: %s", a bank lets %j show it: %s', (name, value, around, isAllowed) => {
+  expect(allowsFramingBy([{ name, value }], BANK, around)).toBe(isAllowed);
 });
 
 test("the window's page may frame a document, and nobody else gains that", () => {
@@ -25,5 +25,9 @@ test("the window's page may frame a document, and nobody else gains that", () =>
     { name: 'X-Frame-Options', value: 'SAMEORIGIN, SAMEORIGIN' },
     { name: 'Content-Security-Policy', value: 'report-uri /frame-ancestors' },
   ]);
-  expect([window, BANK, SHOP].map(page => letsFrame(headers, BANK, [page]))).toEqual([true, true, false]);
+  expect([window, BANK, SHOP].map(page => allowsFramingBy(headers, BANK, [page]))).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });

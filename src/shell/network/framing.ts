@@ -12,20 +12,20 @@ export const forbidsFraming = (headers: readonly Header[]): boolean =>
 
 /** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
 export const frameableHeaders = (headers: readonly Header[]): Header[] =>
-  withoutLists(headers).filter(
+  withoutFrameAncestors(headers).filter(
     ({ name }) => !/^(content-encoding|content-length|transfer-encoding)$/i.test(name),
   );
 
 /** Adds the shell's own page to those that may frame the document. Whoever else may not, still may not. */
 export const frameableIn = (host: string, headers: readonly Header[]): Header[] => [
-  ...withoutLists(headers),
-  ...listsIn(headers).map(list => ({
+  ...withoutFrameAncestors(headers),
+  ...frameAncestorLists(headers).map(list => ({
     name: 'content-security-policy',
     value: `frame-ancestors ${list} ${host}`,
   })),
 ];
 
-function withoutLists(headers: readonly Header[]): Header[] {
+function withoutFrameAncestors(headers: readonly Header[]): Header[] {
   return headers.flatMap(({ name, value }) => {
     if (/^x-frame-options$/i.test(name)) return [];
     if (!/^content-security-policy$/i.test(name)) return [{ name, value }];
@@ -35,7 +35,7 @@ function withoutLists(headers: readonly Header[]): Header[] {
 }
 
 /** The lists of those that may frame the document. Who frames it must be in each. */
-function listsIn(headers: readonly Header[]): string[] {
+function frameAncestorLists(headers: readonly Header[]): string[] {
   const valuesOf = (name: string) =>
     headers.flatMap(header => (header.name.toLowerCase() === name ? header.value.split(',') : []));
   const lists = valuesOf('content-security-policy').flatMap(
@@ -44,24 +44,26 @@ function listsIn(headers: readonly Header[]): string[] {
   // The older header counts only without the newer one.
   return lists.length > 0
     ? lists
-    : valuesOf('x-frame-options').flatMap(value => OLDER[value.trim().toLowerCase()] ?? []);
+    : valuesOf('x-frame-options').flatMap(value => OLDER_HEADER_LISTS[value.trim().toLowerCase()] ?? []);
 }
 
 /**
  * Whether the headers of the document at `url` let the pages at `around` show it in a frame. The engine can't tell:
  * it also asks about the shell's own page around all others, which no site has ever heard of.
  */
-export function letsFrame(headers: readonly Header[], url: string, around: readonly string[]): boolean {
-  return listsIn(headers).every(list => {
+export function allowsFramingBy(headers: readonly Header[], url: string, around: readonly string[]): boolean {
+  return frameAncestorLists(headers).every(list => {
     const sources = list.toLowerCase().split(/\s+/).filter(Boolean);
-    return around.every(address => sources.some(source => names(source, new URL(address), new URL(url))));
+    return around.every(address =>
+      sources.some(source => matchesSource(source, new URL(address), new URL(url))),
+    );
   });
 }
 
-const OLDER: Record<string, string> = { deny: "'none'", sameorigin: "'self'" };
+const OLDER_HEADER_LISTS: Record<string, string> = { deny: "'none'", sameorigin: "'self'" };
 
 /** Whether a source of "frame-ancestors" names the page: "'self'", "https:", "https://*.school.test". */
-function names(source: string, page: URL, framed: URL): boolean {
+function matchesSource(source: string, page: URL, framed: URL): boolean {
   if (source === "'self'") return page.origin === framed.origin;
   const [, scheme, host = ''] = /^(?:([a-z]+):(?:\/\/|$))?([^:/]*)/.exec(source)!;
   if (scheme && page.protocol !== `${scheme}:` && page.protocol !== `${scheme}s:`) return false;

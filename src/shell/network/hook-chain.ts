@@ -17,7 +17,7 @@ export interface Departure {
    * The connection's own address has to be checked, too: the name may resolve to another one after the lookup (DNS
    * rebinding).
    */
-  onlyAfar?: boolean;
+  refuseNearby?: boolean;
 }
 
 /** Runs the client's hooks for every request, whether a page sends it or the main process. */
@@ -40,36 +40,44 @@ export class HookChain implements RequestHooks {
     this.handlers.onFailed = handler ?? undefined;
   }
 
-  async depart(details: RequestDetails, headers: Record<string, string>): Promise<Departure> {
-    const first = await this.ask('onBeforeRequest', details);
-    if (first?.cancel) return { cancel: true };
-    if (first?.redirectURL && first.redirectURL !== details.url) return { redirectURL: first.redirectURL };
-    const onlyAfar = first?.onlyAfar;
-    if (onlyAfar && (await leadsNearby(details.url))) return { cancel: true };
-    const second = await this.ask('onBeforeSendHeaders', { ...details, requestHeaders: { ...headers } });
-    return { cancel: second?.cancel, requestHeaders: second?.requestHeaders, onlyAfar };
+  async decideDeparture(details: RequestDetails, headers: Record<string, string>): Promise<Departure> {
+    const requestAnswer = await this.runHook('onBeforeRequest', details);
+    if (requestAnswer?.cancel) return { cancel: true };
+    if (requestAnswer?.redirectURL && requestAnswer.redirectURL !== details.url)
+      return { redirectURL: requestAnswer.redirectURL };
+    const refuseNearby = requestAnswer?.onlyAfar;
+    if (refuseNearby && (await leadsNearby(details.url))) return { cancel: true };
+    const headersAnswer = await this.runHook('onBeforeSendHeaders', {
+      ...details,
+      requestHeaders: { ...headers },
+    });
+    return {
+      cancel: headersAnswer?.cancel,
+      requestHeaders: headersAnswer?.requestHeaders,
+      refuseNearby,
+    };
   }
 
-  /** The cookie lines to store. */
-  async arrive(
+  /** The "Set-Cookie" lines of an answer that are stored, after the hook has had the chance to change them. */
+  async cookiesToStore(
     details: RequestDetails,
     status: number,
     responseHeaders: Record<string, string[]>,
   ): Promise<string[]> {
-    const answer = await this.ask('onHeadersReceived', { ...details, status, responseHeaders });
+    const answer = await this.runHook('onHeadersReceived', { ...details, status, responseHeaders });
     return answer?.setCookie ?? responseHeaders['set-cookie'] ?? [];
   }
 
   completed(details: RequestDetails, status: number, fromCache: boolean): void {
-    this.ask('onCompleted', { ...details, status, fromCache });
+    this.runHook('onCompleted', { ...details, status, fromCache });
   }
 
   failed(details: RequestDetails, error: string, fromCache: boolean): void {
-    this.ask('onFailed', { ...details, error, fromCache });
+    this.runHook('onFailed', { ...details, error, fromCache });
   }
 
   /** A hook that fails leaves the request as it is: every request is answered. */
-  private async ask<Name extends keyof Stage>(
+  private async runHook<Name extends keyof Stage>(
     stage: Name,
     details: Parameters<Stage[Name]>[0],
   ): Promise<Awaited<ReturnType<Stage[Name]>> | undefined> {

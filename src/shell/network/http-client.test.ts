@@ -69,8 +69,14 @@ beforeEach(() => {
     headerFor: async () => stored.join('; '),
     storeLines: async (lines: string[]) => void stored.push(...lines),
   } as unknown as CookieStore;
-  const bodyOf = async (address: string) => `data:,${encodeURIComponent(address)}`;
-  client = new HttpClient({ map: new AddressMap(), hooks, cookies, bodyOf, userAgent: () => 'velmora' });
+  const bodyUrlOf = async (address: string) => `data:,${encodeURIComponent(address)}`;
+  client = new HttpClient({
+    map: new AddressMap(),
+    hooks,
+    cookies,
+    bodyUrlOf,
+    userAgent: () => 'velmora',
+  });
 });
 
 test('one request keeps its id through hooks, redirects and its end', async () => {

@@ -15,7 +15,7 @@ export interface HttpClientParts {
   map: AddressMap;
   hooks: HookChain;
   cookies: CookieStore;
-  bodyOf(address: string): Promise<string>;
+  bodyUrlOf(address: string): Promise<string>;
   userAgent(): string;
 }
 
@@ -31,7 +31,7 @@ const MAX_REPEATS = 5;
  * large, and would hold up every start, so older versions of Node do without it. They load it only if `NODE_USE_ENV_PROXY`
  * is set, because it also has `fetch` ignore that proxy: pages ignore it, too, and it can't reach the client's own server.
  */
-const usesHttp1 =
+const http1Setup =
   Number.parseInt(process.versions.node, 10) < 26 && !process.env.NODE_USE_ENV_PROXY
     ? undefined
     : // A bundled CommonJS package has its default export only.
@@ -62,7 +62,7 @@ export class HttpClient {
   async request(request: HttpRequest): Promise<HttpResponse> {
     this.lastId += 1;
     const id = `main-${this.lastId}`;
-    const signal = limitOf(request);
+    const signal = signalFor(request);
     let hop: Hop = {
       url: request.url,
       method: request.method?.toUpperCase() ?? 'GET',
@@ -70,8 +70,8 @@ export class HttpClient {
       body: request.body,
     };
     for (let count = 0; count <= MOST_REDIRECTS; count += 1) {
-      const details = describe(id, hop);
-      const departure = await this.parts.hooks.depart(details, hop.headers);
+      const details = detailsOf(id, hop);
+      const departure = await this.parts.hooks.decideDeparture(details, hop.headers);
       if (departure.cancel) throw this.failure(details, 'net::ERR_BLOCKED_BY_CLIENT');
       if (departure.redirectURL) {
         hop = { ...hop, url: departure.redirectURL };
@@ -85,12 +85,12 @@ export class HttpClient {
         throw this.failure(details, 'net::ERR_UNSAFE_REDIRECT');
       if (!next) {
         this.parts.hooks.completed(details, response.status, false);
-        return answer(response, hop.url);
+        return toHttpResponse(response, hop.url);
       }
       await response.body?.cancel();
       hop = next;
     }
-    throw this.failure(describe(id, hop), 'net::ERR_TOO_MANY_REDIRECTS');
+    throw this.failure(detailsOf(id, hop), 'net::ERR_TOO_MANY_REDIRECTS');
   }
 
   private async send(
@@ -110,14 +110,14 @@ export class HttpClient {
     if (cookie) headers.cookie = Buffer.from(cookie).toString('latin1');
     let response: Response;
     try {
-      const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
+      const url = isOwn ? await this.parts.bodyUrlOf(map.fromEngine(hop.url)) : hop.url;
       const { method, body } = hop;
-      const sent: RequestInit = { method, headers, body: body as BodyInit, redirect: 'manual', signal };
-      response = await withSystemAuthorities(() => reach(url, sent));
+      const init: RequestInit = { method, headers, body: body as BodyInit, redirect: 'manual', signal };
+      response = await withSystemAuthorities(() => fetchWithRepeats(url, init));
     } catch (cause) {
       throw this.failure(details, errorName(cause), cause);
     }
-    const lines = await hooks.arrive(details, response.status, headerLists(response));
+    const lines = await hooks.cookiesToStore(details, response.status, headerLists(response));
     if (hasCookies && lines.length > 0)
       await cookies.storeLines(lines, hop.url, response.headers.get('date') ?? undefined);
     return response;
@@ -137,8 +137,8 @@ export class HttpClient {
  * idle for some seconds, and a busy client may notice that only after it has sent the next request. That request has
  * reached nobody, so it can be repeated, as the engine does for pages.
  */
-async function reach(url: string, request: RequestInit): Promise<Response> {
-  await usesHttp1;
+async function fetchWithRepeats(url: string, request: RequestInit): Promise<Response> {
+  await http1Setup;
   for (let repeatsLeft = MAX_REPEATS; ; repeatsLeft -= 1) {
     try {
       return await fetch(url, request);
@@ -151,15 +151,15 @@ async function reach(url: string, request: RequestInit): Promise<Response> {
 }
 
 /** How a connection ends that the service, or a router on the way, has given up. */
-const ENDS = ['UND_ERR_SOCKET', 'ECONNRESET', 'ECONNABORTED', 'EPIPE'];
+const CLOSED_CONNECTION_CODES = ['UND_ERR_SOCKET', 'ECONNRESET', 'ECONNABORTED', 'EPIPE'];
 
 /** The connection had carried answers before, and ended without one to this request. */
 function isStaleConnection(error: unknown): boolean {
   const { cause } = error as { cause?: { code?: string; socket?: { bytesRead?: number } } };
-  return ENDS.includes(cause?.code ?? '') && Boolean(cause?.socket?.bytesRead);
+  return CLOSED_CONNECTION_CODES.includes(cause?.code ?? '') && Boolean(cause?.socket?.bytesRead);
 }
 
-function describe(id: string, { url, method, headers }: Hop): RequestDetails {
+function detailsOf(id: string, { url, method, headers }: Hop): RequestDetails {
   const referrer = headers.referer ?? '';
   return { id, url, method, resourceType: 'other', referrer, page: null, frame: null, timestamp: Date.now() };
 }
@@ -167,7 +167,7 @@ function describe(id: string, { url, method, headers }: Hop): RequestDetails {
 const usesCookies = ({ cookies = true }: HttpRequest, url: string): boolean =>
   typeof cookies === 'function' ? cookies(url) : cookies;
 
-function limitOf({ timeout, signal }: HttpRequest): AbortSignal | undefined {
+function signalFor({ timeout, signal }: HttpRequest): AbortSignal | undefined {
   if (!timeout) return signal;
   const limit = AbortSignal.timeout(timeout);
   return signal ? AbortSignal.any([signal, limit]) : limit;
@@ -190,9 +190,9 @@ export function joinCookies(older: string, newer: string): string {
       .map(pair => pair.trim())
       .filter(Boolean);
   const nameOf = (pair: string) => pair.split('=', 1)[0];
-  const kept = pairs(newer);
-  const names = new Set(kept.map(nameOf));
-  return [...kept, ...pairs(older).filter(pair => !names.has(nameOf(pair)))].join('; ');
+  const newerPairs = pairs(newer);
+  const names = new Set(newerPairs.map(nameOf));
+  return [...newerPairs, ...pairs(older).filter(pair => !names.has(nameOf(pair)))].join('; ');
 }
 
 /** Where a redirect leads, or nothing for a last answer. */
@@ -203,17 +203,17 @@ function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'heade
   // send the student's pages to him.
   if (hop.url.startsWith('https:')) next.protocol = 'https:';
   const url = next.href;
-  const { authorization: _secret, cookie: _cookies, ...others } = hop.headers;
+  const { authorization: _secret, cookie: _cookies, ...publicHeaders } = hop.headers;
   // Cookies and authorization are for the first host only.
-  const sameOrigin = next.origin === new URL(hop.url).origin;
-  const kept = sameOrigin ? hop.headers : others;
+  const isSameOrigin = next.origin === new URL(hop.url).origin;
+  const nextHeaders = isSameOrigin ? hop.headers : publicHeaders;
   const becomesGet = status === 303 ? hop.method !== 'HEAD' : status < 303 && hop.method === 'POST';
-  if (!becomesGet) return { ...hop, url, headers: kept };
-  const { 'content-type': _type, 'content-length': _length, ...rest } = kept;
-  return { url, method: 'GET', headers: rest, body: undefined };
+  if (!becomesGet) return { ...hop, url, headers: nextHeaders };
+  const { 'content-type': _type, 'content-length': _length, ...headersWithoutBody } = nextHeaders;
+  return { url, method: 'GET', headers: headersWithoutBody, body: undefined };
 }
 
-async function readWhole(response: Response): Promise<Uint8Array> {
+async function readBody(response: Response): Promise<Uint8Array> {
   const body = response.body as AsyncIterable<Uint8Array> | null;
   const pieces: Uint8Array[] = [];
   let length = 0;
@@ -225,8 +225,8 @@ async function readWhole(response: Response): Promise<Uint8Array> {
   return Buffer.concat(pieces);
 }
 
-function answer(response: Response, url: string): HttpResponse {
-  const text = async () => new TextDecoder().decode(await readWhole(response));
+function toHttpResponse(response: Response, url: string): HttpResponse {
+  const text = async () => new TextDecoder().decode(await readBody(response));
   return {
     status: response.status,
     ok: response.ok,
@@ -235,7 +235,7 @@ function answer(response: Response, url: string): HttpResponse {
     body: response.body,
     text,
     json: async () => JSON.parse(await text()),
-    bytes: () => readWhole(response),
+    bytes: () => readBody(response),
   };
 }
 
@@ -260,7 +260,7 @@ function errorName(error: unknown): string {
   const reason = cause?.code ?? code ?? '';
   if (String(cause).includes('bad port')) return 'net::ERR_UNSAFE_PORT';
   if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY/.test(reason)) return 'net::ERR_CERT_AUTHORITY_INVALID';
-  const known = ERROR_NAMES[reason] ?? 'FAILED';
+  const engineName = ERROR_NAMES[reason] ?? 'FAILED';
   // Without a network no name can be resolved, so the missing network is reported instead.
-  return `net::ERR_${known === 'NAME_NOT_RESOLVED' && !isInNetwork() ? 'INTERNET_DISCONNECTED' : known}`;
+  return `net::ERR_${engineName === 'NAME_NOT_RESOLVED' && !isInNetwork() ? 'INTERNET_DISCONNECTED' : engineName}`;
 }

@@ -26,7 +26,7 @@ export interface InterceptionParts {
   cookies: CookieStore;
   finder: PageFinder;
   /** Where the engine gets the body of an own address. */
-  bodyOf(address: string): string;
+  bodyUrlOf(address: string): string;
   reserved: ReadonlyMap<string, ReservedHandler>;
   /** Loads an own address in a frame; the engine itself cannot navigate there. */
   navigate(session: EngineSession, frameId: string, address: string): void;
@@ -34,7 +34,7 @@ export interface InterceptionParts {
   certificateRefused(details: RequestDetails, error: string): void;
 }
 
-const WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worker']);
+const TYPES_WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worker']);
 
 const PATTERNS: Protocol.Fetch.RequestPattern[] = [
   { urlPattern: '*' },
@@ -54,10 +54,10 @@ const PATTERNS_OF_SERVICE_WORKERS: Protocol.Fetch.RequestPattern[] = [
 ];
 
 /**
- * Milliseconds. The engine reports the headers shortly before or after it pauses the response, and not at all for a
- * response from the cache.
+ * The engine reports the headers shortly before or after it pauses the response, and not at all for a response from the
+ * cache.
  */
-const HEADERS_LIMIT = 500;
+const HEADERS_LIMIT_MS = 500;
 
 /**
  * Every request of every page passes here before it leaves (`decideOnRequest`), and its answer before the page sees it
@@ -77,18 +77,18 @@ export class Interception {
     this.requests = new OpenRequests(parts, this.answerCookies);
     this.reader = new RequestReader(parts, this.requests);
     this.documents = new DocumentAnswers(parts, this.requests);
-    this.lastRequests = new LastRequests(parts, this.reader, this.requests, (session, event, teller) =>
-      this.paused(session, event, teller),
+    this.lastRequests = new LastRequests(parts, this.reader, this.requests, (session, event, reporter) =>
+      this.onPaused(session, event, reporter),
     );
   }
 
   async follow(session: EngineSession): Promise<void> {
     this.reader.follow(session);
-    if (!WITH_REQUESTS.has(session.target.type)) return;
+    if (!TYPES_WITH_REQUESTS.has(session.target.type)) return;
     this.requests.follow(session);
     this.moves.follow(session);
-    session.on('Fetch.requestPaused', event => void this.paused(session, event));
-    session.on('Fetch.authRequired', event => this.passwordWanted(session, event));
+    session.on('Fetch.requestPaused', event => void this.onPaused(session, event));
+    session.on('Fetch.authRequired', event => this.onPasswordWanted(session, event));
     await Promise.all([
       // The shell never calls `Network.getResponseBody`, so the engine keeps no bodies.
       session.send('Network.enable', {
@@ -104,20 +104,20 @@ export class Interception {
     ]);
   }
 
-  /** `teller` has reported the request, which isn't always the session of the page. */
-  private async paused(session: EngineSession, event: Paused, teller = session): Promise<void> {
+  /** `reporter`: the session that has reported the request. It isn't always that of the page. */
+  private async onPaused(session: EngineSession, event: Paused, reporter = session): Promise<void> {
     const { requestId, request, responseStatusCode, responseErrorReason } = event;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
     try {
       const decision = isAnswer ? this.decideOnAnswer(session, event) : this.decideOnRequest(session, event);
       const [method, params, then] = await decision;
-      await teller.send(method, { requestId, ...params });
+      await reporter.send(method, { requestId, ...params });
       then?.();
     } catch (error) {
       // The page gave the request up meanwhile, or has gone itself.
-      if (teller.isClosed || /Invalid InterceptionId/i.test(String(error))) return;
+      if (reporter.isClosed || /Invalid InterceptionId/i.test(String(error))) return;
       console.error(`a request to ${request.url} could not be handled:`, error);
-      teller.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
+      reporter.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
     }
   }
 
@@ -144,7 +144,7 @@ export class Interception {
     const { request, frameId, resourceType } = event;
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
     // an unknown scheme, so it gets the mapped address.
-    if (resourceType === 'Media' && map.declared.includes(schemeOf(request.url)))
+    if (resourceType === 'Media' && map.declaredSchemes.includes(schemeOf(request.url)))
       return this.redirect(request.url);
     if (resourceType !== 'Document') return undefined;
     if (finder.isHostFrame(frameId)) return finder.isHostPage(request.url) ? CONTINUE : STAY;
@@ -165,9 +165,9 @@ export class Interception {
    * classroom, which must stay out of its frames' reach.
    */
   private viewAround(session: EngineSession, frameId: string): string {
-    const asker = this.parts.finder.findAsker(frameId, session);
-    const isNested = asker?.page?.kind === 'view' && !asker.frame.isMainFrame;
-    return (isNested && asker.frame.around[0]) || '';
+    const requester = this.parts.finder.findAsker(frameId, session);
+    const isNested = requester?.page?.kind === 'view' && !requester.frame.isMainFrame;
+    return (isNested && requester.frame.around[0]) || '';
   }
 
   /**
@@ -177,38 +177,41 @@ export class Interception {
   private async askHooks(session: EngineSession, event: Paused): Promise<Decision> {
     const { request } = event;
     const isDocument = event.resourceType === 'Document';
-    const goesTo = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
-    const details = this.reader.read(event, session, goesTo);
+    const documentUrl = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
+    const details = this.reader.read(event, session, documentUrl);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.lastRequests.watch();
     const move = this.moves.moveOf(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
-    if (event.networkId && !event.asker) this.requests.add(event.networkId, details, session, hasCookies);
-    const open = this.requests.of(event);
-    const added: Record<string, string> = { ...(!isDocument && this.originOf(details)), ...move?.identity };
-    const headers: Record<string, string> = { ...added, ...request.headers };
+    if (event.networkId && !event.requester) this.requests.add(event.networkId, details, session, hasCookies);
+    const openRequest = this.requests.of(event);
+    const addedHeaders: Record<string, string> = {
+      ...(!isDocument && this.originOf(details)),
+      ...move?.identity,
+    };
+    const headers: Record<string, string> = { ...addedHeaders, ...request.headers };
     // When a server redirects a call to another host, the engine makes "null" of an added "Origin". Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
-    if (added.Cookie !== undefined)
-      headers.Cookie = await this.moves.withOwnCookies(added.Cookie, details.url);
-    const departure = await this.parts.hooks.depart(details, headers);
+    if (addedHeaders.Cookie !== undefined)
+      headers.Cookie = await this.moves.withHostCookies(addedHeaders.Cookie, details.url);
+    const departure = await this.parts.hooks.decideDeparture(details, headers);
     const { cancel, redirectURL, requestHeaders } = departure;
     // Only the page's own session tells where the connection goes.
-    const onlyAfar = departure.onlyAfar && !event.asker;
+    const refuseNearby = departure.refuseNearby && !event.requester;
     if (cancel) return BLOCK;
     if (redirectURL) {
       await this.moves.add(details, headers, redirectURL);
-      if (open) open.form = event.form;
+      if (openRequest) openRequest.form = event.form;
       return this.redirect(redirectURL);
     }
-    if (open && onlyAfar) {
-      open.isNearby = new Promise(tell => {
-        open.tellNearby = tell;
+    if (openRequest && refuseNearby) {
+      openRequest.nearbyCheck = new Promise(resolve => {
+        openRequest.finishNearbyCheck = resolve;
       });
     }
     await this.answerCookies.whenStored(details.url);
-    const isChanged = isDocument || Object.keys(added).length > 0;
-    return this.sendOn(event, details, requestHeaders ?? (isChanged ? headers : undefined), onlyAfar);
+    const isChanged = isDocument || Object.keys(addedHeaders).length > 0;
+    return this.sendOn(event, details, requestHeaders ?? (isChanged ? headers : undefined), refuseNearby);
   }
 
   /**
@@ -219,20 +222,20 @@ export class Interception {
     { resourceType, form }: Paused,
     { url, page }: RequestDetails,
     headers: Record<string, string> | undefined,
-    onlyAfar: boolean | undefined,
+    refuseNearby: boolean | undefined,
   ): Decision {
     const isDocument = resourceType === 'Document';
-    const changed = headers && isDocument ? withUserAgent(headers, page) : headers;
+    const newHeaders = headers && isDocument ? withUserAgent(headers, page) : headers;
     const isOwn = this.parts.map.isOwn(url);
-    const more = {
-      ...(isOwn && { url: this.parts.bodyOf(url) }),
+    const changes = {
+      ...(isOwn && { url: this.parts.bodyUrlOf(url) }),
       // The client's own answers bring no cookies to wait for.
       ...(isOwn && !isDocument && { interceptResponse: false }),
-      ...(onlyAfar && { interceptResponse: true }),
+      ...(refuseNearby && { interceptResponse: true }),
       ...(form && { method: 'POST', postData: form.postData }),
-      ...(changed && { headers: listOf(changed, form) }),
+      ...(newHeaders && { headers: toHeaderList(newHeaders, form) }),
     };
-    return ['Fetch.continueRequest', more];
+    return ['Fetch.continueRequest', changes];
   }
 
   /**
@@ -272,31 +275,31 @@ export class Interception {
     const { method, headers } = request;
     const url = new URL(request.url);
     const answer = await handler({ url, method, headers, frameId, session });
-    const all = { 'access-control-allow-origin': '*', 'cache-control': 'no-store', ...answer.headers };
-    const responseHeaders = Object.entries(all).map(([name, value]) => ({ name, value }));
+    const allHeaders = { 'access-control-allow-origin': '*', 'cache-control': 'no-store', ...answer.headers };
+    const responseHeaders = Object.entries(allHeaders).map(([name, value]) => ({ name, value }));
     const body = Buffer.from(answer.body).toString('base64');
     return ['Fetch.fulfillRequest', { responseCode: answer.status ?? 200, responseHeaders, body }];
   }
 
   private async decideOnAnswer(session: EngineSession, event: Paused): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
-    const open = this.requests.of(event);
+    const openRequest = this.requests.of(event);
     // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
-    if (open && !open.cookies) await session.send('Target.getTargetInfo');
-    await open?.cookies;
-    if (open?.isNearby && (await within(open.isNearby, HEADERS_LIMIT))) return BLOCK;
+    if (openRequest && !openRequest.cookies) await session.send('Target.getTargetInfo');
+    await openRequest?.cookies;
+    if (openRequest?.nearbyCheck && (await within(openRequest.nearbyCheck, HEADERS_LIMIT_MS))) return BLOCK;
     if (event.resourceType !== 'Document') {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
       return answerWith(status, frameableIn(`http://${HOST_NAME}:*`, responseHeaders));
     }
-    return this.documents.decide(session, event, open);
+    return this.documents.decide(session, event, openRequest);
   }
 
   /**
    * Lets only the service, and a proxy, have the browser ask for a password. Its question covers the whole window, and
    * any picture of a stranger's page could have it asked again and again.
    */
-  private passwordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
+  private onPasswordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
     const { url, frame } = this.reader.read(event, session);
     const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
     const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
@@ -322,7 +325,7 @@ function withUserAgent(headers: Record<string, string>, page: Page | null): Reco
  * The headers as the engine takes them. It adds the referrer by itself. Given here, it would be sent in full to each host to
  * which a server redirects the request, whatever the page's policy.
  */
-const listOf = (headers: Record<string, string>, form?: SentForm): HeaderList =>
+const toHeaderList = (headers: Record<string, string>, form?: SentForm): HeaderList =>
   Object.entries(headers)
     .filter(([name]) => name !== 'Referer' || form)
     .map(([name, value]) => ({ name, value: String(value) }));

@@ -10,7 +10,7 @@ import type { RequestReader } from './request-reader';
 /** The page that has sent a request, and the session that reported the page at that time. */
 interface Sender {
   session: EngineSession;
-  asker: Asker;
+  requester: Asker;
 }
 
 /**
@@ -25,12 +25,12 @@ export class LastRequests {
   private isWatching = false;
 
   constructor(
-    private readonly parts: Pick<InterceptionParts, 'browser' | 'finder' | 'bodyOf' | 'isOwnPage'>,
+    private readonly parts: Pick<InterceptionParts, 'browser' | 'finder' | 'bodyUrlOf' | 'isOwnPage'>,
     private readonly reader: RequestReader,
     private readonly requests: OpenRequests,
-    private readonly decide: (sender: EngineSession, event: Paused, teller: EngineSession) => Promise<void>,
+    private readonly decide: (sender: EngineSession, event: Paused, reporter: EngineSession) => Promise<void>,
   ) {
-    parts.browser.on('Fetch.requestPaused', event => this.paused(event));
+    parts.browser.on('Fetch.requestPaused', event => this.onPaused(event));
   }
 
   /** Called when a stranger's page is loaded. */
@@ -45,14 +45,15 @@ export class LastRequests {
    * ended before it, or a server redirects the request when the frame already shows another page. That session then takes
    * the other page for the sender.
    */
-  private paused(event: Paused): void {
+  private onPaused(event: Paused): void {
     const { browser } = this.parts;
     // A server's redirect counts as sent by the page that has asked that server.
     const sender = this.senders.get(event.redirectedRequestId ?? '') ?? this.strangerBehind(event);
     if (sender) keepLatest(this.senders, event.requestId, sender);
     // The first decision sends requests for own addresses to the client's server. No page can send them there itself.
-    const isForBody = event.request.url.startsWith(this.parts.bodyOf(''));
-    if (sender && !isForBody) void this.decide(sender.session, { ...event, asker: sender.asker }, browser);
+    const isForBody = event.request.url.startsWith(this.parts.bodyUrlOf(''));
+    if (sender && !isForBody)
+      void this.decide(sender.session, { ...event, requester: sender.requester }, browser);
     else browser.send('Fetch.continueRequest', { requestId: event.requestId }).catch(() => {});
   }
 
@@ -63,11 +64,13 @@ export class LastRequests {
     if (!session || event.resourceType === 'Document') return undefined;
     // If the page's own session hasn't decided about the request, the page has left the frame, or shares the process of the
     // page around it. `senderOf` takes a request without a `networkId` for one of a page that has left.
-    const isFromAround = finder.frames.isFromAround(event.frameId, event.networkId);
-    const asked = isFromAround ? event : { ...event, networkId: undefined };
-    const open = this.requests.of(event);
-    const frame = open ? open.details.frame : this.reader.senderOf(asked, session);
+    const isFromParentProcess = finder.frames.isFromParentProcess(event.frameId, event.networkId);
+    const request = isFromParentProcess ? event : { ...event, networkId: undefined };
+    const openRequest = this.requests.of(event);
+    const frame = openRequest ? openRequest.details.frame : this.reader.senderOf(request, session);
     // Each sender is kept for long, and would keep its page's whole window in memory.
-    return frame && !pagesOf(frame).every(isOwnPage) ? { session, asker: { page: null, frame } } : undefined;
+    return frame && !pagesOf(frame).every(isOwnPage)
+      ? { session, requester: { page: null, frame } }
+      : undefined;
   }
 }

@@ -65,8 +65,8 @@ export class MovedRequests {
    * Joins the cookies that a moved request brings with those of its new host, which are newer. The engine adds none
    * to a request that already has a "Cookie" header.
    */
-  async withOwnCookies(moved: string, url: string): Promise<string> {
-    return joinCookies(moved, await this.cookies.headerFor(url));
+  async withHostCookies(movedCookies: string, url: string): Promise<string> {
+    return joinCookies(movedCookies, await this.cookies.headerFor(url));
   }
 }
 

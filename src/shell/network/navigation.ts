@@ -36,7 +36,7 @@ export class OwnNavigation {
   }
 
   private isOwn(url: string): boolean {
-    return this.map.declared.includes(schemeOf(url));
+    return this.map.declaredSchemes.includes(schemeOf(url));
   }
 
   navigate(session: EngineSession, frameId: string, address: string): void {

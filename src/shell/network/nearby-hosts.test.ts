@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { HookChain } from './hook-chain';
 
-const addresses = vi.hoisted(() => ({ list: [] as string[], asked: [] as string[] }));
+const addresses = vi.hoisted(() => ({ list: [] as string[], lookedUp: [] as string[] }));
 vi.mock('node:dns/promises', () => ({
   lookup: async (host: string) => {
-    addresses.asked.push(host);
+    addresses.lookedUp.push(host);
     if (host.includes('silent')) await new Promise(() => {});
     return addresses.list.map(address => ({ address, family: address.includes(':') ? 6 : 4 }));
   },
@@ -28,21 +28,21 @@ test.each([
 ])('a request limited to remote hosts is refused if its host is at %j: %s', async (list, isRefused) => {
   addresses.list = list;
   const hooks = new HookChain();
-  const depart = () => hooks.depart({ url: 'http://any.example/' } as never, {});
+  const depart = () => hooks.decideDeparture({ url: 'http://any.example/' } as never, {});
   expect((await depart()).cancel).toBeUndefined();
   hooks.onBeforeRequest(() => ({ onlyAfar: true }));
   expect(Boolean((await depart()).cancel)).toBe(isRefused);
 });
 
 test("names of pages take only one of the client's two places for lookups", async () => {
-  addresses.asked = [];
+  addresses.lookedUp = [];
   const hooks = new HookChain();
   hooks.onBeforeRequest(() => ({ onlyAfar: true }));
   for (const host of ['silent.example', 'silent.example', 'silent2.example', 'any.example'])
-    void hooks.depart({ url: `http://${host}/` } as never, {});
+    void hooks.decideDeparture({ url: `http://${host}/` } as never, {});
   await new Promise(resolve => setTimeout(resolve, 50));
-  expect(addresses.asked).toEqual(['silent.example']);
+  expect(addresses.lookedUp).toEqual(['silent.example']);
   // They hold up neither a name that the name servers know nor an address without a name.
   for (const host of ['known.example', '93.184.215.14'])
-    expect((await hooks.depart({ url: `http://${host}/` } as never, {})).cancel).toBeUndefined();
+    expect((await hooks.decideDeparture({ url: `http://${host}/` } as never, {})).cancel).toBeUndefined();
 });

@@ -19,9 +19,9 @@ export const isNearby = (address: string | URL): boolean => NEARBY_HOST.test(new
  * Whether the host's name resolves to this computer or to one in its private network. The owner of a name can let it
  * resolve to any address.
  */
-export async function leadsNearby(address: string | URL, find = lookUp): Promise<boolean> {
-  const found = await find(new URL(address).hostname);
-  return found.some(({ address: ip, family }) =>
+export async function leadsNearby(address: string | URL, lookUpHost = lookUp): Promise<boolean> {
+  const addresses = await lookUpHost(new URL(address).hostname);
+  return addresses.some(({ address: ip, family }) =>
     family === 6 ? /^(::|f)/i.test(ip) : isNearby(`http://${ip}`),
   );
 }
@@ -30,23 +30,23 @@ export async function leadsNearby(address: string | URL, find = lookUp): Promise
 export const lookUpAtOnce = (host: string): Promise<LookupAddress[]> =>
   lookup(host, { all: true }).catch(() => []);
 
-const underWay = new Map<string, Promise<LookupAddress[]>>();
+const pendingLookups = new Map<string, Promise<LookupAddress[]>>();
 
 /** For names whose servers may never answer, such as those of pages. Calls for the same name share one look-up. */
 export function lookUp(host: string): Promise<LookupAddress[]> {
-  const known = underWay.get(host);
-  if (known) return known;
-  const found = findAddresses(host).finally(() => underWay.delete(host));
-  underWay.set(host, found);
-  return found;
+  const pendingLookup = pendingLookups.get(host);
+  if (pendingLookup) return pendingLookup;
+  const newLookup = findAddresses(host).finally(() => pendingLookups.delete(host));
+  pendingLookups.set(host, newLookup);
+  return newLookup;
 }
 
 /** A name that the servers don't know may belong to this network, or stand in a file of this computer. */
 async function findAddresses(host: string): Promise<LookupAddress[]> {
   const family = isIP(host);
   if (family) return [{ address: host, family }];
-  const found = await askServers(host);
-  return found.length > 0 ? found : lookUpInTurn(host);
+  const addresses = await queryNameServers(host);
+  return addresses.length > 0 ? addresses : lookUpInTurn(host);
 }
 
 const SERVER_LIMIT_MS = 2000;
@@ -59,25 +59,25 @@ const IPV6_LIMIT_MS = 200;
 let resolver: Resolver | undefined;
 
 /** Asks for any number of names at the same time: a name that nobody answers must not hold up the others. */
-async function askServers(host: string): Promise<LookupAddress[]> {
+async function queryNameServers(host: string): Promise<LookupAddress[]> {
   resolver ??= new Resolver({ timeout: SERVER_LIMIT_MS, tries: 1 });
-  const resolving6 = resolver.resolve6(host).catch((): string[] => []);
+  const ipv6Query = resolver.resolve6(host).catch((): string[] => []);
   const ipv4 = await resolver.resolve4(host).catch(({ code }): string[] => {
     if (!/^(ENOTFOUND|ENODATA)$/.test(code)) resolver = undefined;
     return [];
   });
-  const ipv6 = ipv4.length > 0 ? ((await within(resolving6, IPV6_LIMIT_MS)) ?? []) : await resolving6;
+  const ipv6 = ipv4.length > 0 ? ((await within(ipv6Query, IPV6_LIMIT_MS)) ?? []) : await ipv6Query;
   return [...ipv4.map(address => ({ address, family: 4 })), ...ipv6.map(address => ({ address, family: 6 }))];
 }
 
-let last: Promise<unknown> = Promise.resolve();
+let lastLookup: Promise<unknown> = Promise.resolve();
 
 /**
  * Looks up one name after the other. Node looks up two at a time, also for the client's own requests: these must not
  * wait for the names of a page, whose servers may never answer.
  */
 function lookUpInTurn(host: string): Promise<LookupAddress[]> {
-  const found = last.then(() => lookUpAtOnce(host));
-  last = found;
-  return found;
+  const nextLookup = lastLookup.then(() => lookUpAtOnce(host));
+  lastLookup = nextLookup;
+  return nextLookup;
 }

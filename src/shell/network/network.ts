@@ -48,9 +48,9 @@ export class ShellNetwork implements Network {
       map,
       hooks: this.hooks,
       cookies: this.cookies,
-      bodyOf: async address => {
+      bodyUrlOf: async address => {
         await this.server.start();
-        return this.server.addressFor(address);
+        return this.server.bodyUrlOf(address);
       },
       userAgent: () => owner.userAgent(),
     });
@@ -89,7 +89,7 @@ export class ShellNetwork implements Network {
           },
         },
         // Without this the desktop is asked to open addresses that only the shell knows.
-        policy: { url_blocklist: this.map.declared.map(scheme => `${scheme}:*`) },
+        policy: { url_blocklist: this.map.declaredSchemes.map(scheme => `${scheme}:*`) },
       },
       localState: { dns_over_https: this.settings.dns ?? { mode: 'off', templates: '' } },
     };
@@ -108,7 +108,7 @@ export class ShellNetwork implements Network {
       cookies: this.cookies,
       finder,
       reserved: this.reserved,
-      bodyOf: address => this.server.addressFor(address),
+      bodyUrlOf: address => this.server.bodyUrlOf(address),
       navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
       isOwnPage: url => this.isOwnPage(url),
       certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
@@ -157,9 +157,9 @@ export class ShellNetwork implements Network {
   }
 
   setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean {
-    const wanted = { mode, templates: servers.join(' ') };
-    if (!this.engine) this.settings.dns = wanted;
-    return JSON.stringify(this.settings.dns) === JSON.stringify(wanted);
+    const dns = { mode, templates: servers.join(' ') };
+    if (!this.engine) this.settings.dns = dns;
+    return JSON.stringify(this.settings.dns) === JSON.stringify(dns);
   }
 
   startNetLog(file: string): boolean {
@@ -174,20 +174,22 @@ export class ShellNetwork implements Network {
   }
 
   private installShim(engine: Engine): void {
-    const [shim, uploads] = [pageShim(this.map.declared), pageUploads()];
-    const script = () => shim + pageGuard(this.map.declared, this.ownPages.domains()) + uploads;
+    const [shim, uploads] = [pageShim(this.map.declaredSchemes), pageUploads()];
+    const script = () => shim + pageGuard(this.map.declaredSchemes, this.ownPages.domains()) + uploads;
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {
         let source = '';
-        let added: Promise<{ identifier: string }> | undefined;
+        let addedScript: Promise<{ identifier: string }> | undefined;
         const install = async () => {
           if (source === script()) return;
           source = script();
-          const last = added;
-          added = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
-          const removed = last?.then(id => session.send('Page.removeScriptToEvaluateOnNewDocument', id));
-          await Promise.all([added, removed]);
+          const lastScript = addedScript;
+          addedScript = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+          const removed = lastScript?.then(id =>
+            session.send('Page.removeScriptToEvaluateOnNewDocument', id),
+          );
+          await Promise.all([addedScript, removed]);
         };
         // The service can move its pages to another domain at any time.
         session.on('Fetch.requestPaused', ({ resourceType }) => {

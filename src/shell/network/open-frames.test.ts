@@ -3,7 +3,7 @@ import { Events } from '../../vocabulary/emitter';
 import type { EngineSession } from '../engine/session';
 import { OpenFrames } from './open-frames';
 
-function followed() {
+function followFrames() {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const events = new Events<Record<string, [object]>>();
@@ -16,7 +16,7 @@ function followed() {
 }
 
 test('the frames of a page that was left are forgotten, and those of the next page are not', () => {
-  const { frames, show } = followed();
+  const { frames, show } = followFrames();
   show('page', 'window');
   show('old', 'page');
   show('deeper', 'old');
@@ -30,13 +30,13 @@ test('the frames of a page that was left are forgotten, and those of the next pa
 });
 
 test("a page's last requests are known as its own when its frame shows the next page", () => {
-  const { events, frames } = followed();
+  const { events, frames } = followFrames();
   const show = (url: string, process: string) => {
     events.emit('Page.frameNavigated', { frame: { id: 'page', parentId: 'window', url } });
     // The next page's own first requests may be paused before this.
-    const leftBefore = frames.leftIn('page', `${process}.1`);
+    const leftBefore = frames.urlsLeftIn('page', `${process}.1`);
     events.emit('Network.requestWillBeSent', { requestId: `${process}.1` });
-    return [leftBefore, frames.leftIn('page', `${process}.2`)];
+    return [leftBefore, frames.urlsLeftIn('page', `${process}.2`)];
   };
   const none = [[], []];
   expect(show('https://stranger.test/', '7')).toEqual(none);
@@ -45,7 +45,7 @@ test("a page's last requests are known as its own when its frame shows the next 
   expect(show('data:text/html,wait', '8')).toEqual(none);
   expect(show('https://pay.school.test/', '8')).toEqual(none);
   expect(show('https://school.test/', '8')).toEqual(none);
-  expect(['page', 'inner'].map(id => frames.leftIn(id, '7.3'))).toEqual([
+  expect(['page', 'inner'].map(id => frames.urlsLeftIn(id, '7.3'))).toEqual([
     ['https://stranger.test/'],
     ['https://stranger.test/'],
   ]);

@@ -4,8 +4,8 @@ import { addressMap } from './address-map';
 import { processSiteOf } from './process-site';
 import type { SentForm } from './sent-form';
 
-/** A navigation that the frame's own page hasn't started: a server has redirected it, or a nested page has led there. */
-interface Lead {
+/** A navigation that the frame's own page hasn't started, but a server by a redirect, or a page nested in it. */
+interface OutsideNavigation {
   /** The address of a server that has redirected the frame, or of a page nested in it. */
   by: string;
   to: string;
@@ -22,33 +22,33 @@ interface ShownPage {
 interface OpenFrame extends ShownPage {
   parent: string;
   /** What the frame showed before, in which process, and until when. */
-  former: (ShownPage & { process?: string; leftAt: number })[];
-  lead?: Lead;
+  formerPages: (ShownPage & { process?: string; leftAt: number })[];
+  navigation?: OutsideNavigation;
 }
 
 /** The origin of an address. An address without one ("null") stands for itself, so that it equals no other. */
 const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin.replace(/^null$/, url) : url);
 
 /** The address as the client writes it, and without the part behind "#", which isn't sent. */
-const asRequested = (address: string): string =>
+const toRequestUrl = (address: string): string =>
   addressMap.fromEngine(addressMap.toEngine(address)).replace(/#.*$/s, '');
 
 /** The ids of a page's requests begin with the id of its process: "9152.7". */
 export const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
 
 /**
- * Whether the page that has left a frame may share the process of the page `shown` there now. Pages of one site do. A page
+ * Whether the page that has left a frame may share the process that is shown there now. Pages of one site do. A page
  * without a site runs in another page's process: a "data:" page in that of its opener, the engine's page for a failed load in
  * that of the page that is then loaded again.
  */
-const sharesProcess = (left: string, shown: string) =>
-  ['', processSiteOf(shown)].includes(processSiteOf(left));
+const sharesProcess = (leftUrl: string, shownUrl: string) =>
+  ['', processSiteOf(shownUrl)].includes(processSiteOf(leftUrl));
 
 /**
- * Milliseconds for which a frame's former pages are remembered. They still send requests and messages after they have
- * been left, which must not be taken for those of the next page, or of no page at all.
+ * How long a frame's former pages are remembered. They still send requests and messages after they have been left, which
+ * must not be taken for those of the next page, or of no page at all.
  */
-const LAST_WORDS = 5000;
+const FORMER_PAGES_KEPT_MS = 5000;
 
 /** The addresses of all frames, in the engine's form, and which lies in which. */
 export class OpenFrames {
@@ -57,17 +57,17 @@ export class OpenFrames {
    * Documents that the engine was given and hasn't announced yet, by their frames. Their addresses are as the client writes
    * them.
    */
-  private readonly arriving = new Map<string, { document: string; url: string }>();
+  private readonly expectedDocuments = new Map<string, { documentId: string; url: string }>();
   /** The process of the page that a session reports, once that page has sent a request. */
   private readonly processes = new WeakMap<EngineSession, string>();
 
   follow(session: EngineSession): void {
     // Also comes for a frame that goes on in the process of the page around it.
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
-      this.note(session, frameId, '', parentFrameId),
+      this.setPage(session, frameId, '', parentFrameId),
     );
     session.on('Page.frameNavigated', ({ frame }) => {
-      this.navigated(session, frame);
+      this.onNavigated(session, frame);
       this.forgetWithin(frame.id, session);
     });
     session.on('Network.requestWillBeSent', ({ requestId }) => {
@@ -76,7 +76,8 @@ export class OpenFrames {
     });
     // Also comes for a document that the frame doesn't show after all.
     session.on('Network.loadingFailed', ({ requestId }) => {
-      for (const [id, { document }] of this.arriving) if (document === requestId) this.arriving.delete(id);
+      for (const [id, { documentId }] of this.expectedDocuments)
+        if (documentId === requestId) this.expectedDocuments.delete(id);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.frames.get(frameId);
@@ -91,35 +92,37 @@ export class OpenFrames {
     });
   }
 
-  private note(session: EngineSession, id: string, url: string, parent = ''): void {
-    const last = this.frames.get(id);
-    const process = last && this.processes.get(last.session);
-    const left = last ? [{ url: last.url, session: last.session, process, leftAt: Date.now() }] : [];
-    const former = [...left, ...this.lately(id)];
-    this.frames.set(id, { url, parent, session, former });
+  private setPage(session: EngineSession, id: string, url: string, parent = ''): void {
+    const previous = this.frames.get(id);
+    const process = previous && this.processes.get(previous.session);
+    const leftPages = previous
+      ? [{ url: previous.url, session: previous.session, process, leftAt: Date.now() }]
+      : [];
+    const formerPages = [...leftPages, ...this.recentFormerPages(id)];
+    this.frames.set(id, { url, parent, session, formerPages });
   }
 
-  private navigated(session: EngineSession, frame: Protocol.Page.Frame): void {
-    this.note(session, frame.id, this.addressOf(frame), frame.parentId);
-    this.arriving.delete(frame.id);
+  private onNavigated(session: EngineSession, frame: Protocol.Page.Frame): void {
+    this.setPage(session, frame.id, this.addressOf(frame), frame.parentId);
+    this.expectedDocuments.delete(frame.id);
     if (frame.id === session.target.id) this.processes.delete(session);
   }
 
-  expect(id: string, document: string, url: string): void {
-    this.arriving.set(id, { document, url });
+  expectDocument(id: string, documentId: string, url: string): void {
+    this.expectedDocuments.set(id, { documentId, url });
   }
 
   /** The address of the document that the frame is about to show; "" if there is none. */
-  nextIn(id: string): string {
-    return this.arriving.get(id)?.url ?? '';
+  nextUrlIn(id: string): string {
+    return this.expectedDocuments.get(id)?.url ?? '';
   }
 
   /** Takes the frame's document, which the engine hasn't announced, for shown. */
   catchUp(session: EngineSession, frame: Protocol.Page.Frame): void {
-    const next = this.arriving.get(frame.id);
+    const expected = this.expectedDocuments.get(frame.id);
     // Not the engine's address: without web security the page may show any other as its own by now.
-    if (next?.document === frame.loaderId)
-      this.navigated(session, { ...frame, url: addressMap.toEngine(next.url) });
+    if (expected?.documentId === frame.loaderId)
+      this.onNavigated(session, { ...frame, url: addressMap.toEngine(expected.url) });
   }
 
   /**
@@ -127,8 +130,8 @@ export class OpenFrames {
    * forgotten when it closes, and may already belong to the next document.
    */
   private forgetWithin(id: string, session: EngineSession): void {
-    for (const [inner, frame] of this.frames)
-      if (frame.session === session && inner !== id && this.isWithin(inner, id)) this.forget(inner);
+    for (const [innerId, frame] of this.frames)
+      if (frame.session === session && innerId !== id && this.isWithin(innerId, id)) this.forget(innerId);
   }
 
   private forget(id: string): void {
@@ -136,12 +139,15 @@ export class OpenFrames {
     setTimeout(() => {
       if (this.frames.get(id) !== frame) return;
       this.frames.delete(id);
-      this.arriving.delete(id);
-    }, LAST_WORDS).unref();
+      this.expectedDocuments.delete(id);
+    }, FORMER_PAGES_KEPT_MS).unref();
   }
 
-  private lately(id: string) {
-    return this.frames.get(id)?.former.filter(({ leftAt }) => leftAt > Date.now() - LAST_WORDS) ?? [];
+  private recentFormerPages(id: string) {
+    return (
+      this.frames.get(id)?.formerPages.filter(({ leftAt }) => leftAt > Date.now() - FORMER_PAGES_KEPT_MS) ??
+      []
+    );
   }
 
   /** The session that reports the frame, or did so until the frame was removed. */
@@ -150,43 +156,47 @@ export class OpenFrames {
   }
 
   /** Whether the frame shows a page that shares the process of the page around it, and the request comes from that process. */
-  isFromAround(id: string, requestId: string | undefined): boolean {
+  isFromParentProcess(id: string, requestId: string | undefined): boolean {
     const session = this.sessionOf(id);
-    const reported = session?.target.id ?? '';
+    const rootId = session?.target.id ?? '';
     // Of a frame within a page that has been left, the session may be that page's.
-    if (!session || reported === id || this.sessionOf(reported) !== session) return false;
+    if (!session || rootId === id || this.sessionOf(rootId) !== session) return false;
     const process = processOf(requestId);
     return process !== undefined && process === this.processes.get(session);
   }
 
   /**
    * The addresses of the pages that have left the frame, or one around it, within the last seconds, and from whose process the
-   * request comes: the engine may report a page's last requests when the frame already shows the next one. Pages of the site that
-   * is `shown` now don't count, because they share its process.
+   * request comes: the engine may report a page's last requests when the frame already shows the next one. Pages of the site
+   * that is shown now don't count, because they share its process.
    */
-  leftIn(id: string, requestId: string | undefined, shown = this.urlOf(id)): string[] {
+  urlsLeftIn(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
     const process = processOf(requestId);
     const frame = this.frames.get(id);
     if (!process || !frame || process === this.processes.get(frame.session)) return [];
-    const left = this.lately(id).filter(page => page.process === process && !sharesProcess(page.url, shown));
-    return [...left.map(({ url }) => url), ...this.leftIn(frame.parent, requestId, shown)];
+    const leftPages = this.recentFormerPages(id).filter(
+      page => page.process === process && !sharesProcess(page.url, shownUrl),
+    );
+    return [...leftPages.map(({ url }) => url), ...this.urlsLeftIn(frame.parent, requestId, shownUrl)];
   }
 
   /**
    * The addresses of the pages that have left the frame, or one around it, within the last seconds. Of those whose session goes
    * on, only the ones that were left later than `after`.
    */
-  justLeft(id: string, after = 0): string[] {
+  urlsJustLeft(id: string, after = 0): string[] {
     const parent = this.frames.get(id)?.parent;
     // Around all others is the host page.
     if (!parent) return [];
-    const left = this.lately(id).filter(({ leftAt, session }) => leftAt > after || session.isClosed);
-    return [...left.map(({ url }) => url), ...this.justLeft(parent, after)];
+    const leftPages = this.recentFormerPages(id).filter(
+      ({ leftAt, session }) => leftAt > after || session.isClosed,
+    );
+    return [...leftPages.map(({ url }) => url), ...this.urlsJustLeft(parent, after)];
   }
 
   /** Whether the frame shows a page of this origin, or did so within the last seconds. */
   hasShown(id: string, origin: string): boolean {
-    return [this.urlOf(id), ...this.justLeft(id)].some(url => originOf(url) === origin);
+    return [this.urlOf(id), ...this.urlsJustLeft(id)].some(url => originOf(url) === origin);
   }
 
   /**
@@ -198,12 +208,12 @@ export class OpenFrames {
   }
 
   /** Notes what has the frame load its next document. Returns a function that forgets it again. */
-  lead(id: string, { by, to, form }: Lead): () => void {
+  lead(id: string, { by, to, form }: OutsideNavigation): () => void {
     const frame = this.frames.get(id);
-    const lead = { by, to: asRequested(to), form };
-    if (frame) frame.lead = lead;
+    const navigation = { by, to: toRequestUrl(to), form };
+    if (frame) frame.navigation = navigation;
     return () => {
-      if (frame?.lead === lead) frame.lead = undefined;
+      if (frame?.navigation === navigation) frame.navigation = undefined;
     };
   }
 
@@ -212,16 +222,16 @@ export class OpenFrames {
    * frame. All other requests of the frame count as those of that page.
    */
   initiatorOf(id: string, address: string): string {
-    const { url = '', lead } = this.frames.get(id) ?? {};
-    return lead?.to === address ? lead.by : url;
+    const { url = '', navigation } = this.frames.get(id) ?? {};
+    return navigation?.to === address ? navigation.by : url;
   }
 
   /** The form with which the frame loads this address. Returned only once. */
   takeForm(id: string, address: string): SentForm | undefined {
-    const lead = this.frames.get(id)?.lead;
-    if (lead?.to !== address) return undefined;
-    const { form } = lead;
-    lead.form = undefined;
+    const navigation = this.frames.get(id)?.navigation;
+    if (navigation?.to !== address) return undefined;
+    const { form } = navigation;
+    navigation.form = undefined;
     return form;
   }
 
@@ -230,19 +240,19 @@ export class OpenFrames {
   }
 
   /** Whether a frame is this other one, or lies in it. */
-  isWithin(id: string, other: string): boolean {
+  isWithin(id: string, outerId: string): boolean {
     const parent = this.frames.get(id)?.parent;
-    return id === other || (parent ? this.isWithin(parent, other) : false);
+    return id === outerId || (parent ? this.isWithin(parent, outerId) : false);
   }
 
   /** The addresses of the frames around it, the nearest first, up to and with the page's own frame. */
   around(id: string, isPageRoot: (id: string) => boolean): string[] {
     const urls: string[] = [];
-    for (let at = id; !isPageRoot(at); ) {
-      const parent = this.frames.get(at)?.parent;
+    for (let frameId = id; !isPageRoot(frameId); ) {
+      const parent = this.frames.get(frameId)?.parent;
       if (!parent) break;
       urls.push(this.urlOf(parent));
-      at = parent;
+      frameId = parent;
     }
     return urls;
   }

@@ -18,8 +18,8 @@ export interface OpenRequest {
    * Whether the connection goes to this computer or to one in its private network. Set only for requests that must
    * not go there.
    */
-  isNearby?: Promise<boolean>;
-  tellNearby?(isNearby: boolean): void;
+  nearbyCheck?: Promise<boolean>;
+  finishNearbyCheck?(isNearby: boolean): void;
   /** Whether it was sent with cookies. If not, the page may have left them out. */
   hasCookies: boolean;
   /** The cookies of its answer on their way into the store. */
@@ -43,7 +43,7 @@ export class OpenRequests {
   ) {}
 
   follow(session: EngineSession): void {
-    session.onClosed(() => this.forgetLost());
+    session.onClosed(() => this.forgetClosedPages());
     session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
     session.on('Network.responseReceived', event => this.responseReceived(event));
     session.on('Network.loadingFinished', event => this.completed(event));
@@ -64,7 +64,7 @@ export class OpenRequests {
    * Forgets requests of closed pages. The engine doesn't report their end, and each would keep its page's whole
    * window in memory.
    */
-  private forgetLost(): void {
+  private forgetClosedPages(): void {
     for (const [id, { details, session }] of this.requests) {
       if (session.isClosed && details.page?.isDestroyed) this.requests.delete(id);
     }
@@ -77,7 +77,7 @@ export class OpenRequests {
   private headersReceived(event: Protocol.Network.ResponseReceivedExtraInfoEvent): void {
     const request = this.requests.get(event.requestId);
     if (!request) return;
-    request.tellNearby?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
+    request.finishNearbyCheck?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
     const { details, hasCookies } = request;
     request.cookies = this.answerCookies
       .store(details, hasCookies, event)

@@ -1,6 +1,6 @@
 import type { Engine, EngineSession } from '../engine/session';
 
-const WITH_DOCUMENT = new Set(['page', 'iframe', 'other']);
+const TYPES_WITH_DOCUMENT = new Set(['page', 'iframe', 'other']);
 
 /** The sessions of pages and frames that are open now, by the id of their target. */
 export class OpenSessions {
@@ -9,7 +9,7 @@ export class OpenSessions {
   attach(engine: Engine): void {
     engine.onSession(session => {
       const { id, type } = session.target;
-      if (!WITH_DOCUMENT.has(type)) return;
+      if (!TYPES_WITH_DOCUMENT.has(type)) return;
       this.sessions.set(id, session);
       session.onClosed(() => {
         // A frame that is replaced gets a new session under its old id.

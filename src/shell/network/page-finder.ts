@@ -15,10 +15,10 @@ export interface Asker {
 export interface PageFinder {
   readonly frames: OpenFrames;
   /**
-   * `session` is the one that reported the request: for a view's first document, that of its window. `goesTo` is set
+   * `session` is the one that reported the request: for a view's first document, that of its window. `documentUrl` is set
    * when the request is for the frame's next document, and is that document's address.
    */
-  findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null;
+  findAsker(frameId: string, session: EngineSession, documentUrl?: string): Asker | null;
   /** The frame is a window's own, where nothing but the host page may be. */
   isHostFrame(frameId: string): boolean;
   isHostPage(url: string): boolean;

@@ -26,54 +26,58 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
   const { endsWith } = String.prototype;
   const { exec } = RegExp.prototype;
   const nearbyHost = new RegExp(nearby);
-  const Address = URL;
+  const OriginalURL = URL;
   const partOf = (part: 'protocol' | 'hostname' | 'host' | 'origin' | 'href') => {
     const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
     return (url: URL): string => apply(get!, url, []);
   };
-  const [protocolOf, hostname, hostOf] = [partOf('protocol'), partOf('hostname'), partOf('host')];
-  const [originOf, href] = [partOf('origin'), partOf('href')];
-  const refusal = (what: string) => new DOMException(`${what} from here`, 'SecurityError');
+  const [protocolOf, hostnameOf, hostOf] = [partOf('protocol'), partOf('hostname'), partOf('host')];
+  const [originOf, hrefOf] = [partOf('origin'), partOf('href')];
+  const refusal = (action: string) => new DOMException(`${action} from here`, 'SecurityError');
   // Read now, because the page may set `origin` to something else later.
-  const own = origin;
+  const ownOrigin = origin;
   /**
    * Converts the address to text only once, since an object could return another text the next time, and resolves it
    * at once, since the page can change its base address.
    */
-  const resolved = (address: unknown, base?: string): URL =>
-    new Address(`${address}`, base ?? (typeof document === 'undefined' ? location.href : document.baseURI));
+  const resolveUrl = (address: unknown, base?: string): URL =>
+    new OriginalURL(
+      `${address}`,
+      base ?? (typeof document === 'undefined' ? location.href : document.baseURI),
+    );
 
   guardServiceWorkers();
-  const isStranger = isOfStranger(own);
+  const isStranger = isOfStranger(ownOrigin);
   // The hosts of the client's own pages don't end with a scheme, as those of courseware do: "box.brask".
-  const isCourseware = (from: string) => schemes.includes(from.split('.').at(-1)!);
-  if (isStranger || isCourseware(own)) {
+  const isCourseware = (pageOrigin: string) => schemes.includes(pageOrigin.split('.').at(-1)!);
+  if (isStranger || isCourseware(ownOrigin)) {
     guardSockets();
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
   if (typeof document === 'undefined') return;
-  // The id of a request names the page's process. `OpenFrames.leftIn` needs that to recognise the page's last requests, so
+  // The id of a request names the page's process. `OpenFrames.urlsLeftIn` needs that to recognise the page's last requests, so
   // the page sends a first one before its own scripts can lead the frame away.
   if (isStranger) fetch('data:,').catch(() => {});
   // This page and those around it, up to the page of the window or view. The last ancestor is the host page.
-  const pages = [own, ...[...location.ancestorOrigins].slice(0, -1)];
-  const root = pages.at(-1)!;
+  const origins = [ownOrigin, ...[...location.ancestorOrigins].slice(0, -1)];
+  const rootOrigin = origins.at(-1)!;
   // Frames nested in a page of the service keep the permissions that this page passes on to them.
-  if (isOfStranger(root)) guardDevices();
+  if (isOfStranger(rootOrigin)) guardDevices();
   // The parents may have copied a password. Courseware gets what the student pastes with Ctrl+V, and needs no more.
-  else if (pages.some(isCourseware)) refuseAll('Clipboard', 'read', 'readText');
-  if (isStranger && root !== own) refuseDialogs();
-  if (!pages.every(one => URL.canParse(one) && isOfService(new URL(one).hostname))) refusePrinting();
+  else if (origins.some(isCourseware)) refuseMethods('Clipboard', 'read', 'readText');
+  if (isStranger && rootOrigin !== ownOrigin) refuseDialogs();
+  if (!origins.every(pageOrigin => URL.canParse(pageOrigin) && isOfService(new URL(pageOrigin).hostname)))
+    refusePrinting();
   dropMessagesOfOtherViews();
 
-  function isOfStranger(from: string): boolean {
-    const { protocol, hostname } = new URL(URL.canParse(from) ? from : 'data:,');
+  function isOfStranger(pageOrigin: string): boolean {
+    const { protocol, hostname } = new URL(URL.canParse(pageOrigin) ? pageOrigin : 'data:,');
     return !isOfClient(protocol, hostname) && !isOfService(hostname);
   }
 
   function isOfService(host: string): boolean {
-    for (let at = 0; at < domains.length; at += 1) {
-      if (host === domains[at] || apply(endsWith, host, [`.${domains[at]}`])) return true;
+    for (let index = 0; index < domains.length; index += 1) {
+      if (host === domains[index] || apply(endsWith, host, [`.${domains[index]}`])) return true;
     }
     return false;
   }
@@ -84,7 +88,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
    */
   function mayBeNearby(url: URL): boolean {
     const protocol = protocolOf(url);
-    return protocol === 'ws:' || protocol === 'http:' || apply(exec, nearbyHost, [hostname(url)]) !== null;
+    return protocol === 'ws:' || protocol === 'http:' || apply(exec, nearbyHost, [hostnameOf(url)]) !== null;
   }
 
   /** The client's own pages come from hosts that exist nowhere else: "static", "box.brask". */
@@ -100,20 +104,20 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
   function dropMessagesOfOtherViews(): void {
     const { top } = window;
     const rootOf = (frame: Window): Window => {
-      let at = frame;
-      while (at.parent && at.parent !== at && at.parent !== top) at = at.parent;
-      return at;
+      let current = frame;
+      while (current.parent && current.parent !== current && current.parent !== top) current = current.parent;
+      return current;
     };
     /** The origins of this page and its frames. */
-    const known: Record<string, boolean> = { __proto__: null, [own]: true } as never;
-    const hear = (event: MessageEvent) => {
+    const ownOrigins: Record<string, boolean> = { __proto__: null, [ownOrigin]: true } as never;
+    const onMessage = (event: MessageEvent) => {
       const source = event.source as Window | null;
       // A frame that has gone meanwhile has nobody around it any more.
-      const isOwn = source?.parent ? rootOf(source) === rootOf(window) : known[event.origin] === true;
-      if (isOwn) known[event.origin] = true;
+      const isOwn = source?.parent ? rootOf(source) === rootOf(window) : ownOrigins[event.origin] === true;
+      if (isOwn) ownOrigins[event.origin] = true;
       if (event.isTrusted && source !== top && !isOwn) event.stopImmediatePropagation();
     };
-    addEventListener('message', hear, true);
+    addEventListener('message', onMessage, true);
   }
 
   /**
@@ -137,15 +141,15 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
 
   /** Refuses camera, microphone, clipboard and speech recognition. Pages of plain http lack most of these. */
   function guardDevices(): void {
-    refuseAll('MediaDevices', 'getUserMedia');
-    refuseAll('Clipboard', 'read', 'readText', 'write', 'writeText');
-    refuseAll('SpeechRecognition', 'start');
+    refuseMethods('MediaDevices', 'getUserMedia');
+    refuseMethods('Clipboard', 'read', 'readText', 'write', 'writeText');
+    refuseMethods('SpeechRecognition', 'start');
     // Older names of the first function, which call back instead of returning a promise.
     for (const name of ['getUserMedia', 'webkitGetUserMedia'])
       Reflect.deleteProperty(Navigator.prototype, name);
   }
 
-  function refuseAll(type: string, ...names: string[]): void {
+  function refuseMethods(type: string, ...names: string[]): void {
     const refuse = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
     const { prototype } = (globalThis as unknown as Record<string, { prototype?: object }>)[type] ?? {};
     for (const name of names)
@@ -154,7 +158,9 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
 
   function guardSockets(): void {
     // A page of a server nearby speaks with that server anyway, and reloads when its author has changed it.
-    const { hostname: ownName, host: ownServer } = new Address(Address.canParse(own) ? own : 'data:,');
+    const { hostname: ownName, host: ownServer } = new OriginalURL(
+      OriginalURL.canParse(ownOrigin) ? ownOrigin : 'data:,',
+    );
     const isOwnServer = (url: URL) =>
       apply(exec, nearbyHost, [ownName]) !== null && hostOf(url) === ownServer;
     const scope = globalThis as unknown as Record<string, new (...args: unknown[]) => object>;
@@ -163,10 +169,10 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
       if (!original) continue;
       const guarded = new Proxy(original, {
         construct(target, args, newTarget) {
-          const url = resolved(args[0]);
-          if (isOfService(hostname(url)) ? isStranger : mayBeNearby(url) && !isOwnServer(url))
-            throw refusal(`No socket to ${href(url)}`);
-          return construct(target, [href(url), args[1]], newTarget);
+          const url = resolveUrl(args[0]);
+          if (isOfService(hostnameOf(url)) ? isStranger : mayBeNearby(url) && !isOwnServer(url))
+            throw refusal(`No socket to ${hrefOf(url)}`);
+          return construct(target, [hrefOf(url), args[1]], newTarget);
         },
       });
       original.prototype.constructor = guarded;
@@ -178,13 +184,13 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     if (typeof ServiceWorkerContainer === 'undefined') return;
     const { prototype } = ServiceWorkerContainer;
     const { register, getRegistration } = prototype;
-    // Not `own`, which is the origin of the page around if that has reached into this frame before its page was there.
-    const { get: originNow = () => own } = Object.getOwnPropertyDescriptor(globalThis, 'origin') ?? {};
+    // Not `ownOrigin`, which is the origin of the page around if that has reached into this frame before its page was there.
+    const { get: originNow = () => ownOrigin } = Object.getOwnPropertyDescriptor(globalThis, 'origin') ?? {};
     const ownAddress = (address: unknown, base?: string): string => {
-      const url = resolved(address, base);
+      const url = resolveUrl(address, base);
       if (originOf(url) !== apply(originNow, globalThis, []))
-        throw refusal(`No service worker for ${href(url)}`);
-      return href(url);
+        throw refusal(`No service worker for ${hrefOf(url)}`);
+      return hrefOf(url);
     };
     Object.assign(prototype, {
       async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {

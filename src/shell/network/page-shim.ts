@@ -14,54 +14,54 @@ export const pageShim = (schemes: readonly string[]): string =>
 function installShim(
   schemes: readonly string[],
   toEngine: typeof engineAddress,
-  forEach: typeof forEachDocument,
+  runForEachDocument: typeof forEachDocument,
 ): void {
   const scope = globalThis;
-  const own = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
+  const ownScheme = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
   /** For frames and workers, which can't load local files either. */
-  const ownOrFile = new RegExp(`^\\s*(file|${schemes.join('|')}):`, 'i');
-  const map = (address: unknown, mapped = own): unknown => {
+  const ownSchemeOrFile = new RegExp(`^\\s*(file|${schemes.join('|')}):`, 'i');
+  const mapAddress = (address: unknown, pattern = ownScheme): unknown => {
     const text = typeof address === 'string' || address instanceof URL ? String(address) : '';
-    return mapped.test(text) ? toEngine(text, schemes) : address;
+    return pattern.test(text) ? toEngine(text, schemes) : address;
   };
 
   // Monitoring libraries record a page's requests only if its `fetch` looks like the browser's own.
   scope.fetch.toString = scope.fetch.toString.bind(scope.fetch);
   scope.fetch = new Proxy(scope.fetch, {
-    apply: (target, self, [input, init]) => Reflect.apply(target, self, [map(input), init]),
+    apply: (target, self, [input, init]) => Reflect.apply(target, self, [mapAddress(input), init]),
   });
   scope.Request = new Proxy(scope.Request, {
     construct: (target, [input, ...rest], newTarget) =>
-      Reflect.construct(target, [map(input), ...rest], newTarget),
+      Reflect.construct(target, [mapAddress(input), ...rest], newTarget),
   });
 
   // A worker must come from the page's own origin: one from elsewhere is started by a script that loads it.
-  const startable = (address: unknown, options: unknown): unknown => {
-    const target = String(map(address, ownOrFile));
+  const startableAddress = (address: unknown, options: unknown): unknown => {
+    const target = String(mapAddress(address, ownSchemeOrFile));
     const base = typeof document === 'undefined' ? location.href : document.baseURI;
     const url = URL.canParse(target, base) ? new URL(target, base) : null;
     if (!url || !/^https?:$/.test(url.protocol) || url.origin === scope.origin) return target;
     const isModule = typeof options === 'object' && (options as WorkerOptions | null)?.type === 'module';
-    const script = isModule ? `import ${JSON.stringify(url)};` : scriptAt(url);
+    const script = isModule ? `import ${JSON.stringify(url)};` : scriptThatLoads(url);
     return URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
   };
   /**
    * Loads a classic worker's script from another origin. Addresses given to `importScripts` are relative to that
    * script.
    */
-  const scriptAt = (url: URL): string =>
+  const scriptThatLoads = (url: URL): string =>
     `{
       const load = importScripts;
-      importScripts = (...urls) => load(...urls.map(one => new URL(one, ${JSON.stringify(url)})));
+      importScripts = (...urls) => load(...urls.map(url => new URL(url, ${JSON.stringify(url)})));
       load(${JSON.stringify(url)});
     }`;
-  const startsWorkers = <T extends typeof Worker | typeof SharedWorker>(target: T): T =>
+  const wrapWorker = <T extends typeof Worker | typeof SharedWorker>(target: T): T =>
     new Proxy(target, {
       construct: (original, [address, options], newTarget) =>
-        Reflect.construct(original, [startable(address, options), options], newTarget),
+        Reflect.construct(original, [startableAddress(address, options), options], newTarget),
     });
-  if (scope.Worker) scope.Worker = startsWorkers(scope.Worker);
-  if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
+  if (scope.Worker) scope.Worker = wrapWorker(scope.Worker);
+  if (scope.SharedWorker) scope.SharedWorker = wrapWorker(scope.SharedWorker);
 
   // What the engine itself requests for a service worker passes no hook, and no frame could show the document. Without
   // that the worker requests it.
@@ -76,13 +76,13 @@ function installShim(
   if (scope.CookieStore) {
     const { prototype } = scope.CookieStore;
     const { set } = prototype;
-    const read = (cookie: unknown) => (typeof cookie === 'object' ? cookie : { name: cookie });
+    const toRecord = (cookie: unknown) => (typeof cookie === 'object' ? cookie : { name: cookie });
     Object.assign(prototype, {
       set(this: CookieStore, cookie: unknown, value: unknown) {
-        return Reflect.apply(set, this, [{ value, ...read(cookie), sameSite: 'none' }]);
+        return Reflect.apply(set, this, [{ value, ...toRecord(cookie), sameSite: 'none' }]);
       },
       delete(this: CookieStore, cookie: unknown) {
-        return Reflect.apply(set, this, [{ ...read(cookie), value: '', expires: 0, sameSite: 'none' }]);
+        return Reflect.apply(set, this, [{ ...toRecord(cookie), value: '', expires: 0, sameSite: 'none' }]);
       },
     });
   }
@@ -102,57 +102,57 @@ function installShim(
   // With many frames the shell redirects some too late: the engine has already shown an error for the unknown scheme.
   // So pages set the mapped address themselves.
   const frames = HTMLIFrameElement.prototype;
-  const source = Object.getOwnPropertyDescriptor(frames, 'src')!;
+  const srcProperty = Object.getOwnPropertyDescriptor(frames, 'src')!;
   const { setAttribute } = frames;
   Object.defineProperty(frames, 'src', {
-    ...source,
+    ...srcProperty,
     set(address: unknown) {
-      source.set!.call(this, map(address, ownOrFile));
+      srcProperty.set!.call(this, mapAddress(address, ownSchemeOrFile));
     },
   });
   frames.setAttribute = function (name, value) {
     setAttribute.call(
       this,
       name,
-      `${name}`.toLowerCase() === 'src' ? (map(value, ownOrFile) as string) : value,
+      `${name}`.toLowerCase() === 'src' ? (mapAddress(value, ownSchemeOrFile) as string) : value,
     );
   };
   // Frames that a page creates from HTML text are noticed only after they have begun to load, but before the engine
   // refuses the address.
-  const sendOn = (frame: Element): void => {
+  const mapSource = (frame: Element): void => {
     const address = frame.getAttribute('src') ?? '';
-    if (ownOrFile.test(address)) source.set!.call(frame, map(address, ownOrFile));
+    if (ownSchemeOrFile.test(address)) srcProperty.set!.call(frame, mapAddress(address, ownSchemeOrFile));
   };
   const observer = new MutationObserver(changes => {
     for (const { addedNodes } of changes) {
       for (const node of addedNodes) {
         if (!(node instanceof Element)) continue;
-        if (node.localName === 'iframe') sendOn(node);
-        else for (const frame of node.getElementsByTagName('iframe')) sendOn(frame);
+        if (node.localName === 'iframe') mapSource(node);
+        else for (const frame of node.getElementsByTagName('iframe')) mapSource(frame);
       }
     }
   });
-  forEach(() => observer.observe(document, { childList: true, subtree: true }));
+  runForEachDocument(() => observer.observe(document, { childList: true, subtree: true }));
   // In a frame, setting `document.domain` throws, which would end the page's script. It isn't needed: pages of one site can
   // reach into each other anyway.
-  const domain = Object.getOwnPropertyDescriptor(Document.prototype, 'domain')!;
-  let wider = '';
+  const domainProperty = Object.getOwnPropertyDescriptor(Document.prototype, 'domain')!;
+  let widerDomain = '';
   Object.defineProperty(Document.prototype, 'domain', {
-    ...domain,
+    ...domainProperty,
     get() {
-      return wider || domain.get!.call(this);
+      return widerDomain || domainProperty.get!.call(this);
     },
     set(name: unknown) {
       // Not `location`, which names no host in a frame that a page has written itself.
-      if (`.${domain.get!.call(this)}`.endsWith(`.${name}`)) wider = `${name}`;
-      else domain.set!.call(this, name);
+      if (`.${domainProperty.get!.call(this)}`.endsWith(`.${name}`)) widerDomain = `${name}`;
+      else domainProperty.set!.call(this, name);
     },
   });
-  const cookie = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
-  if (!cookie?.set) return;
-  const { set } = cookie;
+  const cookieProperty = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
+  if (!cookieProperty?.set) return;
+  const { set } = cookieProperty;
   Object.defineProperty(Document.prototype, 'cookie', {
-    ...cookie,
+    ...cookieProperty,
     set(line: unknown) {
       const plain = `${line}`.replace(/;\s*(samesite\s*=[^;]*|secure\s*(?=;|$))/gi, '');
       set.call(this, isSecureContext ? `${plain}; SameSite=None; Secure` : plain);

@@ -11,7 +11,7 @@ export const pageUploads = (): string => scriptOf(sendFromDisk);
 /** The engine's older API for a page's storage. Only files from this one are left out of the reports. */
 type OpenStorage = (kind: 0, size: number, done: (storage: { root: Folder }) => void, failed: Failed) => void;
 interface Folder {
-  getFile(name: string, how: { create: true }, done: (entry: Entry) => void, failed: Failed): void;
+  getFile(name: string, options: { create: true }, done: (entry: Entry) => void, failed: Failed): void;
   createReader(): { readEntries(done: (entries: Entry[]) => void, failed: Failed): void };
 }
 interface Entry {
@@ -35,18 +35,18 @@ function sendFromDisk(): void {
   type Body = XMLHttpRequestBodyInit | Document | null | undefined;
   type Text = string | ArrayBuffer | ArrayBufferView;
   /** Bytes. Reporting a smaller body takes less time than writing it to the disk. */
-  const LARGE = 1024 * 1024;
+  const LARGE_SIZE = 1024 * 1024;
   /** Bytes. Smaller pieces slow the upload down; larger ones make other pages wait longer. */
-  const PIECE = 512 * 1024;
-  /** Milliseconds. An older file was left behind by a page that has gone. */
-  const OLDEST = 24 * 3600 * 1000;
+  const PIECE_SIZE = 512 * 1024;
+  /** An older file was left behind by a page that has gone. */
+  const MAX_AGE_MS = 24 * 3600 * 1000;
   const ignore = () => {};
 
-  const removeOld = (folder: Folder) =>
+  const removeOldUploads = (folder: Folder) =>
     folder.createReader().readEntries(entries => {
       for (const entry of entries) {
         const time = /^upload-(\d+)-/.exec(entry.name)?.[1];
-        if (time && Number(time) < Date.now() - OLDEST) entry.remove(ignore, ignore);
+        if (time && Number(time) < Date.now() - MAX_AGE_MS) entry.remove(ignore, ignore);
       }
     }, ignore);
 
@@ -93,7 +93,7 @@ function sendFromDisk(): void {
           }, reject);
         };
         const add = ({ root }: { root: Folder }) => {
-          removeOld(root);
+          removeOldUploads(root);
           root.getFile(
             `upload-${Date.now()}-${String(Math.random()).slice(2)}${ending}`,
             { create: true },
@@ -110,8 +110,8 @@ function sendFromDisk(): void {
   const inPieces = (body: Text): Blob => {
     const bytes = bytesOf(body);
     const pieces: Blob[] = [];
-    for (let at = 0; at < bytes.length; at += PIECE) {
-      pieces.push(new Blob([bytes.subarray(at, at + PIECE)]));
+    for (let start = 0; start < bytes.length; start += PIECE_SIZE) {
+      pieces.push(new Blob([bytes.subarray(start, start + PIECE_SIZE)]));
     }
     return new Blob(pieces);
   };
@@ -124,14 +124,14 @@ function sendFromDisk(): void {
   const isLarge = (body: Body): boolean => {
     if (body instanceof FormData)
       return [...body.values()].some(value => value instanceof File && isLarge(value));
-    if (body instanceof Blob) return body.size >= LARGE && isMade(body);
-    if (typeof body === 'string') return body.length >= LARGE;
-    return (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) && body.byteLength >= LARGE;
+    if (body instanceof Blob) return body.size >= LARGE_SIZE && isMadeByPage(body);
+    if (typeof body === 'string') return body.length >= LARGE_SIZE;
+    return (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) && body.byteLength >= LARGE_SIZE;
   };
 
   /** The files that the page has made itself. One that the student has chosen lies on the disk already. */
   const madeFiles = new WeakSet<FormDataEntryValue & object>();
-  const isMade = (blob: Blob) => !(blob instanceof File) || madeFiles.has(blob);
+  const isMadeByPage = (blob: Blob) => !(blob instanceof File) || madeFiles.has(blob);
   scope.File = new Proxy(File, {
     construct(target, values, newTarget) {
       const file = Reflect.construct(target, values, newTarget);
@@ -146,7 +146,7 @@ function sendFromDisk(): void {
       Reflect.apply(add, this, values);
       const [name, value] = values as [string, unknown];
       // The form may hold another `File` object than the one that was added.
-      if (value instanceof Blob && isMade(value)) madeFiles.add(this.getAll(name).at(-1) as File);
+      if (value instanceof Blob && isMadeByPage(value)) madeFiles.add(this.getAll(name).at(-1) as File);
     };
   }
 
@@ -158,9 +158,9 @@ function sendFromDisk(): void {
       const isForm = body instanceof FormData && isLarge(body);
       if (!isForm) {
         // In a `fetch` without a form, even a file that the student has chosen is reported with its content.
-        const isFile = body instanceof Blob && body.size >= LARGE;
-        const request = isFile || isLarge(body) ? asOlderRequest(input, init) : null;
-        return request ? sendOlder(request, body) : Reflect.apply(fetch, self, [input, init]);
+        const isFile = body instanceof Blob && body.size >= LARGE_SIZE;
+        const request = isFile || isLarge(body) ? requestForXhr(input, init) : null;
+        return request ? sendByXhr(request, body) : Reflect.apply(fetch, self, [input, init]);
       }
       const upload = new Upload();
       return upload
@@ -174,27 +174,27 @@ function sendFromDisk(): void {
    * The request, if `XMLHttpRequest` can send it unchanged. Null for all others, and for an invalid one, which
    * `fetch` then refuses.
    */
-  function asOlderRequest(input: unknown, { body: _, ...init }: RequestInit): Request | null {
+  function requestForXhr(input: unknown, { body: _, ...init }: RequestInit): Request | null {
     if (input instanceof Request) return null;
     try {
       const request = new Request(input as string, init);
       const { method, mode, credentials, redirect, referrer, referrerPolicy, integrity, keepalive } = request;
       const hasBody = method !== 'GET' && method !== 'HEAD';
       const isUsual = mode === 'cors' && credentials !== 'omit' && redirect === 'follow';
-      const saysWhoAsks = referrer === 'about:client' && !referrerPolicy;
-      return hasBody && isUsual && saysWhoAsks && !integrity && !keepalive ? request : null;
+      const hasUsualReferrer = referrer === 'about:client' && !referrerPolicy;
+      return hasBody && isUsual && hasUsualReferrer && !integrity && !keepalive ? request : null;
     } catch {
       return null;
     }
   }
 
-  function sendOlder(
+  function sendByXhr(
     { url, method, headers, credentials, signal }: Request,
     body: XMLHttpRequestBodyInit,
   ): Promise<Response> {
     return new Promise((resolve, reject) => {
       const request = new XMLHttpRequest();
-      request.onload = () => resolve(answerOf(request));
+      request.onload = () => resolve(responseOf(request));
       request.onerror = () => reject(new TypeError('Failed to fetch'));
       request.onabort = () => reject(signal.reason);
       request.open(method, url);
@@ -212,7 +212,7 @@ function sendFromDisk(): void {
     });
   }
 
-  function answerOf(request: XMLHttpRequest): Response {
+  function responseOf(request: XMLHttpRequest): Response {
     const { status, statusText, responseURL } = request;
     const lines = request.getAllResponseHeaders().trim().split(/\r\n/).filter(Boolean);
     const headers = lines.map((line): [string, string] => {
@@ -224,45 +224,45 @@ function sendFromDisk(): void {
     return Object.defineProperty(answer, 'url', { value: responseURL });
   }
 
-  const requests = XMLHttpRequest.prototype;
-  const { open, setRequestHeader, send, abort } = requests;
-  const blocking = new WeakSet<XMLHttpRequest>();
+  const xhrPrototype = XMLHttpRequest.prototype;
+  const { open, setRequestHeader, send, abort } = xhrPrototype;
+  const synchronous = new WeakSet<XMLHttpRequest>();
   /** Requests for which the page has set the "Content-Type". */
-  const typed = new WeakSet<XMLHttpRequest>();
+  const withContentType = new WeakSet<XMLHttpRequest>();
   /** Requests that the page has sent, but whose bodies are still being written to the disk. */
-  const waiting = new WeakMap<XMLHttpRequest, Upload>();
+  const pendingUploads = new WeakMap<XMLHttpRequest, Upload>();
 
-  requests.open = function (this: XMLHttpRequest, ...values: unknown[]) {
-    waiting.delete(this);
-    typed.delete(this);
-    if (values.length > 2 && !values[2]) blocking.add(this);
-    else blocking.delete(this);
+  xhrPrototype.open = function (this: XMLHttpRequest, ...values: unknown[]) {
+    pendingUploads.delete(this);
+    withContentType.delete(this);
+    if (values.length > 2 && !values[2]) synchronous.add(this);
+    else synchronous.delete(this);
     Reflect.apply(open, this, values);
   };
 
-  requests.setRequestHeader = function (name, value) {
+  xhrPrototype.setRequestHeader = function (name, value) {
     setRequestHeader.call(this, name, value);
-    if (`${name}`.toLowerCase() === 'content-type') typed.add(this);
+    if (`${name}`.toLowerCase() === 'content-type') withContentType.add(this);
   };
 
-  requests.send = function (body) {
-    if (waiting.has(this)) throw new DOMException('The request is on its way', 'InvalidStateError');
-    if (this.readyState !== XMLHttpRequest.OPENED || blocking.has(this) || !isLarge(body))
+  xhrPrototype.send = function (body) {
+    if (pendingUploads.has(this)) throw new DOMException('The request is on its way', 'InvalidStateError');
+    if (this.readyState !== XMLHttpRequest.OPENED || synchronous.has(this) || !isLarge(body))
       return send.call(this, body);
     const type = typeof body === 'string' ? 'text/plain;charset=UTF-8' : body instanceof Blob && body.type;
-    if (type && !typed.has(this)) setRequestHeader.call(this, 'Content-Type', type);
+    if (type && !withContentType.has(this)) setRequestHeader.call(this, 'Content-Type', type);
     const upload = new Upload();
-    waiting.set(this, upload);
+    pendingUploads.set(this, upload);
     upload.prepare(body).then(prepared => {
-      if (waiting.get(this) !== upload) return upload.remove();
-      waiting.delete(this);
+      if (pendingUploads.get(this) !== upload) return upload.remove();
+      pendingUploads.delete(this);
       this.addEventListener('loadend', () => upload.remove(), { once: true });
       send.call(this, prepared);
     });
   };
 
-  requests.abort = function () {
-    const isWaiting = waiting.delete(this);
+  xhrPrototype.abort = function () {
+    const isWaiting = pendingUploads.delete(this);
     abort.call(this);
     if (isWaiting) for (const type of ['abort', 'loadend']) this.dispatchEvent(new ProgressEvent(type));
   };

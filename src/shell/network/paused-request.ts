@@ -7,7 +7,7 @@ import type { SentForm } from './sent-form';
 /** A paused request or answer, as the engine reports it. */
 export interface Paused extends Protocol.Fetch.RequestPausedEvent {
   /** The sender, if the browser's own session has reported the request. */
-  asker?: Asker;
+  requester?: Asker;
   /** The form that a nested frame sends by it. */
   form?: SentForm;
 }

@@ -1,7 +1,7 @@
 /** Redirects that the client follows by itself: those of its own requests, and those of downloads. */
 import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
 
-const REDIRECTS = [301, 302, 303, 307, 308];
+const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 
 /** Where an answer sends the request on to; nothing if it is the last answer, or leads to no web address. */
 export function redirectOf(
@@ -9,7 +9,7 @@ export function redirectOf(
   location: string | null | undefined,
   from: string | URL,
 ): URL | undefined {
-  if (!REDIRECTS.includes(status) || !location) return undefined;
+  if (!REDIRECT_STATUSES.includes(status) || !location) return undefined;
   // Some servers don't escape Chinese names. Here each character is one byte of the name.
   const escaped = location.replace(/[\x80-\xff]/g, byte => `%${byte.charCodeAt(0).toString(16)}`);
   const next = URL.canParse(escaped, from) ? new URL(escaped, from) : undefined;

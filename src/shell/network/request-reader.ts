@@ -21,7 +21,7 @@ const RESOURCE_TYPES: Record<string, ResourceType> = {
 /** Works out what a paused request asks for, and who has sent it. The hooks decide by that. */
 export class RequestReader {
   /** When the latest worker of a page was started. */
-  private readonly workers = new WeakMap<EngineSession, number>();
+  private readonly workerStarts = new WeakMap<EngineSession, number>();
 
   constructor(
     private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'isOwnPage'>,
@@ -29,16 +29,16 @@ export class RequestReader {
   ) {}
 
   follow({ target, parent }: EngineSession): void {
-    if (target.type === 'worker' && parent) this.workers.set(parent, Date.now());
+    if (target.type === 'worker' && parent) this.workerStarts.set(parent, Date.now());
   }
 
-  /** `goesTo`: the address of the frame's next document, if the request is for that. */
-  read(event: Paused, session: EngineSession, goesTo?: string): RequestDetails {
+  /** `documentUrl`: the address of the frame's next document, if the request is for that. */
+  read(event: Paused, session: EngineSession, documentUrl?: string): RequestDetails {
     const { map, finder } = this.parts;
-    const asker = event.asker ?? finder.findAsker(event.frameId, session, goesTo);
+    const requester = event.requester ?? finder.findAsker(event.frameId, session, documentUrl);
     const { url, method, headers } = event.request;
     const isDocument = event.resourceType === 'Document';
-    const frame = this.senderOf(event, session, asker);
+    const frame = this.senderOf(event, session, requester);
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = isDocument ? documentType : RESOURCE_TYPES[event.resourceType];
     return {
@@ -49,7 +49,7 @@ export class RequestReader {
       method,
       resourceType: type ?? 'other',
       referrer: map.fromEngine(headers.Referer ?? headers.referer ?? ''),
-      page: asker?.page ?? null,
+      page: requester?.page ?? null,
       frame,
       isOfWorker: !isOfShownPage(event),
       isRedirected: isDocument && event.redirectedRequestId !== undefined,
@@ -61,28 +61,28 @@ export class RequestReader {
   senderOf(
     event: Paused,
     session: EngineSession,
-    asker = this.parts.finder.findAsker(event.frameId, session),
+    requester = this.parts.finder.findAsker(event.frameId, session),
   ): RequestingFrame | null {
-    const frame = asker?.frame ?? workerAsFrame(session);
+    const frame = requester?.frame ?? workerAsFrame(session);
     if (!frame) return null;
-    const read = (address: string) => this.parts.map.fromEngine(address);
+    const fromEngine = (address: string) => this.parts.map.fromEngine(address);
     const { frames } = this.parts.finder;
     const isDocument = event.resourceType === 'Document';
-    const left = isOfShownPage(event)
-      ? frames.leftIn(event.frameId, event.networkId)
-      : frames.justLeft(event.frameId, this.workers.get(session));
+    const leftUrls = isOfShownPage(event)
+      ? frames.urlsLeftIn(event.frameId, event.networkId)
+      : frames.urlsJustLeft(event.frameId, this.workerStarts.get(session));
     // Until the engine announces a frame's next page, a request may come from either of the two. If one is a stranger's, it
     // counts as the sender, and the other as a page around it. Only links are sure to be the shown page's.
     const isLink = isDocument && event.request.method === 'GET';
-    const next = isLink ? '' : frames.nextIn(event.frameId);
-    const isNextStrangers = showsPage(next) && !this.parts.isOwnPage(next);
-    const shown = read(frame.url);
-    const [asking, other] = isNextStrangers ? [next, shown] : [shown, next];
-    const around = [other, ...frame.around, ...left].filter(Boolean).map(read);
+    const nextUrl = isLink ? '' : frames.nextUrlIn(event.frameId);
+    const isNextStrangers = showsPage(nextUrl) && !this.parts.isOwnPage(nextUrl);
+    const shownUrl = fromEngine(frame.url);
+    const [senderUrl, otherUrl] = isNextStrangers ? [nextUrl, shownUrl] : [shownUrl, nextUrl];
+    const around = [otherUrl, ...frame.around, ...leftUrls].filter(Boolean).map(fromEngine);
     // A redirect within the service doesn't change who navigates the frame.
-    const last = isDocument ? this.requests.of(event) : undefined;
-    const initiator = last?.redirectedBy ?? last?.details.frame?.url;
-    return { ...frame, url: initiator ?? asking, around };
+    const lastRequest = isDocument ? this.requests.of(event) : undefined;
+    const initiator = lastRequest?.redirectedBy ?? lastRequest?.details.frame?.url;
+    return { ...frame, url: initiator ?? senderUrl, around };
   }
 }
 

@@ -32,7 +32,7 @@ afterAll(() => {
 });
 
 const get = (address: string, range?: string) =>
-  fetch(server.addressFor(address), { headers: range ? { range } : {} });
+  fetch(server.bodyUrlOf(address), { headers: range ? { range } : {} });
 
 test.each([
   [undefined, 200, '0123456789', null],
@@ -72,7 +72,7 @@ test.each([
 });
 
 test('a request without the secret path gets no file', async () => {
-  const address = new URL(server.addressFor('own://file'));
+  const address = new URL(server.bodyUrlOf('own://file'));
   address.pathname = address.pathname.replace(/^\/[^/]+/, '/guess');
   expect((await fetch(address)).status).toBe(404);
 });

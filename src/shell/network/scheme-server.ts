@@ -9,7 +9,7 @@ import type { SchemeStream } from '../types';
 import { readRange } from './byte-range';
 import type { SchemeAnswer } from './schemes';
 
-const PIECE = 256 * 1024;
+const PIECE_SIZE = 256 * 1024;
 const LONGEST_ADDRESS = 1024 * 1024;
 
 /**
@@ -53,7 +53,7 @@ export class SchemeServer {
   }
 
   /** Where the engine finds the body of an own address. */
-  addressFor(address: string): string {
+  bodyUrlOf(address: string): string {
     return `http://127.0.0.1:${this.port}/${this.secret}/${Buffer.from(address).toString('base64url')}`;
   }
 
@@ -73,30 +73,30 @@ async function sendFile(
   path: string,
   headers: Record<string, string>,
 ): Promise<void> {
-  const facts = await stat(path).catch(() => null);
-  if (!facts?.isFile()) return void response.writeHead(404).end();
+  const stats = await stat(path).catch(() => null);
+  if (!stats?.isFile()) return void response.writeHead(404).end();
   // Its long list of types would hold up the client's start.
   const { default: mime } = await import('mime');
-  const common = {
+  const commonHeaders = {
     'content-type': mime.getType(path) ?? 'application/octet-stream',
     // A cached copy would be no faster: the engine's cache lies on the same disk.
     'cache-control': 'no-store',
     'accept-ranges': 'bytes',
     ...headers,
   };
-  const range = readRange(request.headers.range, facts.size);
+  const range = readRange(request.headers.range, stats.size);
   if (range === 'none') {
-    return void response.writeHead(416, { 'content-range': `bytes */${facts.size}` }).end();
+    return void response.writeHead(416, { 'content-range': `bytes */${stats.size}` }).end();
   }
-  const { start, end } = range === 'all' ? { start: 0, end: facts.size - 1 } : range;
-  const partial = range === 'all' ? {} : { 'content-range': `bytes ${start}-${end}/${facts.size}` };
+  const { start, end } = range === 'all' ? { start: 0, end: stats.size - 1 } : range;
+  const rangeHeaders = range === 'all' ? {} : { 'content-range': `bytes ${start}-${end}/${stats.size}` };
   response.writeHead(range === 'all' ? 200 : 206, {
-    ...common,
-    ...partial,
+    ...commonHeaders,
+    ...rangeHeaders,
     'content-length': end - start + 1,
   });
-  if (request.method === 'HEAD' || facts.size === 0) return void response.end();
-  await pipeline(createReadStream(path, { start, end, highWaterMark: PIECE }), response);
+  if (request.method === 'HEAD' || stats.size === 0) return void response.end();
+  await pipeline(createReadStream(path, { start, end, highWaterMark: PIECE_SIZE }), response);
 }
 
 async function sendStream(
@@ -105,17 +105,17 @@ async function sendStream(
   { status = 200, headers, data }: SchemeStream,
 ): Promise<void> {
   // Header values may hold paths of any language.
-  const plain = (value: string) => value.replace(/[^\t\x20-\x7e]+/g, encodeURIComponent);
-  const lowerCase = Object.fromEntries(
-    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), plain(value)]),
+  const escapeValue = (value: string) => value.replace(/[^\t\x20-\x7e]+/g, encodeURIComponent);
+  const escapedHeaders = Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), escapeValue(value)]),
   );
   // A stream of a whole file is served as that file, so that ranges work.
   if (data instanceof ReadStream && typeof data.path === 'string' && status === 200) {
     data.on('error', () => {}).destroy();
-    return sendFile(request, response, data.path, lowerCase);
+    return sendFile(request, response, data.path, escapedHeaders);
   }
   const body = typeof data === 'string' || data instanceof Uint8Array ? Buffer.from(data) : null;
-  response.writeHead(status, { ...lowerCase, ...(body && { 'content-length': body.length }) });
+  response.writeHead(status, { ...escapedHeaders, ...(body && { 'content-length': body.length }) });
   if (request.method === 'HEAD') return void response.end();
   await pipeline(body ? Readable.from([body]) : (data as NodeJS.ReadableStream), response);
 }

@@ -18,10 +18,10 @@ export class SchemeHandlers implements Schemes {
    * privileges say.
    */
   registerPrivileged(schemes: { scheme: string; privileges: SchemePrivileges }[]): void {
-    const ofDisk = schemes.filter(({ privileges }) => privileges.folderOrigins);
+    const diskSchemes = schemes.filter(({ privileges }) => privileges.folderOrigins);
     this.map.declare(
       schemes.map(({ scheme }) => scheme),
-      ofDisk.map(({ scheme }) => scheme),
+      diskSchemes.map(({ scheme }) => scheme),
     );
   }
 

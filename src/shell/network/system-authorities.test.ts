@@ -29,14 +29,14 @@ test.runIf(canTest)('an authority of the system is trusted here, and by later pr
   vi.spyOn(dns, 'lookup').mockImplementation(((
     _host: string,
     _options: object,
-    tell: (error: null, found: object[]) => void,
-  ) => tell(null, [{ address: '127.0.0.1', family: 4 }])) as never);
+    callback: (error: null, addresses: object[]) => void,
+  ) => callback(null, [{ address: '127.0.0.1', family: 4 }])) as never);
 
   const client = new HttpClient({
     map: new AddressMap(),
     hooks: new HookChain(),
     cookies: new CookieStore(() => false),
-    bodyOf: async () => '',
+    bodyUrlOf: async () => '',
     userAgent: () => 'velmora',
   });
   expect(await (await client.request({ url: `https://fronts.test:${port}/` })).text()).toBe('there');

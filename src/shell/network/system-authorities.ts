@@ -11,7 +11,7 @@ const { getCACertificates, setDefaultCACertificates } = tls as {
  * for that they have put an authority of their own into the system. The browser trusts it, so the home page would open,
  * but no class. From now on this process trusts it too, and so do those that it starts. Returns false if Node is too old.
  */
-function trustSystem(): boolean {
+function trustSystemAuthorities(): boolean {
   if (!getCACertificates || !setDefaultCACertificates) return false;
   if (!process.env.NODE_USE_SYSTEM_CA) {
     setDefaultCACertificates([...getCACertificates(), ...getCACertificates('system')]);
@@ -25,7 +25,7 @@ export async function withSystemAuthorities<T>(send: () => Promise<T>): Promise<
   try {
     return await send();
   } catch (error) {
-    if (!isFromUnknownAuthority(error) || !trustSystem()) throw error;
+    if (!isFromUnknownAuthority(error) || !trustSystemAuthorities()) throw error;
     return send();
   }
 }
