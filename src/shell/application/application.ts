@@ -206,7 +206,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     if (!(await this.askListeners('before-quit'))) return;
     if (this.isReady && !(await this.parts?.closeWindows())) return;
     if (!(await this.askListeners('will-quit'))) return;
-    await this.end(Number(process.exitCode ?? 0));
+    await this.closeAndExit(Number(process.exitCode ?? 0));
   }
 
   /** False when a listener keeps the client open. */
@@ -217,7 +217,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     return !question.isPrevented;
   }
 
-  private async end(exitCode: number): Promise<void> {
+  private async closeAndExit(exitCode: number): Promise<void> {
     this.isEnding = true;
     await this.engine?.close();
     this.emit('quit', exitCode);
@@ -258,7 +258,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private async endWithoutEngine(isLost: boolean): Promise<void> {
     if (isLost) await this.askListeners('before-quit');
     await this.askListeners('will-quit');
-    await this.end(isLost ? 1 : 0);
+    await this.closeAndExit(isLost ? 1 : 0);
   }
 
   /** A log-out or Ctrl+C quits like the user does; asked twice, the client ends at once. */

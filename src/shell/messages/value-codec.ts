@@ -167,7 +167,8 @@ export function makeValueCodec(
   };
 
   /** Most messages hold nothing that JSON lacks, so that parsing is all they need. */
-  const read = (text: string): Transferable => (text.includes('"$"') ? unpack(parse(text)) : parse(text));
+  const parseAndUnpack = (text: string): Transferable =>
+    text.includes('"$"') ? unpack(parse(text)) : parse(text);
 
   /** Changes the parsed text's own records in place. */
   const unpack = (value: Transferable): Transferable => {
@@ -201,7 +202,7 @@ export function makeValueCodec(
         return textsLength === 0 ? [json] : [`${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}`, ...texts];
       }),
     decode(text) {
-      if (text[0] !== WITH_TEXTS) return read(text);
+      if (text[0] !== WITH_TEXTS) return parseAndUnpack(text);
       const start = text.indexOf(WITH_TEXTS, 1) + 1;
       const end = start + Number(text.slice(1, start - 1));
       return withTexts([text.slice(end)], () => unpack(parse(text.slice(start, end))));

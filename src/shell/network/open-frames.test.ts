@@ -34,9 +34,9 @@ test("a page's last requests are known as its own when its frame shows the next 
   const show = (url: string, process: string) => {
     events.emit('Page.frameNavigated', { frame: { id: 'page', parentId: 'window', url } });
     // The next page's own first requests may be paused before this.
-    const leftBefore = frames.urlsLeftIn('page', `${process}.1`);
+    const leftBefore = frames.formerUrlsOfProcess('page', `${process}.1`);
     events.emit('Network.requestWillBeSent', { requestId: `${process}.1` });
-    return [leftBefore, frames.urlsLeftIn('page', `${process}.2`)];
+    return [leftBefore, frames.formerUrlsOfProcess('page', `${process}.2`)];
   };
   const none = [[], []];
   expect(show('https://stranger.test/', '7')).toEqual(none);
@@ -45,7 +45,7 @@ test("a page's last requests are known as its own when its frame shows the next 
   expect(show('data:text/html,wait', '8')).toEqual(none);
   expect(show('https://pay.school.test/', '8')).toEqual(none);
   expect(show('https://school.test/', '8')).toEqual(none);
-  expect(['page', 'inner'].map(id => frames.urlsLeftIn(id, '7.3'))).toEqual([
+  expect(['page', 'inner'].map(id => frames.formerUrlsOfProcess(id, '7.3'))).toEqual([
     ['https://stranger.test/'],
     ['https://stranger.test/'],
   ]);

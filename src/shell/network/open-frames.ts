@@ -4,7 +4,7 @@ import { addressMap } from './address-map';
 import { processSiteOf } from './process-site';
 import type { SentForm } from './sent-form';
 
-/** A navigation that the frame's own page hasn't started, but a server by a redirect, or a page nested in it. */
+/** A navigation that the frame's own page hasn't started: a server has redirected the frame, or a nested page navigates it. */
 interface OutsideNavigation {
   /** The address of a server that has redirected the frame, or of a page nested in it. */
   by: string;
@@ -37,8 +37,8 @@ const toRequestUrl = (address: string): string =>
 export const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
 
 /**
- * Whether the page that has left a frame may share the process that is shown there now. Pages of one site do. A page
- * without a site runs in another page's process: a "data:" page in that of its opener, the engine's page for a failed load in
+ * Whether the page that has left a frame may share the process of the page that is shown there now. Pages of one site do. A
+ * page without a site runs in another page's process: a "data:" page in that of its opener, the engine's page for a failed load in
  * that of the page that is then loaded again.
  */
 const sharesProcess = (leftUrl: string, shownUrl: string) =>
@@ -170,33 +170,36 @@ export class OpenFrames {
    * request comes: the engine may report a page's last requests when the frame already shows the next one. Pages of the site
    * that is shown now don't count, because they share its process.
    */
-  urlsLeftIn(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
+  formerUrlsOfProcess(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
     const process = processOf(requestId);
     const frame = this.frames.get(id);
     if (!process || !frame || process === this.processes.get(frame.session)) return [];
     const leftPages = this.recentFormerPages(id).filter(
       page => page.process === process && !sharesProcess(page.url, shownUrl),
     );
-    return [...leftPages.map(({ url }) => url), ...this.urlsLeftIn(frame.parent, requestId, shownUrl)];
+    return [
+      ...leftPages.map(({ url }) => url),
+      ...this.formerUrlsOfProcess(frame.parent, requestId, shownUrl),
+    ];
   }
 
   /**
    * The addresses of the pages that have left the frame, or one around it, within the last seconds. Of those whose session goes
    * on, only the ones that were left later than `after`.
    */
-  urlsJustLeft(id: string, after = 0): string[] {
+  formerUrls(id: string, after = 0): string[] {
     const parent = this.frames.get(id)?.parent;
     // Around all others is the host page.
     if (!parent) return [];
     const leftPages = this.recentFormerPages(id).filter(
       ({ leftAt, session }) => leftAt > after || session.isClosed,
     );
-    return [...leftPages.map(({ url }) => url), ...this.urlsJustLeft(parent, after)];
+    return [...leftPages.map(({ url }) => url), ...this.formerUrls(parent, after)];
   }
 
   /** Whether the frame shows a page of this origin, or did so within the last seconds. */
   hasShown(id: string, origin: string): boolean {
-    return [this.urlOf(id), ...this.urlsJustLeft(id)].some(url => originOf(url) === origin);
+    return [this.urlOf(id), ...this.formerUrls(id)].some(url => originOf(url) === origin);
   }
 
   /**
@@ -218,7 +221,7 @@ export class OpenFrames {
   }
 
   /**
-   * The address of what navigates the frame to `address`: its last lead if that leads there, or else the page in the
+   * The address of what navigates the frame to `address`: its last outside navigation if that leads there, or else the page in the
    * frame. All other requests of the frame count as those of that page.
    */
   initiatorOf(id: string, address: string): string {

@@ -58,8 +58,8 @@ function sendFromDisk(): void {
     prepare(body: Body): Promise<Body> {
       const prepared =
         body instanceof FormData
-          ? this.moveForm(body)
-          : this.write(body instanceof Blob ? body : inPieces(body as Text));
+          ? this.moveFormToDisk(body)
+          : this.writeToDisk(body instanceof Blob ? body : inPieces(body as Text));
       return prepared.catch(() => body);
     }
 
@@ -67,23 +67,24 @@ function sendFromDisk(): void {
       for (const entry of this.entries) entry.remove(ignore, ignore);
     }
 
-    private async moveForm(form: FormData): Promise<FormData> {
-      const moved = new FormData();
+    private async moveFormToDisk(form: FormData): Promise<FormData> {
+      const newForm = new FormData();
       for (const [name, value] of [...form]) {
-        if (value instanceof File && isLarge(value)) moved.append(name, await this.move(value), value.name);
-        else moved.append(name, value as string);
+        if (value instanceof File && isLarge(value))
+          newForm.append(name, await this.moveToDisk(value), value.name);
+        else newForm.append(name, value as string);
       }
-      return moved;
+      return newForm;
     }
 
     /** The engine derives a file's type from its name. A part for which that gives the wrong type is sent as it is. */
-    private async move(part: File): Promise<File> {
+    private async moveToDisk(part: File): Promise<File> {
       const [type = '', ending = ''] = /^\w+\/([^;]*)/.exec(part.type) ?? [];
-      const file = await this.write(part, `.${ending}`);
+      const file = await this.writeToDisk(part, `.${ending}`);
       return file.type === type ? file : part;
     }
 
-    private write(blob: Blob, ending = ''): Promise<File> {
+    private writeToDisk(blob: Blob, ending = ''): Promise<File> {
       return new Promise((resolve, reject) => {
         const fill = (entry: Entry) => {
           this.entries.push(entry);
