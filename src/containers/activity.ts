@@ -24,10 +24,10 @@ import { CONTAINER_TIMEOUT_TIME, nextStateMap } from './container-config';
 import { ActivityOver, ContainerTaskError, LentView, type Placement } from './lent-view';
 
 /**
- * Milliseconds that a page has for its DESTROY hook when the next activity waits for its place in the window. It is a
- * little more than the time in which a page that hangs is found.
+ * How long a page has for its DESTROY hook when the next activity waits for its place in the window. It is a little more
+ * than the time in which a page that hangs is found.
  */
-const DESTROY_LIMIT = 2500;
+const DESTROY_LIMIT_MS = 2500;
 
 type Params = Record<string, unknown>;
 
@@ -41,13 +41,13 @@ export interface CancelToken {
 }
 
 type Stage =
-  | { at: 'away' }
+  | { name: 'away' }
   /** Without a view the activity waits for its package, or for another try. */
-  | { at: 'starting'; view?: LentView }
-  | { at: 'open' | 'changing' | 'ending'; view: LentView };
+  | { name: 'starting'; view?: LentView }
+  | { name: 'open' | 'changing' | 'ending'; view: LentView };
 
-/** The activity's stage while its page carries out a hook, and the container's state. */
-const DURING = {
+/** The activity's stage and the container's state while the page carries out a hook. */
+const STAGE_DURING_HOOK = {
   LOAD: ['starting', ContainerState.LOADING],
   BOOTSTRAP: ['starting', ContainerState.BOOTSTRAPPING],
   UPDATE: ['changing', ContainerState.UPDATING],
@@ -55,10 +55,10 @@ const DURING = {
   RESUME: ['changing', ContainerState.ACTIVE],
   RESET: ['changing', ContainerState.RESETTING],
   DESTROY: ['ending', ContainerState.DESTROYED],
-} as const satisfies Record<Hooks, readonly [Stage['at'], ContainerState]>;
+} as const satisfies Record<Hooks, readonly [Stage['name'], ContainerState]>;
 
 /** Repeats work that fails, as often as the activity's owner allows. */
-type Tries = (work: () => Promise<Hooks>) => Promise<Hooks>;
+type WithRetries = (work: () => Promise<Hooks>) => Promise<Hooks>;
 
 /** A piece of work that the page is doing or has yet to do, and the signals that came after it and wait for its end. */
 interface Turn {
@@ -71,26 +71,24 @@ export class Activity {
   startParams: StartParams = {};
   /** Cancelled and replaced when the activity is closed, reset or ended. */
   cancelToken: CancelToken = { cancelled: '' };
-  /** Settles when the activity can be seen. */
-  opened: Promise<Hooks> | undefined;
+  whenOpen: Promise<Hooks> | undefined;
   /** Brings the activity back after its page has died or hung while it had nothing to do. */
   onLost: (() => void) | undefined;
 
-  private stage: Stage = { at: 'away' };
+  private stage: Stage = { name: 'away' };
   /** Cancels the last change while it waits for its package, and its further tries. */
-  private awaitedChange: CancelToken = { cancelled: '' };
-  /** Signals that came after that change, and wait for it: they are meant for what it will show. */
-  private forAwaited: unknown[] | undefined;
-  private readonly ready = pending();
-  /** Settles when the place in the window is free. */
-  private free: Promise<unknown> = Promise.resolve();
-  private tries: Tries = work => work();
+  private pendingChange: CancelToken = { cancelled: '' };
+  /** Signals that came after the pending change, and wait for it: they are meant for what it will show. */
+  private signalsForPendingChange: unknown[] | undefined;
+  private readonly packageReady = pending();
+  private whenPlaceFree: Promise<unknown> = Promise.resolve();
+  private withRetries: WithRetries = work => work();
   private readonly turns: Turn[] = [];
-  /** The last change, and in `heard` the signals since then. A page that replaces the current one gets them again. */
+  /** A page that replaces the current one gets the last change again, and the signals since then. */
   private lastChange: { hook: Hooks; params?: Params } | undefined;
-  private heard: unknown[] = [];
+  private signalsSinceChange: unknown[] = [];
   /** Signals for a page that pauses. */
-  private readonly missed: unknown[] = [];
+  private readonly missedSignals: unknown[] = [];
 
   constructor(private readonly container: Container) {}
 
@@ -100,52 +98,53 @@ export class Activity {
 
   /** The page has died or hasn't become ready, so the next attempt must load a new one. */
   get needsPage(): boolean {
-    return this.stage.at === 'starting';
+    return this.stage.name === 'starting';
   }
 
   private enter(stage: Stage, state = this.state, why = ''): void {
-    const { at } = this.stage;
+    const { name } = this.stage;
     const reason = why && ` (${why})`;
-    if (stage.at !== at) ContainerLog.info(`${this.container.containerName}: ${at} → ${stage.at}${reason}`);
+    if (stage.name !== name)
+      ContainerLog.info(`${this.container.containerName}: ${name} → ${stage.name}${reason}`);
     this.stage = stage;
     this.state = state;
-    this.container.entered(this);
+    this.container.onStageChange(this);
   }
 
   // --- from its start to its end
 
   /** Starts the activity before its package is there, which may take a minute. Signals that follow wait for it. */
-  begin(free: Promise<unknown>): void {
-    this.free = free;
-    this.enter({ at: 'starting' });
-    this.inTurn(() => Promise.all([this.ready.promise, free])).catch(() => {});
-    this.opened = this.inTurn(() => this.tries(() => this.show()));
-    this.opened.catch(() => {});
+  begin(whenPlaceFree: Promise<unknown>): void {
+    this.whenPlaceFree = whenPlaceFree;
+    this.enter({ name: 'starting' });
+    this.inTurn(() => Promise.all([this.packageReady.promise, whenPlaceFree])).catch(() => {});
+    this.whenOpen = this.inTurn(() => this.withRetries(() => this.loadPage()));
+    this.whenOpen.catch(() => {});
   }
 
   /** Ends this activity in favour of the next one, and settles when its place in the window is free. */
   async giveWay(): Promise<void> {
-    if (this.stage.at === 'ending') await within(this.turns.at(-1)!.done.promise, DESTROY_LIMIT);
-    else if (this.stage.at === 'open') this.view?.trigger(Hooks.RESET).catch(() => {});
+    if (this.stage.name === 'ending') await within(this.turns.at(-1)!.done.promise, DESTROY_LIMIT_MS);
+    else if (this.stage.name === 'open') this.view?.trigger(Hooks.RESET).catch(() => {});
     this.end('another start has taken its place');
-    await this.free;
+    await this.whenPlaceFree;
   }
 
   /** The package is there, so the page may load. */
-  open(startParams: StartParams, tries = this.tries): Promise<Hooks> {
+  open(startParams: StartParams, withRetries = this.withRetries): Promise<Hooks> {
     ContainerLog.info('容器启动: params ', JSON.stringify(startParams.params));
     this.startParams = startParams;
-    this.tries = tries;
-    this.ready.resolve();
-    return this.opened!;
+    this.withRetries = withRetries;
+    this.packageReady.resolve();
+    return this.whenOpen!;
   }
 
-  comeBack(): Promise<Hooks> {
-    return this.inTurn(() => this.tries(() => this.show()));
+  reopen(): Promise<Hooks> {
+    return this.inTurn(() => this.withRetries(() => this.loadPage()));
   }
 
   /** Loads a new page and restores the state of the last one in it. */
-  async show(): Promise<Hooks> {
+  async loadPage(): Promise<Hooks> {
     this.view?.end(new ActivityOver('another page comes'));
     const catchUp = () => this.catchUp();
     // A slow computer needs as long for the next page as for the one before.
@@ -155,29 +154,29 @@ export class Activity {
       // Without `onLost` no other page would come, and the last picture of the hung page is better than none.
       hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
       takenAway: () => this.end('its view was taken away'),
-      reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.tries(catchUp))),
+      reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.withRetries(catchUp))),
     });
-    this.enter({ at: 'starting', view });
+    this.enter({ name: 'starting', view });
     await this.carryOut(Hooks.LOAD, () => view.load(this.startParams));
     return this.catchUp();
   }
 
   private async catchUp(): Promise<Hooks> {
-    const { lastChange, heard } = this;
+    const { lastChange, signalsSinceChange } = this;
     await this.trigger(Hooks.BOOTSTRAP, this.startParams.params ?? {});
     if (lastChange) await this.trigger(lastChange.hook, lastChange.params);
-    if (heard.length > 0) this.view?.tell(heard);
+    if (signalsSinceChange.length > 0) this.view?.sendSignals(signalsSinceChange);
     return Hooks.BOOTSTRAP;
   }
 
   /** Gives up a page that has died or hangs. If a turn is under way, its retries may load another page. */
   private losePage(why: string): void {
     const { stage, view } = this;
-    if (stage.at === 'ending') {
+    if (stage.name === 'ending') {
       this.end(why);
       return;
     }
-    this.enter({ at: 'starting' }, ContainerState.NONE, why);
+    this.enter({ name: 'starting' }, ContainerState.NONE, why);
     view?.end(new Error(why));
     if (this.turns.length > 0) return;
     if (this.lastChange?.hook === Hooks.RESET) this.end('it showed nothing');
@@ -188,11 +187,11 @@ export class Activity {
   /** Runs the DESTROY hook of an open page. A page that is still starting is removed at once. */
   async close(): Promise<Hooks> {
     const why = 'it was closed';
-    const { at } = this.stage;
-    if (at === 'ending') await this.turns.at(-1)?.done.promise;
-    else if (at === 'open' || at === 'changing') {
+    const { name } = this.stage;
+    if (name === 'ending') await this.turns.at(-1)?.done.promise;
+    else if (name === 'open' || name === 'changing') {
       this.interrupt(why);
-      this.enter({ at: 'ending', view: this.stage.view }, ContainerState.DESTROYED);
+      this.enter({ name: 'ending', view: this.stage.view }, ContainerState.DESTROYED);
       // The activity ends within this turn, so that the next turn doesn't begin on a page that is about to go.
       const end = () => this.end(why, ContainerState.DESTROYED);
       await this.inTurn(() => this.trigger(Hooks.DESTROY).finally(end));
@@ -208,8 +207,8 @@ export class Activity {
 
   private leave(why: string, state: ContainerState = ContainerState.NONE): void {
     const { view } = this;
-    this.logDropped(this.missed.splice(0), why);
-    this.enter({ at: 'away' }, state, why);
+    this.logDropped(this.missedSignals.splice(0), why);
+    this.enter({ name: 'away' }, state, why);
     view?.end(new ActivityOver(why));
   }
 
@@ -218,20 +217,20 @@ export class Activity {
   /** Records the change before it begins, so that a page that dies of it is restored with it. */
   change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
     this.lastChange = { hook, params };
-    this.heard = [];
+    this.signalsSinceChange = [];
     return this.trigger(hook, params);
   }
 
   async reset(): Promise<Hooks> {
     const why = 'it was reset';
-    this.forgetAwaited(why);
-    for (const signals of [this.missed, ...this.turns.map(turn => turn.signals)]) {
+    this.cancelPendingChange(why);
+    for (const signals of [this.missedSignals, ...this.turns.map(turn => turn.signals)]) {
       this.logDropped(signals.splice(0), why);
     }
     if (!permanentContainerSourceType.includes(this.container.sourceType)) {
-      const { at } = this.stage;
+      const { name } = this.stage;
       // An activity that isn't open has no first state to go back to, so it is closed.
-      if (at === 'starting' || at === 'ending') return this.close().then(() => Hooks.RESET);
+      if (name === 'starting' || name === 'ending') return this.close().then(() => Hooks.RESET);
       this.interrupt(why);
     }
     return this.inTurn(() => this.change(Hooks.RESET));
@@ -241,28 +240,28 @@ export class Activity {
     return this.carryOut(hook, view => view.trigger(hook, params));
   }
 
-  private async carryOut(hook: Hooks, ask: (view: LentView) => Promise<string>): Promise<Hooks> {
+  private async carryOut(hook: Hooks, runHook: (view: LentView) => Promise<string>): Promise<Hooks> {
     const { view } = this;
     if (!view) throw new ContainerTaskError(this.container.config, hook, '容器实例不存在');
-    const [at, during] = DURING[hook];
+    const [name, stateDuringHook] = STAGE_DURING_HOOK[hook];
     // When the hook fails, the activity goes back to the stage that it was in.
-    let [next, state] = [this.stage, during as ContainerState];
-    const stage: Stage = { at, view };
-    this.enter(stage, during);
+    let [nextStage, nextState] = [this.stage, stateDuringHook as ContainerState];
+    const stage: Stage = { name, view };
+    this.enter(stage, stateDuringHook);
     try {
-      const finished = await ask(view);
-      if (Object.hasOwn(nextStateMap, finished)) state = nextStateMap[finished as Hooks];
+      const finishedHook = await runHook(view);
+      if (Object.hasOwn(nextStateMap, finishedHook)) nextState = nextStateMap[finishedHook as Hooks];
       ContainerLog.info(
-        `hookFinished - 容器: ${this.container.id}, ${finished} 生命周期结束，进入: ${state}`,
+        `hookFinished - 容器: ${this.container.id}, ${finishedHook} 生命周期结束，进入: ${nextState}`,
       );
-      next = { at: hook === Hooks.LOAD ? 'starting' : 'open', view };
+      nextStage = { name: hook === Hooks.LOAD ? 'starting' : 'open', view };
       return hook;
     } catch (error) {
       if (hook !== Hooks.DESTROY && error instanceof ContainerTaskError && error.timeout)
         this.container.isSlow = true;
       throw error;
     } finally {
-      if (this.stage === stage && at !== 'ending') this.enter(next, state);
+      if (this.stage === stage && name !== 'ending') this.enter(nextStage, nextState);
     }
   }
 
@@ -271,39 +270,39 @@ export class Activity {
   /** Runs `work` after all earlier work has finished. Rejects without running it if it was cancelled meanwhile. */
   async inTurn<T>(work: () => Promise<T>): Promise<T> {
     const { cancelToken } = this;
-    const before = this.turns.at(-1);
+    const previousTurn = this.turns.at(-1);
     const turn: Turn = { signals: [], done: pending() };
     this.turns.push(turn);
     try {
-      await before?.done.promise;
+      await previousTurn?.done.promise;
       if (cancelToken.cancelled) throw new ActivityOver(cancelToken.cancelled);
       return await work();
     } catch (error) {
-      if (!cancelToken.cancelled && this.stage.at === 'starting') this.leave(messageOf(error));
+      if (!cancelToken.cancelled && this.stage.name === 'starting') this.leave(messageOf(error));
       throw error;
     } finally {
       this.turns.shift();
       if (cancelToken.cancelled) this.logDropped(turn.signals, cancelToken.cancelled);
-      else this.tell(turn.signals);
+      else this.deliver(turn.signals);
       turn.done.resolve();
     }
   }
 
   receiveSignal(signals: unknown[]): void {
-    const waiting = this.forAwaited ?? this.turns.at(-1)?.signals;
-    if (waiting) {
+    const waitingSignals = this.signalsForPendingChange ?? this.turns.at(-1)?.signals;
+    if (waitingSignals) {
       ContainerLog.info(`blockSignals push (${JSON.stringify(signals)})`);
-      waiting.push(...signals);
-    } else this.tell(signals);
+      waitingSignals.push(...signals);
+    } else this.deliver(signals);
   }
 
-  private tell(signals: unknown[]): void {
+  private deliver(signals: unknown[]): void {
     if (signals.length === 0) return;
     if (!this.view) this.logDropped(signals, 'nothing is open');
-    else if (this.state === ContainerState.INACTIVE) this.missed.push(...signals);
+    else if (this.state === ContainerState.INACTIVE) this.missedSignals.push(...signals);
     else {
-      this.heard.push(...signals);
-      this.view.tell(signals);
+      this.signalsSinceChange.push(...signals);
+      this.view.sendSignals(signals);
     }
   }
 
@@ -311,7 +310,7 @@ export class Activity {
   resume(): Promise<Hooks> {
     return this.inTurn(() => {
       const resumed = this.trigger(Hooks.RESUME);
-      this.tell(this.missed.splice(0));
+      this.deliver(this.missedSignals.splice(0));
       return resumed;
     });
   }
@@ -325,37 +324,37 @@ export class Activity {
    * Returns the token of a change, which may have to wait for its package. The next change, a reset and the end cancel it.
    * Signals that come meanwhile wait with it.
    */
-  awaitChange(): CancelToken {
-    this.forgetAwaited('a later change has come');
-    this.forAwaited = [];
-    return this.awaitedChange;
+  expectChange(): CancelToken {
+    this.cancelPendingChange('a later change has come');
+    this.signalsForPendingChange = [];
+    return this.pendingChange;
   }
 
-  /** Called when the package of this change has come, and the change has begun. */
-  awaitedComes(change: CancelToken): void {
-    if (change !== this.awaitedChange) return;
-    const signals = this.takeForAwaited();
+  /** The package of the change has come, and the change has begun: sends the signals that waited with it. */
+  onChangeBegun(change: CancelToken): void {
+    if (change !== this.pendingChange) return;
+    const signals = this.takeSignalsForPendingChange();
     if (signals.length > 0) this.receiveSignal(signals);
   }
 
-  private forgetAwaited(why: string): void {
-    this.awaitedChange.cancelled ||= why;
-    this.awaitedChange = { cancelled: '' };
-    this.logDropped(this.takeForAwaited(), why);
+  private cancelPendingChange(why: string): void {
+    this.pendingChange.cancelled ||= why;
+    this.pendingChange = { cancelled: '' };
+    this.logDropped(this.takeSignalsForPendingChange(), why);
   }
 
-  private takeForAwaited(): unknown[] {
-    const { forAwaited = [] } = this;
-    this.forAwaited = undefined;
-    return forAwaited;
+  private takeSignalsForPendingChange(): unknown[] {
+    const signals = this.signalsForPendingChange ?? [];
+    this.signalsForPendingChange = undefined;
+    return signals;
   }
 
   /** Cancels everything that was asked of the activity until now. */
   private interrupt(why: string): void {
     this.cancelToken.cancelled ||= why;
     this.cancelToken = { cancelled: '' };
-    this.forgetAwaited(why);
-    this.ready.reject(new ActivityOver(why));
+    this.cancelPendingChange(why);
+    this.packageReady.reject(new ActivityOver(why));
     this.view?.cancelHook(new ActivityOver(why));
   }
 }

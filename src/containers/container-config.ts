@@ -80,7 +80,7 @@ export interface HostWindowAdaptor {
 
 export interface SignalIndex {
   signalNo: { signo: number; type: number }[];
-  [more: string]: unknown;
+  [key: string]: unknown;
 }
 
 /** A courseware package as it is registered with a window. */

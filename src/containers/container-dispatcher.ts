@@ -30,10 +30,10 @@ import type { ClassSignal, SignalConsumeConfig } from './signals';
 /** The rest of a batch waits no longer for a slow page. */
 const SLOW_PAGE_LIMIT_MS = 2000;
 /**
- * Milliseconds. An activity that was brought back ends if it loses its page again within this time. The time is long
- * because a hang is noticed late.
+ * An activity that was brought back ends if it loses its page again within this time. The time is long because a hang is
+ * noticed late.
  */
-const MIN_LIFE = 40_000;
+const MIN_LIFE_MS = 40_000;
 
 export interface ContainerHooks {
   beforeSignalHandled?: DispatchHook;
@@ -67,7 +67,7 @@ export class ContainerDispatcher {
   private register!: ContainerRegister;
   private counters: DispatchCounters | undefined;
   private readonly ids = new IDGenerator('consumeSignal_');
-  private takenUp: Promise<unknown> = Promise.resolve();
+  private lastBatchSent: Promise<unknown> = Promise.resolve();
   private nextBatch = pending();
 
   constructor(private readonly options: DispatcherOptions = {}) {}
@@ -109,13 +109,13 @@ export class ContainerDispatcher {
    */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
     const underWay: Promise<void>[] = [];
-    const takenUp = this.takeUpAll();
+    const earlierSignalsSent = this.takeUpAll();
     const nextBatch = pending();
     this.nextBatch = nextBatch;
-    this.takenUp = (async () => {
-      await takenUp;
+    this.lastBatchSent = (async () => {
+      await earlierSignalsSent;
       for (const signal of signals) {
-        // One that fails must not hold up all later ones.
+        // A signal that fails must not hold up the later ones.
         const handled = this.handleSignal(signal).catch(error =>
           ContainerSetupLog.error('dispatch error=', error),
         );
@@ -123,45 +123,47 @@ export class ContainerDispatcher {
         await Promise.race([within(handled, SLOW_PAGE_LIMIT_MS), nextBatch.promise]);
       }
     })();
-    await this.takenUp;
+    await this.lastBatchSent;
     await Promise.all(underWay);
   }
 
   /** Settles when all earlier signals are on their way to their containers, so that none overtakes what is done next. */
   takeUpAll(): Promise<unknown> {
     this.nextBatch.resolve();
-    return this.takenUp;
+    return this.lastBatchSent;
   }
 
   /** Binds the signal to the current activity before it waits for its package, so that it can't reach a later one. */
   private async handleSignal(signal: ClassSignal): Promise<void> {
-    const config = this.begin(this.register.queryConfigBySignalNo(signal));
+    const config = this.bindToActivity(this.register.queryConfigBySignalNo(signal));
     const { activity, signalType } = config;
     if (!activity) return dropped('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    if (isChange) config.change = activity.awaitChange();
+    if (isChange) config.change = activity.expectChange();
     const cancelToken = config.change ?? activity.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
-    const goOn = () => {
+    const consumeUnlessCancelled = () => {
       const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
       if (opensOrChanges && cancelToken.cancelled) activity.logDropped([signal], cancelToken.cancelled);
       else {
         consumed = this.consumeSignal(config).catch(fail);
-        activity.awaitedComes(cancelToken);
+        activity.onChangeBegun(cancelToken);
       }
     };
-    const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(error => {
-      fail(error);
-      activity.logDropped([signal], messageOf(error));
-    });
+    const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, consumeUnlessCancelled).catch(
+      error => {
+        fail(error);
+        activity.logDropped([signal], messageOf(error));
+      },
+    );
     if (!mayGoOn) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
     }
     await consumed;
   }
 
-  private begin(config: SignalConsumeConfig): SignalConsumeConfig {
+  private bindToActivity(config: SignalConsumeConfig): SignalConsumeConfig {
     const { container, signalType } = config;
     const activity = signalType === ContainerSignalType.Bootstrap ? container?.begin() : container?.activity;
     return { ...config, consumeId: this.ids.getNewId(), activity };
@@ -191,7 +193,7 @@ export class ContainerDispatcher {
   ): Promise<boolean> {
     const label = `发往容器命令（容器管理）:command=${typeText(command)} name=${containerName}`;
     ContainerSetupLog.info(label);
-    const config = this.begin({
+    const config = this.bindToActivity({
       container: this.register.queryContainerByName(containerName),
       conf: this.register.queryContainerRegisterConfig(containerName),
       commandData: data,
@@ -221,14 +223,14 @@ export class ContainerDispatcher {
       ContainerSetupLog.error(`${label} not match`);
       return false;
     }
-    const done = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
+    const logPrefix = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
     try {
       await send(activity);
-      ContainerSetupLog.info(`${done} result=true`);
+      ContainerSetupLog.info(`${logPrefix} result=true`);
       return true;
     } catch (error) {
       activity.logDropped([signal], messageOf(error));
-      ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
+      ContainerSetupLog.error(`${logPrefix} error=${messageOf(error)}`);
       return false;
     }
   }
@@ -240,7 +242,7 @@ export class ContainerDispatcher {
     delivery: Delivery,
   ): Promise<unknown> {
     const { container, signalType } = config;
-    const tries = (work: () => Promise<Hooks>) => this.persist(config, activity, work);
+    const withRetries = (work: () => Promise<Hooks>) => this.runWithRetries(config, activity, work);
     switch (signalType) {
       case ContainerSignalType.Normal:
         ContainerSignalManagerLog.info('receiveSignal', JSON.stringify(delivery.signal));
@@ -251,18 +253,19 @@ export class ContainerDispatcher {
         return activity.close();
       case ContainerSignalType.Bootstrap:
         if (this.options.bringsBack && container?.containerName !== ContainerName.courseContainer) {
-          activity.onLost = () => inBackground('return of an activity', this.bringBack(config, activity));
+          activity.onLost = () =>
+            inBackground('return of an activity', this.reopenActivity(config, activity));
         }
-        return activity.open(startParams(delivery.start), tries);
+        return activity.open(startParams(delivery.start), withRetries);
       case ContainerSignalType.Update:
-        return activity.inTurn(() => tries(() => activity.change(Hooks.UPDATE, delivery.update)));
+        return activity.inTurn(() => withRetries(() => activity.change(Hooks.UPDATE, delivery.update)));
       default:
         throw new Error(`nobody knows signals of type ${signalType}`);
     }
   }
 
   /** Repeats `work` while the page fails and retries are left. */
-  private async persist(
+  private async runWithRetries(
     config: SignalConsumeConfig,
     activity: Activity,
     work: () => Promise<Hooks>,
@@ -270,24 +273,24 @@ export class ContainerDispatcher {
     const { cancelToken, view } = activity;
     for (let attempt = work; ; ) {
       try {
-        const done = await attempt();
+        const finishedHook = await attempt();
         const isHandled = config.consumeResult !== undefined;
         // The room's page puts each view in its place. So it must hear of a view that replaces one which it has placed.
         if (isHandled && activity.view !== view) await executeHook(this.hooks.afterSignalHandled, config);
-        return done;
+        return finishedHook;
       } catch (error) {
         // An activity that has ended is not retried. It can't end between this check and the next attempt, because there
         // is no `await` in between.
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelled) throw error;
         // The page stays, so the later change can begin.
         if (config.change?.cancelled && !activity.needsPage) throw error;
-        attempt = this.nextTry(config, activity, error) ?? work;
+        attempt = this.nextAttempt(config, activity, error) ?? work;
       }
     }
   }
 
   /** Returns the next attempt, or undefined to repeat the same work. Reports and throws the failure when none is left. */
-  private nextTry(config: SignalConsumeConfig, activity: Activity, failure: ContainerTaskError) {
+  private nextAttempt(config: SignalConsumeConfig, activity: Activity, failure: ContainerTaskError) {
     const { name, task, message } = failure;
     const { retryCount = 0, consumeId } = config;
     if (retryCount >= (this.options.retries ?? 0)) {
@@ -300,29 +303,29 @@ export class ContainerDispatcher {
     const isCourse = name === ContainerName.courseContainer;
     if (isCourse && (this.options.restartsCourse || !activity.view))
       return () => this.restartCourse(activity, retryCount + 1);
-    return activity.needsPage ? () => activity.show() : undefined;
+    return activity.needsPage ? () => activity.loadPage() : undefined;
   }
 
   private async restartCourse(activity: Activity, retryCount: number): Promise<Hooks> {
-    const tell = (retryResult: 0 | 1, text: string) => {
+    const report = (retryResult: 0 | 1, text: string) => {
       ContainerSetupLog.error(`_handleContainerRetry: cocos retry rebuild${text}`);
       const point = IAPMToolPointName.CONTAINER_COCOS_RETRY;
       apmTool._log2APMV2({ point, retryCount, name: ContainerName.courseContainer, retryResult });
     };
-    const shown = activity.show();
-    await shown.then(
-      () => tell(1, '成功'),
-      error => tell(0, `失败 ${messageOf(error)}`),
+    const restarted = activity.loadPage();
+    await restarted.then(
+      () => report(1, '成功'),
+      error => report(0, `失败 ${messageOf(error)}`),
     );
-    return shown;
+    return restarted;
   }
 
-  private async bringBack(config: SignalConsumeConfig, activity: Activity): Promise<void> {
-    const isHopeless = Date.now() - (config.broughtBackAt ?? 0) < MIN_LIFE;
+  private async reopenActivity(config: SignalConsumeConfig, activity: Activity): Promise<void> {
+    const isHopeless = Date.now() - (config.reopenedAt ?? 0) < MIN_LIFE_MS;
     if (isHopeless) return activity.end('its page dies again and again');
     config.retryCount = 0;
-    await activity.comeBack();
-    config.broughtBackAt = Date.now();
+    await activity.reopen();
+    config.reopenedAt = Date.now();
   }
 
   private count(config: SignalConsumeConfig): void {
@@ -352,10 +355,10 @@ export class ContainerDispatcher {
           return;
         }
         await handleRetryContainer(async bail => {
-          const started = await this.startPermanent(container);
-          statuses.set(sourceType, started);
+          const hasStarted = await this.startPermanent(container);
+          statuses.set(sourceType, hasStarted);
           if (!this.register.hasRegistered(containerName)) bail('the class has ended');
-          return started;
+          return hasStarted;
         }, attempts);
       }),
     );

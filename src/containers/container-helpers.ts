@@ -2,13 +2,13 @@ import { readFile, stat } from 'node:fs/promises';
 import { parsed } from '../vocabulary/parsed';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
-/** Bytes. An index lists a few numbers, but a small zip can hold a huge one, and the client would hang over it. */
-const LARGEST_INDEX = 1024 * 1024;
+/** An index lists a few numbers, but a small zip can hold a huge one, and the client would hang over it. */
+const MAX_INDEX_BYTES = 1024 * 1024;
 
 /** The parsed signal index of a package, or nothing. */
 export async function parseContainerConfig(path: string): Promise<unknown> {
   const { size } = await stat(path).catch(() => ({ size: 0 }));
-  if (size > LARGEST_INDEX) return void console.error(`信令配置文件过大 ${path}`);
+  if (size > MAX_INDEX_BYTES) return void console.error(`信令配置文件过大 ${path}`);
   const text = await readFile(path, 'utf8').catch(() => undefined);
   if (text === undefined) {
     console.error(`信令配置文件不存在 ${path}`);
@@ -28,14 +28,14 @@ export type DispatchHook<Subject = SignalConsumeConfig> = (subject: Subject, nex
 export async function executeHook<Subject>(
   hook: DispatchHook<Subject> = (_, next) => next(),
   subject: Subject,
-  goOn = () => {},
+  onNext = () => {},
 ): Promise<boolean> {
-  let passes = false;
+  let mayGoOn = false;
   await hook(subject, () => {
-    passes = true;
-    goOn();
+    mayGoOn = true;
+    onNext();
   });
-  return passes;
+  return mayGoOn;
 }
 
 /** Merges the start parameters of a classroom's containers: `base` overrides `entryOptions`, and these `session`. */

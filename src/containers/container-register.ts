@@ -117,12 +117,12 @@ export class ContainerRegister {
     const { name, type: signalType } = route;
     const closeSignalType =
       signalType === ContainerSignalType.Update ? ContainerSignalType.Reset : ContainerSignalType.Close;
-    const closing = conf.signalConfig?.signalNo.find(({ type }) => type === closeSignalType);
+    const closeSignal = conf.signalConfig?.signalNo.find(({ type }) => type === closeSignalType);
     return {
       name,
       sourceType: conf.sourceType,
       signalType,
-      closeSignalNo: closing?.signo ?? 0,
+      closeSignalNo: closeSignal?.signo ?? 0,
       closeSignalType,
     };
   }

@@ -20,7 +20,7 @@ export class Container {
   private recovered = pending();
   /** The latest signals for `recover` that came while the container wasn't active. */
   private recoverSignals: unknown[] | undefined;
-  /** Whether a page of it has needed more than its time for a hook. */
+  /** One of its pages has exceeded the time limit of a hook. */
   isSlow = false;
   private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();
 
@@ -54,20 +54,20 @@ export class Container {
   /** Begins the next activity, and ends the one that was there. */
   begin(): Activity {
     if (this.activity.view) this.lastActivity = this.activity;
-    const free = this.activity.giveWay();
+    const whenPlaceFree = this.activity.giveWay();
     this.activity = new Activity(this);
-    this.activity.begin(free);
+    this.activity.begin(whenPlaceFree);
     return this.activity;
   }
 
   /** Loads the package and hands it its parameters. If a later start replaces this one, both settle alike. */
-  async start(record: StartParams): Promise<Hooks> {
+  async start(startParams: StartParams): Promise<Hooks> {
     const activity = this.begin();
     try {
-      return await activity.open(record);
+      return await activity.open(startParams);
     } catch (error) {
-      if (activity === this.activity || !this.activity.opened) throw error;
-      return this.activity.opened;
+      if (activity === this.activity || !this.activity.whenOpen) throw error;
+      return this.activity.whenOpen;
     }
   }
 
@@ -114,7 +114,7 @@ export class Container {
 
   /** Takes a hook report of any page, and ignores it unless it is from this container's own page. */
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
-    for (const activity of [this.lastActivity, this.activity]) activity?.view?.hear(sender, report);
+    for (const activity of [this.lastActivity, this.activity]) activity?.view?.receiveReport(sender, report);
   }
 
   receiveSignal(signals: unknown[]): void {
@@ -146,7 +146,7 @@ export class Container {
   // --- states
 
   /** Reports the states of the current activity only, not those of an earlier activity that is still ending. */
-  entered(activity: Activity): void {
+  onStageChange(activity: Activity): void {
     if (activity !== this.activity) return;
     if (!activity.view) this.recovered.reject(new Error('容器实例不存在'));
     if (this.active && this.recoverSignals) {
@@ -160,10 +160,12 @@ export class Container {
     this.stateHandlerMap.set(state, [...this.getStateHandlers(state), handler]);
   }
 
-  /** Without a handler, all of them. */
+  /** Without a handler, removes all handlers of the state. */
   removeStateHandler(state: ContainerState, handler?: StateHandler): void {
-    const left = handler ? this.getStateHandlers(state).filter(one => one !== handler) : [];
-    this.stateHandlerMap.set(state, left);
+    const remainingHandlers = handler
+      ? this.getStateHandlers(state).filter(registered => registered !== handler)
+      : [];
+    this.stateHandlerMap.set(state, remainingHandlers);
   }
 
   getStateHandlers(state: ContainerState): StateHandler[] {

@@ -15,7 +15,7 @@ vi.mock('../monitoring/reports/reports', () => ({ signInstance: { signLogUpload:
 
 /** Signals of the package below: 1 starts it, 2 changes it, 3 resets it, 4 ends it, 5 is for its page. */
 const INDEX = {
-  signalNo: [3, 1, 2, 4, 0].map((type, at) => ({ signo: String(at + 1), type: String(type) })),
+  signalNo: [3, 1, 2, 4, 0].map((type, index) => ({ signo: String(index + 1), type: String(type) })),
 };
 
 let folder: string;
@@ -241,7 +241,7 @@ test('signals for a crashed container do not wait for a time limit', async () =>
 
 describe('a start that fails is tried again', () => {
   const counted: unknown[] = [];
-  const given: unknown[] = [];
+  const failedTasks: unknown[] = [];
   const owner = (restartsCourse = false) => {
     const counters = { start() {}, stop() {}, afterDispatch: (...facts: unknown[]) => counted.push(facts) };
     dispatcher = new ContainerDispatcher({
@@ -250,7 +250,7 @@ describe('a start that fails is tried again', () => {
       counters: () => counters as unknown as DispatchCounters,
     });
     dispatcher._bootstrap(register);
-    dispatcher._registerContainerHook({ errorSignalHandled: failure => given.push(failure.task) });
+    dispatcher._registerContainerHook({ errorSignalHandled: failure => failedTasks.push(failure.task) });
   };
   /** Makes the page crash in the given hook, the given number of times. */
   const failing = (hook: Hooks, times: number) => {
@@ -267,7 +267,7 @@ describe('a start that fails is tried again', () => {
     // Each attempt reads its package from the disk, which takes real time, and no test here waits for a timeout.
     vi.useRealTimers();
     counted.length = 0;
-    given.length = 0;
+    failedTasks.length = 0;
   });
 
   test.each<[Hooks, number, boolean, number, Hooks[]]>([
@@ -280,7 +280,7 @@ describe('a start that fails is tried again', () => {
     failing(hook, times);
     await dispatcher._handleSignalDispatch(signals(1));
     expect(counted).toEqual([[expect.objectContaining({ consumeResult: works }), { retryCount: more }]]);
-    expect(given).toEqual(told);
+    expect(failedTasks).toEqual(told);
   });
 
   test('each new page is announced, also one that replaces a page which has died after its own reload', async () => {

@@ -17,8 +17,8 @@ import {
   type ContainerView,
 } from './container-config';
 
-/** Milliseconds. A page that hasn't run the script of its DESTROY hook by then hangs, and is not waited for any longer. */
-const SCRIPT_LIMIT = 2000;
+/** A page that hasn't run the script of its DESTROY hook by then hangs, and is not waited for any longer. */
+const SCRIPT_LIMIT_MS = 2000;
 
 const UNRESPONSIVE = '容器页面没有响应';
 
@@ -60,12 +60,14 @@ export class LentView {
   private view: ContainerView | undefined;
   private hasEnded = false;
   /** The hook that the page is running. Settles with the name of the hook that the page reports as finished. */
-  private asked: (Pending<string> & { hook: Hooks; isTold: boolean; work(): Promise<void> }) | undefined;
+  private currentTask:
+    | (Pending<string> & { hook: Hooks; isSent: boolean; send(): Promise<void> })
+    | undefined;
   /** The page has another document than the one that has reported LOAD. */
   private hasNewDocument = false;
   /** Reports that came before the window handed over the view. Only then is it known whether they are from its page. */
   private readonly earlyReports: { sender: Pick<Page, 'id'>; report: HookReport }[] = [];
-  private readonly unwatch: Unsubscribe[] = [];
+  private readonly subscriptions: Unsubscribe[] = [];
 
   constructor(
     private readonly config: ContainerConfig,
@@ -84,7 +86,7 @@ export class LentView {
       ContainerLog.error(`Hooks.LOAD error ${messageOf(error)} `);
       throw error;
     };
-    return this.ask(Hooks.LOAD, () => this.borrow(placement).catch(fail));
+    return this.runTask(Hooks.LOAD, () => this.borrow(placement).catch(fail));
   }
 
   private async borrow(placement: Placement): Promise<void> {
@@ -100,32 +102,34 @@ export class LentView {
     if (this.hasEnded) return;
     network.allowFiles(rootPath);
     if (resourcePath) network.allowFiles(resourcePath);
-    const hookFinished = ({ page }: { page: Page }, report: HookReport) => this.hear(page, report);
-    this.unwatch.push(serve(messages, containerMessages, { hookFinished }));
-    this.view = await hostWindow.load({ ...this.place(placement), name, sourceType, url });
+    const hookFinished = ({ page }: { page: Page }, report: HookReport) => this.receiveReport(page, report);
+    this.subscriptions.push(serve(messages, containerMessages, { hookFinished }));
+    this.view = await hostWindow.load({ ...this.completePlacement(placement), name, sourceType, url });
     // The activity ended while the window was making the view.
     if (this.hasEnded) return this.giveBack();
-    this.unwatch.push(
+    this.subscriptions.push(
       this.view.page.on('did-navigate', () => {
         this.hasNewDocument = true;
       }),
       this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
       this.view.page.on('destroyed', () => this.listener.takenAway()),
-      this.view.page.on('unresponsive', () => inBackground(`hearing of ${name}`, this.checkResponsive())),
+      this.view.page.on('unresponsive', () =>
+        inBackground(`responsiveness check of ${name}`, this.checkResponsive()),
+      ),
     );
-    for (const { sender, report } of this.earlyReports.splice(0)) this.hear(sender, report);
+    for (const { sender, report } of this.earlyReports.splice(0)) this.receiveReport(sender, report);
   }
 
-  private place(given: Placement) {
+  private completePlacement(placement: Placement) {
     const { location, zIndex, urlSearch, parentBVName } = this.config;
     return {
-      x: given.x ?? (location.x || 0),
-      y: given.y ?? (location.y || 0),
-      width: given.width ?? (location.width || 1280),
-      height: given.height ?? (location.height || 720),
-      zIndex: given.zIndex ?? zIndex,
-      urlSearch: given.urlSearch ?? urlSearch,
-      parentBVName: given.parentBVName ?? parentBVName,
+      x: placement.x ?? (location.x || 0),
+      y: placement.y ?? (location.y || 0),
+      width: placement.width ?? (location.width || 1280),
+      height: placement.height ?? (location.height || 720),
+      zIndex: placement.zIndex ?? zIndex,
+      urlSearch: placement.urlSearch ?? urlSearch,
+      parentBVName: placement.parentBVName ?? parentBVName,
     };
   }
 
@@ -137,31 +141,31 @@ export class LentView {
     );
     const script = `if (typeof __CONTAINER_SDK__ === 'undefined') console.warn('__CONTAINER_SDK__不存在, 生命周期${hook}处理失败');
 else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
-    return this.ask(hook, () => this.run(script, '生命周期'));
+    return this.runTask(hook, () => this.run(script, '生命周期'));
   }
 
   /**
-   * Waits first until `work` is done or the page has reported the hook, which takes a hung page forever, and then for
+   * Waits first until `sendHook` is done or the page has reported the hook, which takes a hung page forever, and then for
    * the report. Each wait has its own limit.
    */
-  private async ask(hook: Hooks, work: () => Promise<void>): Promise<string> {
-    const asked = {
+  private async runTask(hook: Hooks, sendHook: () => Promise<void>): Promise<string> {
+    const task = {
       hook,
-      isTold: false,
-      async work(): Promise<void> {
-        asked.isTold = false;
-        await work();
-        asked.isTold = true;
+      isSent: false,
+      async send(): Promise<void> {
+        task.isSent = false;
+        await sendHook();
+        task.isSent = true;
       },
       ...pending<string>(),
     };
-    this.asked = asked;
-    const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT : this.limit;
-    const hasResponded = Promise.race([asked.work(), asked.promise]).then(() => true);
+    this.currentTask = task;
+    const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT_MS : this.limit;
+    const responded = Promise.race([task.send(), task.promise]).then(() => true);
     try {
-      if (await within(hasResponded, limit)) {
-        const finished = await within(asked.promise, this.limit);
-        if (finished !== null) return finished;
+      if (await within(responded, limit)) {
+        const finishedHook = await within(task.promise, this.limit);
+        if (finishedHook !== null) return finishedHook;
         if (hook === Hooks.LOAD) this.page?.giveUp();
       } else {
         this.page?.giveUp();
@@ -173,14 +177,14 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
       const isKnown = error instanceof ContainerTaskError || error instanceof ActivityOver;
       throw isKnown ? error : new ContainerTaskError(this.config, hook, messageOf(error));
     } finally {
-      if (this.asked === asked) this.asked = undefined;
+      if (this.currentTask === task) this.currentTask = undefined;
     }
   }
 
   /** Runs a test script in an unresponsive page. The page may only be busy, so it gets time. */
   private async checkResponsive(): Promise<void> {
-    const heard = this.run('0', '心跳').then(() => true);
-    const isUnresponsive = !(await within(heard, CONTAINER_TIMEOUT_TIME));
+    const responded = this.run('0', '心跳').then(() => true);
+    const isUnresponsive = !(await within(responded, CONTAINER_TIMEOUT_TIME));
     if (isUnresponsive && !this.hasEnded) this.listener.hangs(UNRESPONSIVE);
   }
 
@@ -194,35 +198,35 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   }
 
   /** Takes a hook report of any page, and ignores it unless it is from this view's own page. */
-  hear(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
+  receiveReport(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
     if (!report) ContainerLog.error(`hookFinished error the report of page ${sender.id} is empty`);
     else if (!this.view) this.earlyReports.push({ sender, report });
-    else if (sender.id === this.view.page.id) this.takeReport(report.hookName ?? '');
+    else if (sender.id === this.view.page.id) this.handleReport(report.hookName ?? '');
   }
 
-  private takeReport(finished: string): void {
-    const { asked } = this;
-    const hook = asked?.hook;
+  private handleReport(finishedHook: string): void {
+    const { currentTask: task } = this;
+    const hook = task?.hook;
     const { LOAD, BOOTSTRAP, DESTROY } = Hooks;
-    const isReloaded = finished === LOAD && this.hasNewDocument;
+    const isReloaded = finishedHook === LOAD && this.hasNewDocument;
     if (isReloaded) this.hasNewDocument = false;
-    if (finished === LOAD && hook !== LOAD && hook !== DESTROY) {
+    if (finishedHook === LOAD && hook !== LOAD && hook !== DESTROY) {
       if (hook === BOOTSTRAP) {
         // Some pages report LOAD twice. Taken for a reload, the second report would send the parameters twice.
         // A script that still waits for the document reaches the new one by itself.
-        if (isReloaded && asked?.isTold) void asked.work();
+        if (isReloaded && task?.isSent) void task.send();
         return;
       }
-      const back = this.listener.reloaded();
-      inBackground(`return of ${this.config.containerName}`, back);
-      asked?.resolve(back);
-    } else if (hook !== DESTROY || finished === DESTROY || finished === LOAD) {
+      const restored = this.listener.reloaded();
+      inBackground(`return of ${this.config.containerName}`, restored);
+      task?.resolve(restored);
+    } else if (hook !== DESTROY || finishedHook === DESTROY || finishedHook === LOAD) {
       // While DESTROY runs, a late report of another hook doesn't count as its end. A reload does.
-      asked?.resolve(finished);
+      task?.resolve(finishedHook);
     }
   }
 
-  tell(signals: unknown[]): void {
+  sendSignals(signals: unknown[]): void {
     const text = JSON.stringify(signals);
     ContainerLog.info(`receiveSignal(${text})`);
     void this.run(`void receiveSignal(${text})`, '信令');
@@ -230,8 +234,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
 
   /** Ends the wait for the hook that the page is running. */
   cancelHook(why: Error): void {
-    if (this.asked?.hook === Hooks.DESTROY) this.asked.resolve(Hooks.DESTROY);
-    else this.asked?.reject(why);
+    if (this.currentTask?.hook === Hooks.DESTROY) this.currentTask.resolve(Hooks.DESTROY);
+    else this.currentTask?.reject(why);
   }
 
   /** Takes the view off the screen. What its page does from now on is no longer heard. */
@@ -239,7 +243,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     if (this.hasEnded) return;
     this.hasEnded = true;
     this.cancelHook(why);
-    for (const stop of this.unwatch) stop();
+    for (const unsubscribe of this.subscriptions) unsubscribe();
     this.giveBack();
   }
 

@@ -20,7 +20,7 @@ export interface SignalConsumeConfig {
   change?: CancelToken;
   /** How often its page was tried again. */
   retryCount?: number;
-  broughtBackAt?: number;
+  reopenedAt?: number;
   command?: ContainerSignalType;
   commandData?: Record<string, unknown>;
 }
