@@ -8,16 +8,16 @@ export type PageAction = (...args: any[]) => void;
 export const ActionRegister = {
   RegisterBody: new Map<string, PageAction[]>(),
 
-  /** The function returned takes the registration back. */
+  /** Returns a function that undoes the registration. */
   registerAction(action: string, fn: PageAction): () => void {
     console.log('[action方法]:注册', action);
     const { RegisterBody } = ActionRegister;
-    const listed = () => RegisterBody.get(action) ?? [];
-    RegisterBody.set(action, [...listed(), fn]);
+    const registeredFunctions = () => RegisterBody.get(action) ?? [];
+    RegisterBody.set(action, [...registeredFunctions(), fn]);
     return () => {
       RegisterBody.set(
         action,
-        listed().filter(other => other !== fn),
+        registeredFunctions().filter(other => other !== fn),
       );
     };
   },

@@ -17,15 +17,15 @@ const { SEND, RETURN } = H5_PLUGIN_ACTION;
 export function createBeforeClassViews(port: PagePort) {
   const events = new PageEventsCenter(port);
   const callbacks = new CallbackRegistry();
-  const ask = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.invokeTo(MAIN, event, ...args);
-  const tell = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.emitTo(MAIN, event, ...args);
+  const request = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.invokeTo(MAIN, event, ...args);
+  const send = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.emitTo(MAIN, event, ...args);
 
-  /** Listens to an event of the main process. With `isAlone`, the listener replaces all earlier ones. */
-  const hearMain = (event: BEFORE_EVENT_NAME, listener: Listener, isAlone: boolean) => {
-    if (isAlone) events.off(MAIN, event);
+  /** Listens to an event of the main process. With `replacesEarlier`, the listener replaces all earlier ones. */
+  const listenToMain = (event: BEFORE_EVENT_NAME, listener: Listener, replacesEarlier: boolean) => {
+    if (replacesEarlier) events.off(MAIN, event);
     events.on(MAIN, event, listener);
   };
-  const stopHearing = (event: string, id: string) => {
+  const stopListening = (event: string, id: string) => {
     for (const listener of callbacks.getCallback(id) ?? []) events.off(event, listener);
     callbacks.removeCallback(id);
   };
@@ -40,47 +40,48 @@ export function createBeforeClassViews(port: PagePort) {
     queryAllCallBack: () => callbacks.queryAllCallback(),
 
     loadURLByCommonBV: (url: string, bounds?: ViewPlace) =>
-      ask('LOAD_URL_BY_COMMON_BV', url, bounds) as Promise<CommonBVLoadResult>,
-    closeBVByID: (id: number) => ask('CLOSE_BV_BYID', id) as Promise<boolean>,
-    triggerTopBVClose: () => ask('TRIGGER_CURRENT_BV_CLOSE') as Promise<{ hasNext: boolean } | false>,
-    setFrontBV: (idOrName: number | string) => ask('SET_FRONT_BV', idOrName) as Promise<true>,
-    setBackendBV: (idOrName: number | string) => ask('SET_BACKEND_BV', idOrName) as Promise<boolean>,
-    setBVFocus: (idOrName: number | string) => ask('SET_BV_FOCUS', idOrName) as Promise<true>,
-    getUserinfo: () => ask('GET_USER_INFO') as Promise<{ uid: number | string }>,
+      request('LOAD_URL_BY_COMMON_BV', url, bounds) as Promise<CommonBVLoadResult>,
+    closeBVByID: (id: number) => request('CLOSE_BV_BYID', id) as Promise<boolean>,
+    triggerTopBVClose: () => request('TRIGGER_CURRENT_BV_CLOSE') as Promise<{ hasNext: boolean } | false>,
+    setFrontBV: (idOrName: number | string) => request('SET_FRONT_BV', idOrName) as Promise<true>,
+    setBackendBV: (idOrName: number | string) => request('SET_BACKEND_BV', idOrName) as Promise<boolean>,
+    setBVFocus: (idOrName: number | string) => request('SET_BV_FOCUS', idOrName) as Promise<true>,
+    getUserinfo: () => request('GET_USER_INFO') as Promise<{ uid: number | string }>,
 
-    closeTopBV: async () => tell('CLOSE_CURRENT_BV'),
-    closeBV: (start?: number, deleteCount?: number) => tell('CLOSE_BV', start, deleteCount),
+    closeTopBV: async () => send('CLOSE_CURRENT_BV'),
+    closeBV: (start?: number, deleteCount?: number) => send('CLOSE_BV', start, deleteCount),
     /** Reloads the page on top. The client ignores `id`. */
     reloadTopBV: (id?: number) => events.emitTo('*', 'RELOAD_CURRENT_BV', id),
-    passMessage: (message: unknown) => tell('PASS_MESSAGE', message),
+    passMessage: (message: unknown) => send('PASS_MESSAGE', message),
 
-    beforeBVOpen: (listener: Listener, isAlone = true) => hearMain('BEFORE_BV_OPEN', listener, isAlone),
+    beforeBVOpen: (listener: Listener, replacesEarlier = true) =>
+      listenToMain('BEFORE_BV_OPEN', listener, replacesEarlier),
     /** From now on the page on top is asked before it is closed, and closes itself. */
-    beforeTopBVClose(listener: Listener, isAlone = true) {
-      tell('SET_BEFORE_CURRENT_BV_CLOSE_CALLBACK');
-      const hear = () => {
+    beforeTopBVClose(listener: Listener, replacesEarlier = true) {
+      send('SET_BEFORE_CURRENT_BV_CLOSE_CALLBACK');
+      const onClose = () => {
         listener();
         postMessage({ action: 'sendBack' }, '*');
       };
-      hearMain('BEFORE_CURRENT_BV_CLOSE', hear, isAlone);
+      listenToMain('BEFORE_CURRENT_BV_CLOSE', onClose, replacesEarlier);
     },
-    afterTopBVClose: (listener: Listener, isAlone = true) =>
-      hearMain('AFTER_BV_ACTIVATED', listener, isAlone),
+    afterTopBVClose: (listener: Listener, replacesEarlier = true) =>
+      listenToMain('AFTER_BV_ACTIVATED', listener, replacesEarlier),
 
     onMessage(listener: Listener): string {
-      mustBeFunction(listener);
-      // One function may listen under several ids. Each id ends only its own listening.
-      const hear: Listener = (...message) => listener(...message);
-      const id = callbacks.registerCallback(hear);
-      events.on(BEFORE_EVENT_NAME.PASS_MESSAGE, hear);
+      assertIsFunction(listener);
+      // A page may add the same function several times, and remove each by its id.
+      const ownListener: Listener = (...message) => listener(...message);
+      const id = callbacks.registerCallback(ownListener);
+      events.on(BEFORE_EVENT_NAME.PASS_MESSAGE, ownListener);
       return id;
     },
-    removeMessageListener: (id: string) => stopHearing(BEFORE_EVENT_NAME.PASS_MESSAGE, id),
+    removeMessageListener: (id: string) => stopListening(BEFORE_EVENT_NAME.PASS_MESSAGE, id),
 
     /** Lets this page carry out plug-in actions of other pages, as the home page does. */
     onTransferAction(actions: string[], handle: TransferHandler): string {
-      mustBeFunction(handle);
-      const hear = ({ action, params, cbKey, _sendFrom }: H5PluginActionMessage) => {
+      assertIsFunction(handle);
+      const onAction = ({ action, params, cbKey, _sendFrom }: H5PluginActionMessage) => {
         if (_sendFrom && _sendFrom === ownViewName()) {
           console.log(' HACK_H5Plugin_RECEIVE : 来自本容器的调用 return', action);
         } else if (actions.includes(action)) {
@@ -89,19 +90,19 @@ export function createBeforeClassViews(port: PagePort) {
           });
         }
       };
-      const id = callbacks.registerCallback(hear);
-      events.on(SEND, hear);
+      const id = callbacks.registerCallback(onAction);
+      events.on(SEND, onAction);
       return id;
     },
-    removeTransferActionListener: (id: string) => stopHearing(SEND, id),
-    _proxyH5PluginAction: ((action, params, done) => {
+    removeTransferActionListener: (id: string) => stopListening(SEND, id),
+    _proxyH5PluginAction: ((action, params, callback) => {
       console.log('HACK_H5Plugin_SEND_EVENT 2: ', action);
-      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName() }, done);
+      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName() }, callback);
     }) as PluginAction,
   };
 }
 
-function mustBeFunction(value: unknown): void {
+function assertIsFunction(value: unknown): void {
   if (typeof value !== 'function') throw new Error('Callback must be a function');
 }
 

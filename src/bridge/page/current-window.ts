@@ -21,8 +21,8 @@ export function createHostWindow(port: WindowPort): HostWindow {
     id: port.windowId,
     close: () => port.send('beforeClass:close'),
     on: (event, listener) => {
-      port.on('bwEvent', happened => {
-        if (happened === event) listener();
+      port.on('bwEvent', eventName => {
+        if (eventName === event) listener();
       });
       if (!isFollowing) port.send('beforeClass:follow');
       isFollowing = true;

@@ -69,7 +69,7 @@ export class DacetClient implements ClientIdentity {
       ...port,
       on: (name, listener) => this.routing.add(name, listener),
     });
-    this.methods = createPageMethods(port, () => this.routing.asker);
+    this.methods = createPageMethods(port, () => this.routing.callerId);
     injectPreDownload('v1', this.methods, port, this.localData);
     scope.InvokeMethodBody = this.methods;
 
@@ -109,11 +109,11 @@ export class DacetClient implements ClientIdentity {
   }
 
   private once(name: string, listener: Listener): void {
-    const first: Listener = payload => {
-      this.routing.remove(name, first);
+    const onceListener: Listener = payload => {
+      this.routing.remove(name, onceListener);
       listener(payload);
     };
-    this.routing.add(name, first);
+    this.routing.add(name, onceListener);
   }
 }
 
@@ -127,7 +127,7 @@ function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
           bus.onClient(channel, push => listener(push as Parameters<typeof listener>[0]));
         },
       },
-      { retriesUnlessTold: false, keepsRequestId: false },
+      { retriesByDefault: false, keepsRequestId: false },
     );
 
     async startDownload(data: { id?: unknown }, reply?: DownloadReply): Promise<void> {
@@ -144,7 +144,7 @@ function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
 
     async downloadNotes(data: Record<string, unknown>, reply?: DownloadReply): Promise<void> {
       console.log('downloadNotes', JSON.stringify(data));
-      this.downloads.notes(data, reply);
+      this.downloads.downloadNotes(data, reply);
     }
   };
 }

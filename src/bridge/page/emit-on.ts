@@ -21,10 +21,10 @@ type EventListener = (data: unknown, extInfo: object) => void;
  * Listens to an event from the client and from other pages. Events of pages come on a channel of their own, so that no
  * page can pose as the client.
  */
-export function hearEvent(hear: (channel: string) => () => void, eventName: string): () => void {
-  const stops = [eventName, eventOfPages(eventName)].map(hear);
+export function subscribeToEvent(subscribe: (channel: string) => () => void, eventName: string): () => void {
+  const unsubscribes = [eventName, eventOfPages(eventName)].map(subscribe);
   return () => {
-    for (const stop of stops) stop();
+    for (const unsubscribe of unsubscribes) unsubscribe();
   };
 }
 
@@ -56,7 +56,7 @@ export class DacetClientEmitOn {
   }
 
   on(eventName: string, listener: EventListener): () => void {
-    return hearEvent(channel => this.onClient(channel, listener), eventName);
+    return subscribeToEvent(channel => this.onClient(channel, listener), eventName);
   }
 
   /** Hears only what the client itself announces. */

@@ -14,7 +14,7 @@ const EVENT = BusEvent.FileManagerChannel;
 
 /** Files and folders on the student's machine, for pages without isolation. */
 export function createFileManager(bus: DacetClientEmitOn): FileManager {
-  const waiting = new Map<string, FileReply[]>();
+  const waitingReplies = new Map<string, FileReply[]>();
   const keyOf = (event: unknown, options: FileRecord | undefined) => `${event}:${options?.type || ''}`;
 
   // An answer goes to all callers that wait for its kind. Later answers of that kind are ignored.
@@ -24,14 +24,14 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
       console.log(`IpcFileManagerRender_end_{res: ${describe(answer)}}`);
     }
     const key = keyOf(answer.name, answer.options as FileRecord);
-    const replies = waiting.get(key) ?? [];
-    waiting.delete(key);
+    const replies = waitingReplies.get(key) ?? [];
+    waitingReplies.delete(key);
     for (const reply of replies) reply(answer);
   });
 
-  const ask = (event: FILE_METHOD, options: FileRecord, reply?: FileReply) => {
+  const sendRequest = (event: FILE_METHOD, options: FileRecord, reply?: FileReply) => {
     const key = keyOf(event, options);
-    if (reply) waiting.set(key, [...(waiting.get(key) ?? []), reply]);
+    if (reply) waitingReplies.set(key, [...(waitingReplies.get(key) ?? []), reply]);
     const request = { event, data: { options } };
     console.log(`IpcFileManagerRender_start_{data: ${describe(request)}}`);
     bus.emit(EVENT, request, TO_MAIN_PROCESS);
@@ -40,12 +40,12 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
   const byType =
     (event: FILE_METHOD): FileOperation =>
     (options, reply) =>
-      ask(event, { ...options }, reply);
+      sendRequest(event, { ...options }, reply);
   /** An operation that gets a `type` of its own with every call, so that each call gets its own answer. */
   const byMoment =
     (event: FILE_METHOD): FileOperation =>
     (options, reply) =>
-      ask(event, { ...options, type: uniqueMoment() }, reply);
+      sendRequest(event, { ...options, type: uniqueMoment() }, reply);
 
   return {
     setDir: byType('setDir'),

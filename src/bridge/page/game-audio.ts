@@ -33,13 +33,13 @@ interface SoundParams {
 
 interface Entry {
   audio: HTMLAudioElement;
-  tellEnd(): void;
+  notifyEnd(): void;
 }
 
-/** An element that has only begun to load is given this time before it is paused. Milliseconds. */
-const LOADING_GRACE = 100;
+/** An element that has only begun to load is given this time before it is paused. */
+const LOADING_GRACE_MS = 100;
 
-const within = (position: number | undefined, { duration }: HTMLAudioElement): position is number =>
+const isWithinSound = (position: number | undefined, { duration }: HTMLAudioElement): position is number =>
   position !== undefined && position > 0 && position < duration;
 
 export function createGameAudio() {
@@ -54,27 +54,27 @@ export function createGameAudio() {
   async function startAudio(params: StartParams): Promise<AudioRecord> {
     const { srcName, audioId, loop = 0, position = 0, multiCallback } = params;
     const key = audioId || srcName;
-    const about = { name: 'startAudio', url: srcName };
+    const baseRecord = { name: 'startAudio', url: srcName };
     try {
       stop(key);
       const audio = new Audio(srcName);
       audio.loop = loop === 1;
       audio.addEventListener('loadedmetadata', () => {
-        if (within(position, audio)) audio.currentTime = position;
+        if (isWithinSound(position, audio)) audio.currentTime = position;
       });
-      const tellEnd = () => multiCallback?.({ code: 202, ...about, data: {} });
-      const entry = { audio, tellEnd };
+      const notifyEnd = () => multiCallback?.({ code: 202, ...baseRecord, data: {} });
+      const entry = { audio, notifyEnd };
       audio.addEventListener('ended', () => {
         if (playList.get(key) === entry) playList.delete(key);
-        tellEnd();
+        notifyEnd();
       });
       playList.set(key, entry);
       await audio.play();
       console.log(`AudioManager_startAudio_success_{url: ${srcName}, audioId: ${key}}`);
-      return { code: 200, ...about, audioId: key, data: {} };
+      return { code: 200, ...baseRecord, audioId: key, data: {} };
     } catch (error) {
       console.log('startAudio error:', error);
-      return { code: 500, ...about, audioId: key, data: { error: messageOf(error) } };
+      return { code: 500, ...baseRecord, audioId: key, data: { error: messageOf(error) } };
     }
   }
 
@@ -82,7 +82,7 @@ export function createGameAudio() {
   async function closeAudio({ audioId, srcName = '' }: SoundParams): Promise<AudioRecord> {
     const key = audioId || srcName;
     const keys = playList.has(key) ? [key] : [...playList.keys()];
-    for (const one of keys) stop(one);
+    for (const keyToStop of keys) stop(keyToStop);
     const message =
       keys.length === 0 ? '未找到指定音频' : keys[0] === key ? '音频停止成功' : '所有音频停止成功';
     console.log(`AudioManager_closeAudio_end_停止播放完成 message=${message}`);
@@ -92,14 +92,14 @@ export function createGameAudio() {
   const forSound = (name: string, run: (audio: HTMLAudioElement, params: SoundParams) => unknown) => {
     const call = async (params: SoundParams): Promise<AudioRecord> => {
       const { srcName: url = '', audioId = '' } = params;
-      const about = { name, url, audioId };
+      const baseRecord = { name, url, audioId };
       console.log(`AudioManager_start_{propotyKey: ${name}, url: ${url}}`);
       const entry = playList.get(audioId);
-      if (!entry) return { code: 404, ...about, data: { message: '找不到指定音频资源' } };
+      if (!entry) return { code: 404, ...baseRecord, data: { message: '找不到指定音频资源' } };
       try {
-        return { code: 200, ...about, data: ((await run(entry.audio, params)) as object) ?? {} };
+        return { code: 200, ...baseRecord, data: ((await run(entry.audio, params)) as object) ?? {} };
       } catch (error) {
-        return { code: 500, ...about, data: { error: messageOf(error) } };
+        return { code: 500, ...baseRecord, data: { error: messageOf(error) } };
       }
     };
     return Object.assign(call, { multiCallback: true });
@@ -111,7 +111,7 @@ export function createGameAudio() {
     pauseAudio: forSound('pauseAudio', audio => audio.pause()),
     resumeAudio: forSound('resumeAudio', audio => audio.play()),
     seekAudio: forSound('seekAudio', (audio, { position }) => {
-      if (within(position, audio)) audio.currentTime = position;
+      if (isWithinSound(position, audio)) audio.currentTime = position;
     }),
     speedAudio: forSound('speedAudio', (audio, { speed = 1 }) => {
       audio.playbackRate = speed;
@@ -122,7 +122,7 @@ export function createGameAudio() {
 }
 
 /** Pausing an element that is still loading would make its start fail. */
-function safelyPause(key: string, { audio, tellEnd }: Entry): void {
+function safelyPause(key: string, { audio, notifyEnd }: Entry): void {
   const pause = () => {
     if (audio.paused || audio.ended) {
       console.log(`AudioManager_safelyPauseAudio_skip_${key}`);
@@ -131,11 +131,11 @@ function safelyPause(key: string, { audio, tellEnd }: Entry): void {
     audio.pause();
     // Other sounds must stop and start even if the game's function fails, as it may when its scene has gone.
     try {
-      tellEnd();
+      notifyEnd();
     } catch (error) {
       console.error(`AudioManager_safelyPauseAudio_${key}`, error);
     }
   };
   if (audio.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) pause();
-  else setTimeout(pause, LOADING_GRACE);
+  else setTimeout(pause, LOADING_GRACE_MS);
 }

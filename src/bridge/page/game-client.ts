@@ -17,11 +17,11 @@ export function createGameClient(port: PagePort) {
   const channels = loggedPort(port);
   const events = new PageEventsCenter(channels);
   const { request } = typedPort<typeof beforeClassRequests>(channels);
-  const callH5PluginAction: PluginAction = (action, params, done) => {
+  const callH5PluginAction: PluginAction = (action, params, callback) => {
     console.warn('[callH5PluginAction]', action, params);
     console.log('HACK_H5Plugin_SEND_EVENT : ', action);
     // An action may answer more than once: for a sound, when it begins and when it has ended.
-    sendPluginAction(events, port, { action, params }, done, false);
+    sendPluginAction(events, port, { action, params }, callback, false);
   };
   return {
     openContextBridge: true,

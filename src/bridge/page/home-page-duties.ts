@@ -7,8 +7,8 @@ import type { TypedPort } from './typed-port';
 type Invoke = (method: string, ...args: unknown[]) => void;
 
 const ERROR_PAGE = 'chrome-error://chromewebdata/';
-const OFFLINE_HOME = 'new-front-win-client/';
-const USER_RECORD = 'win_student_userInfo';
+const OFFLINE_HOME_PATH = 'new-front-win-client/';
+const USER_RECORD_KEY = 'win_student_userInfo';
 const GARBAGE_COLLECTION_INTERVAL_MS = 2 * 60 * 1000;
 
 /**
@@ -22,13 +22,13 @@ export function reportFailedLoad(
   const isRefused = documentStatus() >= 400;
   if (location.href !== ERROR_PAGE && !isRefused) return;
   if (pageId === windowId) {
-    const hidden = new CSSStyleSheet();
-    hidden.replaceSync('html { display: none !important; }');
-    document.adoptedStyleSheets.push(hidden);
+    const hidingStyle = new CSSStyleSheet();
+    hidingStyle.replaceSync('html { display: none !important; }');
+    document.adoptedStyleSheets.push(hidingStyle);
   }
-  const tell = () => invoke('AppLoadFail', {});
-  if (isRefused) tell();
-  else addEventListener('DOMContentLoaded', tell);
+  const report = () => invoke('AppLoadFail', {});
+  if (isRefused) report();
+  else addEventListener('DOMContentLoaded', report);
 }
 
 /** The status of the page's own document. */
@@ -43,12 +43,13 @@ export function readLocalStorage(): StorageEntry[] {
 
 /** The offline home page starts with what the online one had stored, the signed-in student among it. */
 export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuestion>, 'requestSync'>): void {
-  if (!location.pathname.endsWith(`/${OFFLINE_HOME}index.html`) || location.search || location.hash) return;
+  if (!location.pathname.endsWith(`/${OFFLINE_HOME_PATH}index.html`) || location.search || location.hash)
+    return;
   try {
     const entries = port.requestSync('offline-snapshot');
     if (entries) for (const key of OFFLINE_LOCALSTORAGE_CACHED_KEYS) localStorage.removeItem(key);
     for (const { key, val } of entries ?? []) {
-      localStorage.setItem(key, key === USER_RECORD ? withLocalAvatar(val) : val);
+      localStorage.setItem(key, key === USER_RECORD_KEY ? withLocalAvatar(val) : val);
     }
   } catch (error) {
     console.error('离线注入数据异常', error);
@@ -59,7 +60,7 @@ export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuesti
 function withLocalAvatar(text: string): string {
   try {
     const user = JSON.parse(text);
-    user.avatar = user.avatar.split(OFFLINE_HOME)[1];
+    user.avatar = user.avatar.split(OFFLINE_HOME_PATH)[1];
     return JSON.stringify(user);
   } catch {
     return text;

@@ -6,7 +6,7 @@ import { messageOf } from '../../base/tools/failures';
 import type { PagePort } from '../../shell/page';
 import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
-import { carryOut, type Done, type PluginAction } from './plugin-relay';
+import { type ActionCallback, type PluginAction, runPluginAction } from './plugin-relay';
 import { uniqueMoment } from './unique-moment';
 
 type Events = Pick<PageEventsCenter['operations'], 'on' | 'off' | 'emitTo'>;
@@ -36,23 +36,23 @@ const { SEND, RETURN } = H5_PLUGIN_ACTION;
 export const ownViewName = ({ location }: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
   URL.canParse(location.href) ? (new URL(location.href).searchParams.get(BV_NAME) ?? undefined) : undefined;
 
-/** Asks the other pages to carry out an action. With `isAnsweredOnce`, `done` gets only the first answer. */
+/** Asks the other pages to carry out an action. With `isAnsweredOnce`, `callback` gets only the first answer. */
 export function sendPluginAction(
   events: Events,
   { pageId }: Pick<PagePort, 'pageId'>,
   { action, params, _sendFrom }: Omit<H5PluginActionMessage, 'cbKey'>,
-  done?: Done,
+  callback?: ActionCallback,
   isAnsweredOnce = true,
 ): void {
   // The key ends with the page's id, because two pages may ask for the same action in the same millisecond.
   const cbKey = `${action}_${uniqueMoment()}${pageId}`;
-  if (typeof done === 'function') {
-    const hear = (answer: H5PluginActionReturn) => {
+  if (typeof callback === 'function') {
+    const onReturn = (answer: H5PluginActionReturn) => {
       if (answer?.cbKey !== cbKey) return;
-      if (isAnsweredOnce) events.off(RETURN, hear);
-      done(answer.data);
+      if (isAnsweredOnce) events.off(RETURN, onReturn);
+      callback(answer.data);
     };
-    events.on(RETURN, hear);
+    events.on(RETURN, onReturn);
   }
   events.emitTo('*', SEND, { action, params, cbKey, ...(_sendFrom && { _sendFrom }) });
 }
@@ -74,9 +74,9 @@ export function relayPluginActions(
 function forwardActions(events: Events, port: Pick<PagePort, 'pageId'>, page: PluginPage): void {
   try {
     const parent = (page.parent ?? {}) as PluginPage;
-    parent.h5PluginAction ??= (action, params, done) => {
+    parent.h5PluginAction ??= (action, params, callback) => {
       console.log('HACK_H5Plugin_SEND_EVENT 3: ', action);
-      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName(page) }, done);
+      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName(page) }, callback);
     };
     console.log('__hookHybridSDK: window.parent.h5PluginAction 兼容程序执行完成！');
   } catch (error) {
@@ -91,7 +91,7 @@ function answerActions(events: Events, page: PluginPage): void {
       return;
     }
     console.log('HACK_H5Plugin_RECEIVE : ', request.action);
-    carryOut(page, request, data => {
+    runPluginAction(page, request, data => {
       if (cbKey) events.emitTo('*', RETURN, { cbKey, data });
     });
   });

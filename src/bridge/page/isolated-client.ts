@@ -1,6 +1,6 @@
 /**
  * The host object of pages whose globals are isolated from the bridge script. It has the members of `DacetClient`, but
- * every name travels on a channel of its own, and answers carry no asker.
+ * every name travels on a channel of its own, and answers don't name the caller.
  */
 import type { PagePort } from '../../shell/page';
 import { BusEvent } from '../../vocabulary/channels';
@@ -50,11 +50,11 @@ export function createContextBridgeAdapter(port: PagePort) {
 }
 
 function createEvents(port: Pick<PagePort, 'on'>) {
-  const listening = new Map<string, Map<Listener, () => void>>();
+  const subscriptions = new Map<string, Map<Listener, () => void>>();
   return {
     addEventListener(name: string, listener: Listener): void {
-      const listeners = listening.get(name) ?? new Map<Listener, () => void>();
-      listening.set(name, listeners);
+      const listeners = subscriptions.get(name) ?? new Map<Listener, () => void>();
+      subscriptions.set(name, listeners);
       listeners.get(listener)?.();
       const channel = PLAIN_CHANNELS.has(name) ? name : encryptInvokeMethod(name);
       listeners.set(
@@ -64,15 +64,15 @@ function createEvents(port: Pick<PagePort, 'on'>) {
     },
     /** Ends every listener of the name, whichever is given. */
     removeEventListener(name: string): void {
-      for (const stop of listening.get(name)?.values() ?? []) stop();
-      listening.delete(name);
+      for (const unsubscribe of subscriptions.get(name)?.values() ?? []) unsubscribe();
+      subscriptions.delete(name);
     },
   };
 }
 
 function onceOn(port: Pick<PagePort, 'on'>, channel: string, listener: Listener): void {
-  const stop = port.on(channel, payload => {
-    stop();
+  const unsubscribe = port.on(channel, payload => {
+    unsubscribe();
     listener(payload);
   });
 }
@@ -86,13 +86,13 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
     (params, reply) => {
       const channel = encryptFileManagerMethod(method);
       const callback = typeof reply === 'function';
-      const asked = port.request(channel, { params, callback: false }).catch(error => {
+      const answered = port.request(channel, { params, callback: false }).catch(error => {
         console.error(channel, error);
         throw error;
       });
-      if (!callback) return asked;
+      if (!callback) return answered;
       // An error in the page's own function isn't caught, so that it is reported like any other error of the page.
-      void asked.then(
+      void answered.then(
         answer => reply(answer as FileRecord),
         () => {},
       );
@@ -112,11 +112,12 @@ function createIsolatedDownloads(port: Pick<PagePort, 'send' | 'on'>) {
         port.on(BusEvent.IpcLectureDownloadChannel, listener);
       },
     },
-    { retriesUnlessTold: true, keepsRequestId: true },
+    { retriesByDefault: true, keepsRequestId: true },
   );
   return {
     startDownload: (params: Record<string, unknown>, reply?: DownloadReply) => downloads.start(params, reply),
     stopDownload: (id: unknown, reply?: DownloadReply) => downloads.stop(id, reply),
-    downloadNotes: (params: Record<string, unknown>, reply?: DownloadReply) => downloads.notes(params, reply),
+    downloadNotes: (params: Record<string, unknown>, reply?: DownloadReply) =>
+      downloads.downloadNotes(params, reply),
   };
 }

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DownloadHabits, LessonDownloadRequests } from './lesson-download-requests';
+import { type DownloadOptions, LessonDownloadRequests } from './lesson-download-requests';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function start(habits: Partial<DownloadHabits> = {}) {
+function start(options: Partial<DownloadOptions> = {}) {
   const sent: [event: string, data: unknown][] = [];
   let push = (_: unknown) => {};
   const downloads = new LessonDownloadRequests(
@@ -14,7 +14,7 @@ function start(habits: Partial<DownloadHabits> = {}) {
         push = listener as typeof push;
       },
     },
-    { retriesUnlessTold: false, keepsRequestId: false, ...habits },
+    { retriesByDefault: false, keepsRequestId: false, ...options },
   );
   const tell = (data: object, openCdnRetry?: number) =>
     push({ event: 'return_call', data: { subEvent: 'doneCallback', data }, openCdnRetry });
@@ -52,7 +52,7 @@ test.each([
 });
 
 test('a failed download is not retried after the student has stopped it', () => {
-  const { downloads, sent, tell } = start({ retriesUnlessTold: true });
+  const { downloads, sent, tell } = start({ retriesByDefault: true });
   downloads.start({ id: '12' }, vi.fn());
   tell({ id: '12', code: 203 });
   downloads.stop('12');
@@ -89,7 +89,7 @@ test('a pause is reported only once if the lesson is continued before the pause 
 test('two requests for notes at the same time each get their own answer', () => {
   const { downloads, sent, tell } = start();
   const replies = [vi.fn(), vi.fn()];
-  for (const reply of replies) downloads.notes({}, reply);
+  for (const reply of replies) downloads.downloadNotes({}, reply);
   const ids = sent.map(([, data]) => (data as { _nid: string })._nid);
   tell({ _nid: ids[1], code: 200 });
   expect(replies.map(reply => reply.mock.calls.length)).toEqual([0, 1]);

@@ -1,6 +1,6 @@
 /**
  * Lesson downloads from a page, for isolated pages and those without isolation. The two differ in how requests travel
- * (`DownloadTransport`) and in some details (`DownloadHabits`).
+ * (`DownloadTransport`) and in some details (`DownloadOptions`).
  */
 
 import {
@@ -28,19 +28,19 @@ export interface DownloadTransport {
   listen(listener: (push: DownloadPush) => void): void;
 }
 
-export interface DownloadHabits {
+export interface DownloadOptions {
   /** Whether a failed download starts again if the push doesn't say. */
-  retriesUnlessTold: boolean;
+  retriesByDefault: boolean;
   keepsRequestId: boolean;
 }
 
 /**
- * Milliseconds before each restart of a failed download. The page is told only if the download fails after the last one
- * as well. A home network may need half a minute to come back.
+ * The wait before each restart of a failed download. The page is told only if the download fails after the last one as
+ * well. A home network may need half a minute to come back.
  */
-const RESTART_PAUSES = [0, 1000, 5000, 20_000];
+const RESTART_DELAYS_MS = [0, 1000, 5000, 20_000];
 
-interface Started {
+interface StartedDownload {
   params: DownloadParams;
   restarts: number;
   /** The client has reported progress: the lesson no longer waits in the queue. */
@@ -48,41 +48,41 @@ interface Started {
 }
 
 export class LessonDownloadRequests {
-  private readonly started = new Map<string, Started>();
+  private readonly startedDownloads = new Map<string, StartedDownload>();
   private readonly replies = new Map<string, DownloadReply>();
   /** Pauses that the client hasn't confirmed yet. */
-  private readonly pausing = new Set<string>();
+  private readonly unconfirmedPauses = new Set<string>();
   private isListening = false;
 
   constructor(
     private readonly transport: DownloadTransport,
-    private readonly habits: DownloadHabits,
+    private readonly options: DownloadOptions,
   ) {}
 
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
-    this.started.set(String(params.id), { params, restarts: 0, hasBegun: false });
+    this.startedDownloads.set(String(params.id), { params, restarts: 0, hasBegun: false });
     // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
     // says nothing about this start.
-    const paused = this.replies.get(`stop_${params.id}`);
+    const onPaused = this.replies.get(`stop_${params.id}`);
     this.replies.delete(`stop_${params.id}`);
-    this.await(`download_${params.id}`, reply);
+    this.awaitReply(`download_${params.id}`, reply);
     this.transport.send('startDownload', { ...params });
-    if (this.pausing.delete(String(params.id)))
-      paused?.({ code: ILectureDownloadCodeNo.SUCCESS, id: params.id });
+    if (this.unconfirmedPauses.delete(String(params.id)))
+      onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id: params.id });
   }
 
   stop(id: unknown, reply?: DownloadReply): void {
     // The client doesn't confirm the pause of a lesson that still waits in the queue.
-    if (this.started.get(String(id))?.hasBegun !== false) this.pausing.add(String(id));
-    this.started.delete(String(id));
-    this.await(`stop_${id}`, reply);
+    if (this.startedDownloads.get(String(id))?.hasBegun !== false) this.unconfirmedPauses.add(String(id));
+    this.startedDownloads.delete(String(id));
+    this.awaitReply(`stop_${id}`, reply);
     this.transport.send('stopDownload', { id });
   }
 
-  notes(params: Record<string, unknown>, reply?: DownloadReply): void {
+  downloadNotes(params: Record<string, unknown>, reply?: DownloadReply): void {
     const nid = String(uniqueMoment());
-    this.await(`normal_${nid}`, reply);
+    this.awaitReply(`normal_${nid}`, reply);
     this.transport.send('downloadNotes', { _nid: nid, ...params });
   }
 
@@ -94,7 +94,7 @@ export class LessonDownloadRequests {
     });
   }
 
-  private await(key: string, reply: DownloadReply | undefined): void {
+  private awaitReply(key: string, reply: DownloadReply | undefined): void {
     if (reply) this.replies.set(key, reply);
     this.listen();
   }
@@ -105,14 +105,14 @@ export class LessonDownloadRequests {
     const key = record.id || record._nid;
     if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.noteProgress(record.id);
     // A lesson may also end before it is paused.
-    else this.pausing.delete(String(key));
+    else this.unconfirmedPauses.delete(String(key));
     const reply =
       subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL
         ? this.replies.get(`stop_${key}`)
         : (this.replies.get(`download_${key}`) ?? this.replies.get(`normal_${key}`));
     if (!reply) return;
-    if (!this.habits.keepsRequestId) delete record._nid;
-    const mayRetry = openCdnRetry ?? this.habits.retriesUnlessTold;
+    if (!this.options.keepsRequestId) delete record._nid;
+    const mayRetry = openCdnRetry ?? this.options.retriesByDefault;
     if (record.code === ILectureDownloadCodeNo.Failed && mayRetry && this.restart(record.id)) return;
     await reply(record);
   }
@@ -122,7 +122,7 @@ export class LessonDownloadRequests {
    * and still arrive. Not for a single file, which begins from its start each time.
    */
   private noteProgress(id: unknown): void {
-    const download = this.started.get(String(id));
+    const download = this.startedDownloads.get(String(id));
     if (!download) return;
     download.hasBegun = true;
     if (download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
@@ -130,15 +130,15 @@ export class LessonDownloadRequests {
 
   /** Restarts a failed download. False when no restarts are left: the server may be down, and the page must know. */
   private restart(id: unknown): boolean {
-    const download = this.started.get(String(id));
-    const pause = download && RESTART_PAUSES[download.restarts];
-    if (!download || pause === undefined) return false;
+    const download = this.startedDownloads.get(String(id));
+    const delay = download && RESTART_DELAYS_MS[download.restarts];
+    if (!download || delay === undefined) return false;
     download.restarts += 1;
     this.transport.send('stopDownload', { id });
     setTimeout(() => {
-      if (this.started.get(String(id)) === download)
+      if (this.startedDownloads.get(String(id)) === download)
         this.transport.send('startDownload', { ...download.params });
-    }, pause);
+    }, delay);
     return true;
   }
 }

@@ -39,7 +39,7 @@ const CONSOLE_LINES: Partial<Record<DacetClientInvokeMethod, string>> = {
   IsGoClassRoom: '已经进入教室',
 };
 /** The console is copied into the client's log: neither the sign-in's secrets nor pictures belong there. */
-const BARE_CONSOLE_LINES: Partial<Record<DacetClientInvokeMethod, string>> = {
+const CONSOLE_LINES_WITHOUT_ARGUMENTS: Partial<Record<DacetClientInvokeMethod, string>> = {
   Login: '登陆成功',
   savePic: 'SavePic保存图片',
   uploadPhotoToCDN: 'UploadPhotoToCDN上传图片',
@@ -59,14 +59,14 @@ const PAYLOADS: Record<PayloadRule, (args: unknown[]) => [payload?: unknown]> = 
 /** The table `InvokeMethodBody` of pages without isolation: for each method, the function that sends its calls. */
 export function createPageMethods(
   port: Pick<TypedPort<typeof sharedPageMessages>, 'send'>,
-  asker: () => number | string,
+  callerId: () => number | string,
 ): PageMethods {
   const methods: PageMethods = Object.create(null);
   for (const [rule, names] of Object.entries(PAYLOAD_RULES) as [PayloadRule, DacetClientInvokeMethod[]][]) {
     for (const name of names) {
       methods[name] = (...args) => {
         logCall(name, args);
-        port.send('DELEGATE_METHOD', [name, asker(), ...PAYLOADS[rule](args)]);
+        port.send('DELEGATE_METHOD', [name, callerId(), ...PAYLOADS[rule](args)]);
       };
     }
   }
@@ -74,8 +74,8 @@ export function createPageMethods(
 }
 
 function logCall(name: DacetClientInvokeMethod, args: unknown[]): void {
-  const bare = BARE_CONSOLE_LINES[name];
-  if (bare) console.log(bare);
+  const lineWithoutArguments = CONSOLE_LINES_WITHOUT_ARGUMENTS[name];
+  if (lineWithoutArguments) console.log(lineWithoutArguments);
   else if (CONSOLE_LINES[name]) console.log(CONSOLE_LINES[name], ...args.map(shorten));
 }
 

@@ -5,24 +5,24 @@ import { createPageStore } from './page-store';
 
 test("a page's own change is not overwritten by an earlier change of another page that arrives late", () => {
   const written: StoreChange[] = [];
-  let tell = (_: StoreChange) => {};
+  let announce = (_: StoreChange) => {};
   const port: Partial<PagePort> = {
     isRootFrame: true,
     requestSync: () => ({ count: 0 }),
     request: (_, change) => new Promise(() => written.push(change)),
     on: (_, listener) => {
-      tell = listener;
+      announce = listener;
       return () => {};
     },
   };
   const store = createPageStore(port as PagePort);
 
   store.set('count', 1);
-  tell({ action: 'set', key: 'count', value: 5 });
+  announce({ action: 'set', key: 'count', value: 5 });
   expect(store.get('count')).toBe(1);
 
-  tell(written[0]!);
-  tell({ action: 'set', key: 'count', value: 7 });
+  announce(written[0]!);
+  announce({ action: 'set', key: 'count', value: 7 });
   expect(store.get('count')).toBe(7);
   expect(written).toHaveLength(1);
 });

@@ -26,8 +26,8 @@ type StorePort = Pick<PagePort, 'isRootFrame'> &
   PushSource<StorePushes>;
 
 export function createPageStore(port: StorePort): PageStore {
-  const { get, set, del } = port.isRootFrame ? mirror(port) : askedStore(port);
-  const ask = (action: StoreRequest['action'], key: string, value?: unknown) =>
+  const { get, set, del } = port.isRootFrame ? mirroredStore(port) : remoteStore(port);
+  const request = (action: StoreRequest['action'], key: string, value?: unknown) =>
     port.request('store-async', { action, key, value });
   /** Pages count on these never failing. */
   const guarded = (write: () => void) => {
@@ -41,34 +41,34 @@ export function createPageStore(port: StorePort): PageStore {
     get,
     set: (key, value) => guarded(() => set(key, value)),
     del: key => guarded(() => del(key)),
-    getAsync: key => ask('get', key),
-    setAsync: (key, value) => ask('set', key, value),
-    delAsync: key => ask('del', key),
+    getAsync: key => request('get', key),
+    setAsync: (key, value) => request('set', key, value),
+    delAsync: key => request('del', key),
   };
 }
 
-function mirror(port: StorePort): KeyValueStore {
-  const copy = new StoreDocument(firstCopy(port));
+function mirroredStore(port: StorePort): KeyValueStore {
+  const copy = new StoreDocument(initialContent(port));
   // Changes of this page that the main process hasn't confirmed. They are newer than any change that it announces
   // meanwhile, so they are applied again after each of those.
-  const underway = new Map<string, StoreChange>();
+  const unconfirmedChanges = new Map<string, StoreChange>();
   let isReceiving = false;
 
   port.on('store-changed', change => {
-    if (underway.delete(change.id ?? '')) return;
+    if (unconfirmedChanges.delete(change.id ?? '')) return;
     isReceiving = true;
     copy.apply(change);
-    for (const later of underway.values()) copy.apply(later);
+    for (const unconfirmedChange of unconfirmedChanges.values()) copy.apply(unconfirmedChange);
     isReceiving = false;
   });
   copy.onChange(change => {
     if (isReceiving) return;
     const id = String(Math.random());
-    underway.set(id, change);
+    unconfirmedChanges.set(id, change);
     port
       .request('store-change', { ...change, id })
       .catch(error => console.error('localData', error))
-      .finally(() => underway.delete(id));
+      .finally(() => unconfirmedChanges.delete(id));
   });
   return {
     get: key => copy.get(key),
@@ -78,7 +78,7 @@ function mirror(port: StorePort): KeyValueStore {
 }
 
 /** The store's content when the page begins. Empty for a page that may not see it: its host object must still work. */
-function firstCopy(port: StorePort): StoreRecord {
+function initialContent(port: StorePort): StoreRecord {
   try {
     return port.requestSync('store-follow');
   } catch (error) {
@@ -88,7 +88,7 @@ function firstCopy(port: StorePort): StoreRecord {
 }
 
 /** Frames within a page are not told of changes: they ask each time. */
-function askedStore(port: StorePort): KeyValueStore {
+function remoteStore(port: StorePort): KeyValueStore {
   return {
     get: key => port.requestSync('store-sync', { action: 'get', key }),
     set: (key, value) => port.requestSync('store-sync', { action: 'set', key, value }),

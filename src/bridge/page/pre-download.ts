@@ -17,22 +17,22 @@ type Table = { [Name in keyof Messages as `${BridgeVersion}_${Name}`]: Messages[
 export function injectPreDownload(
   version: BridgeVersion,
   methods: PageMethods,
-  ownPort: PagePort,
+  pagePort: PagePort,
   store: Pick<PageStore, 'get'>,
 ): void {
-  const port = typedPort<Table>(ownPort);
+  const port = typedPort<Table>(pagePort);
   const startChannel = `${version}_startPreDownload` as const;
   methods.startPreDownload ??= (lectureConfig, reply) => {
-    const gate = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as
+    const optimizations = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as
       | { preDownload?: unknown }
       | undefined;
-    if (!gate?.preDownload) {
+    if (!optimizations?.preDownload) {
       console.log('preDownload is not open');
       return;
     }
     console.log('start preDownload', lectureConfig);
-    const stop = port.on(startChannel, result => {
-      stop();
+    const unsubscribe = port.on(startChannel, result => {
+      unsubscribe();
       if (typeof reply === 'function') reply(result);
     });
     port.send(startChannel, { lectureConfig, uuid: uniqueMoment(), __cbEvent: startChannel });

@@ -66,6 +66,6 @@ test('a listener that was added twice and removed once is called once; its name 
 
 test('a frame identifies itself by its window id, even if that is 0, and otherwise by its address', () => {
   const { top, child } = pageWithFrame({ windowId: 0 });
-  expect(top.asker).toBe(0);
-  expect(child.asker).toBe(CHILD);
+  expect(top.callerId).toBe(0);
+  expect(child.callerId).toBe(CHILD);
 });

@@ -22,8 +22,8 @@ export interface FrameScope {
   _SendToChild?: () => void;
 }
 
-/** Plain values and lists carry no `fromid`, so everybody who listens gets them. */
-const WITHOUT_ASKER = new Set<string>([
+/** Events whose payload is a plain value or a list. It has no `fromid`, so all listeners get it. */
+const EVENTS_WITHOUT_CALLER = new Set<string>([
   'TESTMETHOD',
   'ReApmSwitchMatch',
   'ReGetPCPathConfig',
@@ -40,9 +40,9 @@ const WITHOUT_ASKER = new Set<string>([
 ] satisfies (DacetClientListenMethod | keyof HostWindowPushes)[]);
 
 export class ReplyRouting {
-  private readonly own: ListenerTable = new Map();
-  private readonly ofChildren = new Map<string, ListenerTable>();
-  private readonly subscribed = new Set<string>();
+  private readonly ownListeners: ListenerTable = new Map();
+  private readonly childListeners = new Map<string, ListenerTable>();
+  private readonly subscribedNames = new Set<string>();
 
   constructor(
     private readonly scope: FrameScope,
@@ -56,8 +56,8 @@ export class ReplyRouting {
         parent._BindToParent(frameKey, table, name, listener);
         return false;
       }
-      this.ofChildren.set(frameKey, table);
-      this.addHere(name, listener);
+      this.childListeners.set(frameKey, table);
+      this.addToThisFrame(name, listener);
       return true;
     };
     scope._UnbindFromParent = (name, listener) => this.remove(name, listener);
@@ -70,31 +70,31 @@ export class ReplyRouting {
   }
 
   /** Identifies this frame in a call, so that the answer finds its way back. */
-  get asker(): number | string {
+  get callerId(): number | string {
     return this.scope.ele_winId ?? this.scope.DacetClient?.__browserWindowId__ ?? this.frameKey;
   }
 
   add(name: string, listener: Listener): void {
     const parent = this.parentScope();
     if (parent?._BindToParent) {
-      append(this.own, name, listener);
-      parent._BindToParent(this.frameKey, this.own, name, listener);
+      append(this.ownListeners, name, listener);
+      parent._BindToParent(this.frameKey, this.ownListeners, name, listener);
     } else {
-      this.addHere(name, listener);
+      this.addToThisFrame(name, listener);
     }
   }
 
   remove(name: string, listener: Listener): void {
-    const listeners = this.own.get(name);
-    const at = listeners?.indexOf(listener) ?? -1;
-    if (at >= 0) listeners?.splice(at, 1);
+    const listeners = this.ownListeners.get(name);
+    const index = listeners?.indexOf(listener) ?? -1;
+    if (index >= 0) listeners?.splice(index, 1);
     this.parentScope()?._UnbindFromParent?.(name, listener);
   }
 
-  private addHere(name: string, listener: Listener): void {
-    append(this.own, name, listener);
-    if (this.subscribed.has(name)) return;
-    this.subscribed.add(name);
+  private addToThisFrame(name: string, listener: Listener): void {
+    append(this.ownListeners, name, listener);
+    if (this.subscribedNames.has(name)) return;
+    this.subscribedNames.add(name);
     this.port.on(name, payload => this.deliver(name, payload));
   }
 
@@ -110,12 +110,12 @@ export class ReplyRouting {
   }
 
   private receivers(name: string, payload: unknown): Listener[] | undefined {
-    if (WITHOUT_ASKER.has(name)) return this.own.get(name);
+    if (EVENTS_WITHOUT_CALLER.has(name)) return this.ownListeners.get(name);
     const fromid = (payload as { fromid?: unknown } | null | undefined)?.fromid;
     if (fromid === undefined) return undefined;
     const windowId = this.scope.ele_winId || this.scope.DacetClient?.__browserWindowId__;
-    if (fromid === windowId || fromid === this.frameKey) return this.own.get(name);
-    return this.ofChildren.get(String(fromid))?.get(name);
+    if (fromid === windowId || fromid === this.frameKey) return this.ownListeners.get(name);
+    return this.childListeners.get(String(fromid))?.get(name);
   }
 
   /** The parent frame's globals. Null for the top frame, and for a frame of another site, which can't reach them. */

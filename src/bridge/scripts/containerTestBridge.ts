@@ -13,14 +13,15 @@ import { BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
 import { typedPort } from '../page/typed-port';
 
 const { send } = typedPort<typeof containerMessages>(port);
-const ask = (name: string) => (given?: Transferable) => port.request(`shellContainerExample/${name}`, given);
+const requestTo = (name: string) => (params?: Transferable) =>
+  port.request(`shellContainerExample/${name}`, params);
 
 const BaseCasePageBridge = {
-  test: ask('test'),
-  addContainer: ask('addContainer'),
-  handleSignal: ask('handleSignal'),
-  containerStart: ask('containerStart'),
-  openTestProtocol: ask('openTestProtocol'),
+  test: requestTo('test'),
+  addContainer: requestTo('addContainer'),
+  handleSignal: requestTo('handleSignal'),
+  containerStart: requestTo('containerStart'),
+  openTestProtocol: requestTo('openTestProtocol'),
   hookFinished: (report: HookReport) => send('hookFinished', report),
 };
 

@@ -4,22 +4,22 @@ import type { Unsubscribe } from '../../shell/types';
 
 type Listener = (event: unknown, ...values: unknown[]) => void;
 
-const heard = new Map<string, Map<Listener, Unsubscribe>>();
+const subscriptions = new Map<string, Map<Listener, Unsubscribe>>();
 
 function addEventListener(channel: string, listener: Listener): void {
   removeEventListener(channel, listener);
-  const listeners = heard.get(channel) ?? new Map<Listener, Unsubscribe>();
+  const listeners = subscriptions.get(channel) ?? new Map<Listener, Unsubscribe>();
   // Pages expect an event object before the values, so they get an empty one.
   listeners.set(
     listener,
     port.on(channel, (...values) => listener({}, ...values)),
   );
-  heard.set(channel, listeners);
+  subscriptions.set(channel, listeners);
 }
 
 function removeEventListener(channel: string, listener: Listener): void {
-  heard.get(channel)?.get(listener)?.();
-  heard.get(channel)?.delete(listener);
+  subscriptions.get(channel)?.get(listener)?.();
+  subscriptions.get(channel)?.delete(listener);
 }
 
 /** The main process gets one list with all values. */

@@ -7,7 +7,7 @@ import type {
   EmitTarget,
   RoomEmitEnvelope,
 } from '../../../vocabulary/contracts/second-generation';
-import { hearEvent } from '../emit-on';
+import { subscribeToEvent } from '../emit-on';
 
 /** Identifies the sender of an event. Read whenever an event is sent. */
 export interface BusMember {
@@ -58,7 +58,7 @@ export class IpcFunc {
   }
 
   on(eventName: string, listener: BusListener): Unsubscribe {
-    return hearEvent(channel => this.onClient(channel, listener), eventName);
+    return subscribeToEvent(channel => this.onClient(channel, listener), eventName);
   }
 
   /** Hears only what the client itself announces: the signals of the class, and answers to what the page has asked. */

@@ -5,7 +5,7 @@
 import { messageOf } from '../../../base/tools/failures';
 import { IpcChannelEventName } from '../../../vocabulary/channels';
 import { BrowserViewNameAlias } from '../../../vocabulary/views';
-import { carryOut, type Done, type PluginAction } from '../plugin-relay';
+import { type ActionCallback, type PluginAction, runPluginAction } from '../plugin-relay';
 import { uniqueMoment } from '../unique-moment';
 import type { IpcFunc } from './event-bus';
 
@@ -73,7 +73,7 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
 }
 
 function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name: string | undefined) {
-  return (action: string, params: unknown, done: Done | undefined) => {
+  return (action: string, params: unknown, done: ActionCallback | undefined) => {
     const __cb = `${action}_${uniqueMoment()}`;
     // An action may answer more than once: for a sound, when it begins and when it has ended.
     bus.on(__cb, result => {
@@ -91,12 +91,16 @@ function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name
 function answerActions(bus: IpcFunc, page: PluginPage): void {
   bus.on(EVENT, ({ action, params, __cb, __containerId, __origin }: PluginRequest, extInfo) => {
     console.log('HACK_H5Plugin_GET_EVENT:', action, params, ', from =', __origin);
-    carryOut(page, { action, params: { ...(params as object), containerId: __containerId } }, result => {
-      // Send the result only to the page that has asked, because that page chose the event's name. Other pages could
-      // take the result for an event that this page has sent itself.
-      const { sourceID: targetId, sourceContainer: targetType } = extInfo;
-      if (__cb) bus.emit(__cb, result, { targetId, targetType });
-    });
+    runPluginAction(
+      page,
+      { action, params: { ...(params as object), containerId: __containerId } },
+      result => {
+        // Send the result only to the page that has asked, because that page chose the event's name. Other pages could
+        // take the result for an event that this page has sent itself.
+        const { sourceID: targetId, sourceContainer: targetType } = extInfo;
+        if (__cb) bus.emit(__cb, result, { targetId, targetType });
+      },
+    );
   });
 }
 
