@@ -8,7 +8,7 @@ import { createGameAudio } from './game-audio';
 import { sendPluginAction } from './home-plugin-actions';
 import { logcat } from './logcat';
 import type { PluginAction } from './plugin-relay';
-import { forgiven, logForm, readByProxy, requestByProxy } from './room/forgiving-requests';
+import { logForm, readByProxy, requestByProxy, withFallback } from './room/forgiving-requests';
 import { typedPort } from './typed-port';
 
 export type GameClient = ReturnType<typeof createGameClient>;
@@ -32,7 +32,7 @@ export function createGameClient(port: PagePort) {
       hookFinished: (report?: HookReport) => request('PC_BEFORECLASS_V2:hookFinished', report ?? {}),
       logcat,
       httpRequst: (options: ProxiedForm) =>
-        forgiven('httpRequst代理请求失败', undefined, async () => {
+        withFallback('httpRequst代理请求失败', undefined, async () => {
           const answer = await request('PC_BEFORECLASS_V2:HttpRequest', options);
           logForm(options, answer);
           return answer;
@@ -40,7 +40,7 @@ export function createGameClient(port: PagePort) {
       core_httpRequest: requestByProxy(options => request('PC_BEFORECLASS_V2:CoreHttpRequest', options)),
       fileReader: readByProxy('fileReader error ', file => request('PC_BEFORECLASS_V2:FileReader', file)),
       AssetsCheck: ({ path }: { path: string }) =>
-        forgiven('【logcat action】 assertCheck', true, async () => {
+        withFallback('【logcat action】 assertCheck', true, async () => {
           const [folder] = await request('PC_BEFORECLASS_V2:AssetsCheck', path);
           console.log(
             `【logcat action】 AssetsCheck: path=${path} \n${JSON.stringify(folder?.children ?? {})}`,

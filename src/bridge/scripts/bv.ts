@@ -4,7 +4,7 @@ import { TargetType } from '../../vocabulary/channels';
 import { createViewMedia } from '../page/media/view-media';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
-import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
+import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
 import {
@@ -32,5 +32,5 @@ void mount('bv', async () => {
   });
   __liveNlogCompatible(client);
   hackH5PluginActionIfNotExist(client, page);
-  await tellRuntimeConfig(client, data.common);
+  await loadRuntimeConfig(client, data.common);
 });

@@ -2,7 +2,7 @@
 import { port } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
 import { EV2Client } from '../page/room/ev2-client';
-import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
+import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
 
@@ -17,5 +17,5 @@ void mount('bw', async () => {
     signalManager: new BvSignalManager(client),
     containerManager: new BvContainerManager(client),
   });
-  await tellRuntimeConfig(client, data.common);
+  await loadRuntimeConfig(client, data.common);
 });

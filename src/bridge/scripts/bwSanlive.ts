@@ -4,7 +4,7 @@ import { TargetType } from '../../vocabulary/channels';
 import { DacetClient } from '../page/dacet-client';
 import type { FrameScope } from '../page/reply-routing';
 import { EV2Client } from '../page/room/ev2-client';
-import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
+import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 
 const page = globalThis as unknown as FrameScope;
@@ -19,5 +19,5 @@ void mount('bw', async () => {
     ...httpEntries(client),
   });
   Object.assign(client, { localData: data.store, CommonData: data.common });
-  await tellRuntimeConfig(client, data.common);
+  await loadRuntimeConfig(client, data.common);
 });

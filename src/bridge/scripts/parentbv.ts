@@ -5,7 +5,7 @@ import { DacetClient } from '../page/dacet-client';
 import type { FrameScope } from '../page/reply-routing';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
-import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
+import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
 import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
@@ -32,5 +32,5 @@ void mount('parentbv', async () => {
   });
   __liveNlogCompatible(client);
   hackH5PluginActionIfNotExist(client, page);
-  await tellRuntimeConfig(client, data.common);
+  await loadRuntimeConfig(client, data.common);
 });

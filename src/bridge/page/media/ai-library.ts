@@ -24,12 +24,12 @@ const isReadable = (path: unknown): path is string =>
 
 export function createAiLibrary(host: AiHost) {
   const { invokeMethod } = host;
-  const paths = async () => (await invokeMethod.getPCPathConfig()) as Record<string, string>;
+  const getPaths = async () => (await invokeMethod.getPCPathConfig()) as Record<string, string>;
   const placeOf = (path: string): ModelPlace[] => [{ modifyTime: Date.now(), path }];
 
   async function getBackupPath(): Promise<string> {
     try {
-      return (await paths()).APP_EXE_ROOT_PATH ?? '';
+      return (await getPaths()).APP_EXE_ROOT_PATH ?? '';
     } catch (error) {
       console.log(messageOf(error));
       return '';
@@ -53,7 +53,7 @@ export function createAiLibrary(host: AiHost) {
     async download(url: string, md5: string): Promise<{ data: string; status: 0 }> {
       if (!/^[\da-z]+$/i.test(md5)) return { data: '', status: 0 };
       const { APP_USER_LOCAL_LECTURE_PATH: lectures, APP_USER_LOCAL_DOWNLOAD_PATH: downloads } =
-        await paths();
+        await getPaths();
       const filename = `5_${md5}`;
       const answer = await invokeMethod.downloadFile({
         url,

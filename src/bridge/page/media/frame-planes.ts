@@ -12,7 +12,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 export class FramePlanes {
   private bytes: Bytes = new Uint8Array(0);
   /** A frame whose colours share a plane. */
-  private mixed: Bytes = new Uint8Array(0);
+  private interleaved: Bytes = new Uint8Array(0);
   private canvas: OffscreenCanvas | undefined;
 
   constructor(private readonly video: HTMLVideoElement) {}
@@ -22,14 +22,14 @@ export class FramePlanes {
     try {
       const { width, height } = frame.visibleRect!;
       if (frame.format === 'I420') {
-        this.bytes = sized(this.bytes, frame.allocationSize());
+        this.bytes = resized(this.bytes, frame.allocationSize());
         await frame.copyTo(this.bytes);
       } else if (frame.format === 'NV12') {
         // Where the graphics card decodes, both colours share a plane.
-        this.mixed = sized(this.mixed, frame.allocationSize());
-        await frame.copyTo(this.mixed);
-        this.bytes = sized(this.bytes, this.mixed.length);
-        separateColours(this.mixed, this.bytes, width * height);
+        this.interleaved = resized(this.interleaved, frame.allocationSize());
+        await frame.copyTo(this.interleaved);
+        this.bytes = resized(this.bytes, this.interleaved.length);
+        separateColours(this.interleaved, this.bytes, width * height);
       } else this.draw(frame, width & ~1, height & ~1);
       return { width, height, bytes: this.bytes };
     } finally {
@@ -44,34 +44,34 @@ export class FramePlanes {
     }
     const context = this.canvas.getContext('2d', { willReadFrequently: true })!;
     context.drawImage(frame, 0, 0);
-    this.bytes = sized(this.bytes, width * height * 1.5);
+    this.bytes = resized(this.bytes, width * height * 1.5);
     toPlanes(context.getImageData(0, 0, width, height).data, width, height, this.bytes);
   }
 }
 
-const sized = (memory: Bytes, size: number): Bytes =>
+const resized = (memory: Bytes, size: number): Bytes =>
   memory.length === size ? memory : new Uint8Array(size);
 
-function separateColours(mixed: Uint8Array, planes: Uint8Array, ySize: number): void {
-  planes.set(mixed.subarray(0, ySize));
-  const colours = (mixed.length - ySize) / 2;
-  for (let at = 0; at < colours; at++) {
-    planes[ySize + at] = mixed[ySize + 2 * at]!;
-    planes[ySize + colours + at] = mixed[ySize + 2 * at + 1]!;
+function separateColours(interleaved: Uint8Array, planes: Uint8Array, ySize: number): void {
+  planes.set(interleaved.subarray(0, ySize));
+  const colours = (interleaved.length - ySize) / 2;
+  for (let i = 0; i < colours; i++) {
+    planes[ySize + i] = interleaved[ySize + 2 * i]!;
+    planes[ySize + colours + i] = interleaved[ySize + 2 * i + 1]!;
   }
 }
 
 function toPlanes(rgba: Uint8ClampedArray, width: number, height: number, planes: Uint8Array): void {
   const size = width * height;
-  let half = size;
-  for (let at = 0; at < size; at++) {
-    const r = rgba[4 * at]!;
-    const g = rgba[4 * at + 1]!;
-    const b = rgba[4 * at + 2]!;
-    planes[at] = 16 + 0.257 * r + 0.504 * g + 0.098 * b;
-    if (at & 1 || Math.floor(at / width) & 1) continue;
-    planes[half] = 128 - 0.148 * r - 0.291 * g + 0.439 * b;
-    planes[size / 4 + half] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
-    half++;
+  let colourIndex = size;
+  for (let pixel = 0; pixel < size; pixel++) {
+    const r = rgba[4 * pixel]!;
+    const g = rgba[4 * pixel + 1]!;
+    const b = rgba[4 * pixel + 2]!;
+    planes[pixel] = 16 + 0.257 * r + 0.504 * g + 0.098 * b;
+    if (pixel & 1 || Math.floor(pixel / width) & 1) continue;
+    planes[colourIndex] = 128 - 0.148 * r - 0.291 * g + 0.439 * b;
+    planes[size / 4 + colourIndex] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
+    colourIndex++;
   }
 }

@@ -6,8 +6,8 @@ import { type FrameRenderer, PlayerEngine, type PlayParameters } from './player-
 
 type Handler = (...values: unknown[]) => void;
 
-/** Milliseconds until a live stream whose sound has failed is played again. */
-const SOUND_AGAIN = 200;
+/** A live stream whose sound has failed is played again after this time. */
+const SOUND_RETRY_DELAY_MS = 200;
 
 class LivePlayer extends PlayerEngine {
   private stream: LiveStream | undefined;
@@ -22,55 +22,56 @@ class LivePlayer extends PlayerEngine {
   }
 
   protected override async open(position: number): Promise<void> {
-    this.leave();
+    this.closeStream();
     this.lastCode = undefined;
-    if (this.places.length === 0) return super.open(position);
-    const begin = (events: SessionEvents) => {
-      const [place] = this.places;
-      if (!/^[^?#]*\.m3u8(?:[?#]|$)/.test(place!)) return new LiveSession(place!, this.server.token, events);
+    if (this.sources.length === 0) return super.open(position);
+    const openSession = (events: SessionEvents) => {
+      const [source] = this.sources;
+      if (!/^[^?#]*\.m3u8(?:[?#]|$)/.test(source!))
+        return new LiveSession(source!, this.server.token, events);
       this.element.srcObject = null;
       void super.open(position);
-      return watchPlaylist(this.element, place!, events);
+      return watchPlaylist(this.element, source!, events);
     };
-    this.stream = new LiveStream(begin, this.server, {
-      begun: received => this.show(received),
+    this.stream = new LiveStream(openSession, this.server, {
+      begun: media => this.show(media),
       interrupted: ({ code, reason }) => {
         // The page isn't told again when a retry fails with the same code.
         const isNews = this.hasShown || code !== this.lastCode;
         this.lastCode = code;
         this.awaitPicture();
         // Tries the next address, if the page has named several.
-        this.places.push(this.places.shift()!);
+        this.sources.push(this.sources.shift()!);
         if (!isNews) return;
         console.warn('live stream interrupted', code, reason);
-        this.tell('onInterrupted', code, reason);
+        this.emit('onInterrupted', code, reason);
       },
       refused: ({ code, reason }) => {
         console.warn('live stream refused', code, reason);
-        this.places.shift();
-        if (this.places.length > 0) return void this.open(position);
-        this.leave();
+        this.sources.shift();
+        if (this.sources.length > 0) return void this.open(position);
+        this.closeStream();
         this.fail(code, reason);
       },
     });
   }
 
-  private show(received: MediaProvider): void {
-    this.element.srcObject = received;
+  private show(media: MediaProvider): void {
+    this.element.srcObject = media;
     this.start();
   }
 
   /** In a stream of `LiveSession` only the sound can fail, for example while headphones are unplugged. */
-  protected override broken(): void {
+  protected override handleError(): void {
     const { srcObject } = this.element;
     // `watchPlaylist` handles the failure of a playlist.
     if (!srcObject) return;
     setTimeout(() => {
       if (this.element.srcObject === srcObject) this.show(srcObject);
-    }, SOUND_AGAIN);
+    }, SOUND_RETRY_DELAY_MS);
   }
 
-  private leave(): void {
+  private closeStream(): void {
     this.stream?.close();
     this.stream = undefined;
     // Otherwise the browser would play the previous playlist again.
@@ -79,7 +80,7 @@ class LivePlayer extends PlayerEngine {
   }
 
   override stop(): void {
-    this.leave();
+    this.closeStream();
     super.stop();
   }
 }
@@ -99,8 +100,11 @@ export class LiveClient {
     token = '',
     { api_server }: Record<string, unknown> = {},
   ): Promise<number> {
-    const place = `${api_server ?? ''}`;
-    this.server.base = new URL(!place || place.includes('//') ? place : `//${place}`, location.href).href;
+    const serverAddress = `${api_server ?? ''}`;
+    this.server.base = new URL(
+      !serverAddress || serverAddress.includes('//') ? serverAddress : `//${serverAddress}`,
+      location.href,
+    ).href;
     this.server.token = token;
     return 0;
   }
@@ -157,10 +161,10 @@ export class LiveClient {
 
   /** Ends one player. Without an id, ends them all and forgets the handlers. */
   destroy(id?: unknown): void {
-    for (const [one, player] of this.players) {
-      if (id !== undefined && one !== id) continue;
+    for (const [playerId, player] of this.players) {
+      if (id !== undefined && playerId !== id) continue;
       player.destroy();
-      this.players.delete(one);
+      this.players.delete(playerId);
     }
     if (id === undefined) this.handlers.length = 0;
   }

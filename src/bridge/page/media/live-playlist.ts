@@ -1,7 +1,7 @@
 import type { Session, SessionEvents } from './live-stream';
 
-/** Milliseconds between two checks, and for the playlist's host to answer. */
-const INTERVAL = 10_000;
+/** The time between two checks, and the time limit of each request for the playlist. */
+const CHECK_INTERVAL_MS = 10_000;
 
 /**
  * Watches an element that plays a live playlist. The browser gives the stream up after some seconds without the
@@ -10,8 +10,8 @@ const INTERVAL = 10_000;
 export function watchPlaylist(element: HTMLVideoElement, address: string, { lost }: SessionEvents): Session {
   const listeners = new AbortController();
   const { signal } = listeners;
-  let position = -1;
-  let known = '';
+  let lastPosition = -1;
+  let lastText = '';
   const close = () => {
     clearInterval(timer);
     listeners.abort();
@@ -19,20 +19,20 @@ export function watchPlaylist(element: HTMLVideoElement, address: string, { lost
   const end = (code: number, reason: string) => {
     if (signal.aborted) return;
     close();
-    lost({ code, reason, wait: 0 });
+    lost({ code, reason, retryAfter: 0 });
   };
   const check = async () => {
-    const isStuck = !element.paused && element.currentTime === position;
-    position = element.currentTime;
-    const text = isStuck ? await read(address) : '';
+    const isStuck = !element.paused && element.currentTime === lastPosition;
+    lastPosition = element.currentTime;
+    const text = isStuck ? await fetchText(address) : '';
     // A playlist that stays the same belongs to a teacher who has stopped. Played again, it would repeat the last words.
-    if (isStuck && (!text || (known && text !== known))) end(-1, 'the playlist is stuck');
-    known = text;
+    if (isStuck && (!text || (lastText && text !== lastText))) end(-1, 'the playlist is stuck');
+    lastText = text;
   };
-  const timer = setInterval(check, INTERVAL);
+  const timer = setInterval(check, CHECK_INTERVAL_MS);
   element.addEventListener('error', () => end(element.error!.code, element.error!.message), { signal });
   return {
-    get seconds() {
+    get secondsPlayed() {
       return element.currentTime;
     },
     close,
@@ -40,10 +40,13 @@ export function watchPlaylist(element: HTMLVideoElement, address: string, { lost
 }
 
 /** Resolves to an empty text if the host doesn't answer, or has no such playlist. */
-async function read(address: string): Promise<string> {
+async function fetchText(address: string): Promise<string> {
   try {
-    const answer = await fetch(address, { credentials: 'include', signal: AbortSignal.timeout(INTERVAL) });
-    return answer.ok ? await answer.text() : '';
+    const response = await fetch(address, {
+      credentials: 'include',
+      signal: AbortSignal.timeout(CHECK_INTERVAL_MS),
+    });
+    return response.ok ? await response.text() : '';
   } catch {
     return '';
   }

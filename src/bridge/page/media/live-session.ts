@@ -4,32 +4,32 @@
  */
 import type { Session, SessionEvents } from './live-stream';
 
-const SDP = { 'content-type': 'application/sdp' };
+const SDP_HEADERS = { 'content-type': 'application/sdp' };
 /**
- * Milliseconds. After a restart, the server has to answer a whole class. Clients that gave up sooner and sent another
- * request would only make its queue longer.
+ * After a restart, the server has to answer a whole class. Clients that gave up sooner and sent another request would
+ * only make its queue longer.
  */
-const ANSWER_LIMIT = 30_000;
-const SECOND = 1000;
-/** Letters. Some servers refuse with a whole page. */
-const LONGEST_REASON = 200;
+const ANSWER_LIMIT_MS = 30_000;
+const SECOND_MS = 1000;
+/** Some servers refuse with a whole page. */
+const MAX_REASON_LENGTH = 200;
 /** Seconds without a packet after which the connection counts as lost. The first packet may take longer. */
-const SILENCE = 4;
-const FIRST_SILENCE = 30;
+const MAX_SILENCE = 4;
+const MAX_FIRST_SILENCE = 30;
 
 export class LiveSession implements Session {
   /** Seconds in which packets have arrived. */
-  seconds = 0;
+  secondsPlayed = 0;
   private silence = 0;
   private packets = 0;
   private readonly peer = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
-  private readonly watch = setInterval(() => this.countPackets(), SECOND);
+  private readonly packetTimer = setInterval(() => this.countPackets(), SECOND_MS);
   /** The address of the session on the server. Empty until the server has opened it. */
-  private address = '';
+  private sessionAddress = '';
   private isClosed = false;
 
   constructor(
-    private readonly stream: string,
+    private readonly streamAddress: string,
     private readonly token: string,
     private readonly events: SessionEvents,
   ) {
@@ -42,27 +42,27 @@ export class LiveSession implements Session {
     peer.onconnectionstatechange = () => {
       if (peer.connectionState === 'failed') this.end('there is no way to the media server');
     };
-    this.receive();
+    this.collectTracks();
     for (const kind of ['audio', 'video']) peer.addTransceiver(kind, { direction: 'recvonly' });
     const offer = await peer.createOffer();
-    const answer = await this.ask(this.stream, {
+    const response = await this.sendRequest(this.streamAddress, {
       method: 'POST',
-      headers: SDP,
+      headers: SDP_HEADERS,
       body: offer.sdp,
-      signal: AbortSignal.timeout(ANSWER_LIMIT),
+      signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
     });
-    const { headers } = answer;
+    const { headers } = response;
     const address = headers.get('location');
-    if (address) this.address = new URL(address, answer.url).href;
+    if (address) this.sessionAddress = new URL(address, response.url).href;
     if (this.isClosed) {
       this.delete();
       return;
     }
-    const text = await answer.text();
+    const text = await response.text();
     // Some servers take no offers. They open a session nevertheless, and make an offer themselves.
-    const isOffer = answer.status === 406 && this.address !== '';
-    if (!answer.ok && !isOffer) {
-      this.end(text.slice(0, LONGEST_REASON), answer.status, Number(headers.get('retry-after')) || 0);
+    const isOffer = response.status === 406 && this.sessionAddress !== '';
+    if (!response.ok && !isOffer) {
+      this.end(text.slice(0, MAX_REASON_LENGTH), response.status, Number(headers.get('retry-after')) || 0);
       return;
     }
     // `setLocalDescription` starts ICE. It comes after the answer, which may name STUN and TURN servers.
@@ -71,10 +71,14 @@ export class LiveSession implements Session {
     await peer.setRemoteDescription({ type: isOffer ? 'offer' : 'answer', sdp: text });
     if (isOffer) {
       await peer.setLocalDescription();
-      await this.ask(this.address, { method: 'PATCH', headers: SDP, body: peer.localDescription!.sdp });
+      await this.sendRequest(this.sessionAddress, {
+        method: 'PATCH',
+        headers: SDP_HEADERS,
+        body: peer.localDescription!.sdp,
+      });
     }
     // Sound and picture share one transport. A receiver for which the server sends nothing has none.
-    const transport = peer.getReceivers().find(one => one.transport)?.transport;
+    const transport = peer.getReceivers().find(receiver => receiver.transport)?.transport;
     transport?.addEventListener('statechange', () => {
       if (transport.state === 'closed') this.end('the media server has ended the connection');
     });
@@ -84,19 +88,19 @@ export class LiveSession implements Session {
    * Collects what arrives. A track that is silent from the start, such as that of a camera that is off, would keep the
    * video from playing the other one.
    */
-  private receive(): void {
-    const received = new MediaStream();
+  private collectTracks(): void {
+    const stream = new MediaStream();
     this.peer.ontrack = ({ track }) => {
-      const arrived = () => {
-        received.addTrack(track);
-        if (received.getTracks().length === 1) this.events.begun(received);
+      const addTrack = () => {
+        stream.addTrack(track);
+        if (stream.getTracks().length === 1) this.events.begun(stream);
       };
-      if (track.muted) track.onunmute = arrived;
-      else arrived();
+      if (track.muted) track.onunmute = addTrack;
+      else addTrack();
     };
   }
 
-  private ask(address: string, request: RequestInit): Promise<Response> {
+  private sendRequest(address: string, request: RequestInit): Promise<Response> {
     const headers = new Headers(request.headers);
     if (this.token) headers.set('authorization', `Bearer ${this.token}`);
     return fetch(address, { ...request, headers });
@@ -109,31 +113,33 @@ export class LiveSession implements Session {
     for (const report of (await this.peer.getStats()).values())
       if (report.type === 'inbound-rtp') packets += report.packetsReceived;
     if (packets > this.packets) {
-      this.seconds += 1;
+      this.secondsPlayed += 1;
       this.silence = 0;
     } else this.silence += 1;
     this.packets = packets;
-    if (this.silence >= (packets ? SILENCE : FIRST_SILENCE)) this.end('the media server sends nothing');
+    if (this.silence >= (packets ? MAX_SILENCE : MAX_FIRST_SILENCE))
+      this.end('the media server sends nothing');
   }
 
-  private end(reason: string, code = -1, wait = 0): void {
+  private end(reason: string, code = -1, retryAfter = 0): void {
     if (this.isClosed) return;
     this.close();
-    this.events.lost({ code, reason, wait });
+    this.events.lost({ code, reason, retryAfter });
   }
 
   readonly close = (): void => {
     if (this.isClosed) return;
     this.isClosed = true;
     removeEventListener('pagehide', this.close);
-    clearInterval(this.watch);
+    clearInterval(this.packetTimer);
     this.peer.close();
     this.delete();
   };
 
   private delete(): void {
     // A server that can't be reached finds out by itself that nobody is left.
-    if (this.address) this.ask(this.address, { method: 'DELETE', keepalive: true }).catch(() => {});
+    if (this.sessionAddress)
+      this.sendRequest(this.sessionAddress, { method: 'DELETE', keepalive: true }).catch(() => {});
   }
 }
 
@@ -141,8 +147,8 @@ export class LiveSession implements Session {
 function serversIn(links: string): RTCIceServer[] {
   const servers = links.split(/,\s*(?=<)/).filter(link => /;\s*rel="?ice-server\b/.test(link));
   return servers.map(link => {
-    const read = (name: string) => new RegExp(`;\\s*${name}="([^"]*)"`).exec(link)?.[1];
+    const parameter = (name: string) => new RegExp(`;\\s*${name}="([^"]*)"`).exec(link)?.[1];
     const urls = link.slice(link.indexOf('<') + 1, link.indexOf('>'));
-    return { urls, username: read('username'), credential: read('credential') };
+    return { urls, username: parameter('username'), credential: parameter('credential') };
   });
 }

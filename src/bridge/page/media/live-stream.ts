@@ -15,12 +15,12 @@ export interface Loss {
   code: number;
   reason: string;
   /** Seconds for which the server doesn't want to be asked again. */
-  wait: number;
+  retryAfter: number;
 }
 
 export interface SessionEvents {
   /** Sound or pictures have arrived. More of them may come into the same stream later. */
-  begun(received: MediaStream): void;
+  begun(stream: MediaStream): void;
   /** Comes once at most, and never after `close`. */
   lost(loss: Loss): void;
 }
@@ -28,29 +28,29 @@ export interface SessionEvents {
 /** One attempt to receive the stream. */
 export interface Session {
   /** Seconds for which the stream has played. */
-  readonly seconds: number;
+  readonly secondsPlayed: number;
   close(): void;
 }
 
 export interface LiveStreamEvents {
   /** Sound or pictures have arrived. */
-  begun(received: MediaStream): void;
+  begun(stream: MediaStream): void;
   /** The stream has broken off, or hasn't begun yet. It is requested again. */
   interrupted(loss: Loss): void;
   /** The server refuses the stream for good. It isn't requested again. */
   refused(loss: Loss): void;
 }
 
-/** Seconds between two requests, on average. Each wait is `GROWTH` times as long as the one before. */
+/** Seconds between two requests, on average. Each wait is `WAIT_GROWTH` times as long as the one before. */
 const SHORTEST_WAIT = 1;
 const LONGEST_WAIT = 8;
-const GROWTH = 1.3;
+const WAIT_GROWTH = 1.3;
 /** Seconds. A longer "Retry-After" is shortened to this. */
-const MOST_PATIENCE = 60;
+const MAX_RETRY_AFTER = 60;
 /** Seconds of playing after which the waits begin with the shortest one again. */
-const MENDED = 10;
+const STABLE_AFTER = 10;
 /** HTTP statuses after which another request may succeed: not there yet, too slow, too early, too often. */
-const PASSING = new Set([404, 408, 409, 425, 429]);
+const TEMPORARY_STATUSES = new Set([404, 408, 409, 425, 429]);
 
 export class LiveStream {
   private session: Session | undefined;
@@ -58,55 +58,55 @@ export class LiveStream {
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
-    private readonly open: (events: SessionEvents) => Session,
+    private readonly openSession: (events: SessionEvents) => Session,
     private readonly server: MediaServer,
     private readonly events: LiveStreamEvents,
   ) {
-    addEventListener('online', this.ask);
+    addEventListener('online', this.connect);
     // Some pages ask again as soon as they are told of a failure. That must not keep the server busy.
-    if (Date.now() - server.failedAt < SHORTEST_WAIT * 1000) this.askLater();
-    else this.ask();
+    if (Date.now() - server.failedAt < SHORTEST_WAIT * 1000) this.connectLater();
+    else this.connect();
   }
 
   /** Also called when the computer is in a network again. It may be another one, so the old connection is of no use. */
-  private readonly ask = (): void => {
+  private readonly connect = (): void => {
     clearTimeout(this.timer);
     this.session?.close();
     try {
-      const session = this.open({
+      const session = this.openSession({
         begun: this.events.begun,
-        lost: loss => this.lost(loss, session.seconds),
+        lost: loss => this.handleLoss(loss, session.secondsPlayed),
       });
       this.session = session;
     } catch (error) {
       // The browser allows 500 connections, and counts closed ones until it has cleared them away.
-      this.lost({ code: -1, reason: (error as Error).message, wait: 0 }, 0);
+      this.handleLoss({ code: -1, reason: (error as Error).message, retryAfter: 0 }, 0);
     }
   };
 
   /** Waits for a random time: a class that loses its teacher would otherwise overload the server by returning at once. */
-  private askLater(putOff = 0): void {
-    const pause = this.wait * (0.5 + Math.random()) + Math.min(putOff, MOST_PATIENCE);
-    this.timer = setTimeout(this.ask, pause * 1000);
-    this.wait = Math.min(GROWTH * this.wait, LONGEST_WAIT);
+  private connectLater(retryAfter = 0): void {
+    const delay = this.wait * (0.5 + Math.random()) + Math.min(retryAfter, MAX_RETRY_AFTER);
+    this.timer = setTimeout(this.connect, delay * 1000);
+    this.wait = Math.min(WAIT_GROWTH * this.wait, LONGEST_WAIT);
   }
 
-  private lost(loss: Loss, seconds: number): void {
+  private handleLoss(loss: Loss, secondsPlayed: number): void {
     const { code } = loss;
     this.session = undefined;
     this.server.failedAt = Date.now();
-    if (code >= 400 && code < 500 && !PASSING.has(code)) {
+    if (code >= 400 && code < 500 && !TEMPORARY_STATUSES.has(code)) {
       this.close();
       this.events.refused(loss);
       return;
     }
-    if (seconds > MENDED) this.wait = SHORTEST_WAIT;
-    this.askLater(loss.wait);
+    if (secondsPlayed > STABLE_AFTER) this.wait = SHORTEST_WAIT;
+    this.connectLater(loss.retryAfter);
     this.events.interrupted(loss);
   }
 
   close(): void {
-    removeEventListener('online', this.ask);
+    removeEventListener('online', this.connect);
     clearTimeout(this.timer);
     this.session?.close();
   }

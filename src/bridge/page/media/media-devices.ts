@@ -15,15 +15,15 @@ const isMac = () => navigator.userAgent.includes('Macintosh');
 export function createMediaDevices(port: PagePort) {
   const { request } = typedPort<typeof mediaRequests>(port);
   let devices: MediaDeviceInfo[] | undefined;
-  let meter = '';
+  let volumeMeterAddress = '';
 
-  const look = async () => {
+  const refreshDevices = async () => {
     devices = await navigator.mediaDevices.enumerateDevices();
   };
   /** Lists the devices of a kind. The list is empty before `initSDK`. */
   const listOf = (kind: MediaDeviceKind) => async (): Promise<MediaDeviceRecord[]> => {
     if (!devices) return [];
-    await look();
+    await refreshDevices();
     return devices
       .filter(device => device.kind === kind)
       .map(({ deviceId, label }) => ({ deviceId, deviceName: label }));
@@ -34,8 +34,8 @@ export function createMediaDevices(port: PagePort) {
     async ({ deviceId }: { deviceId: string }): Promise<string> => {
       // The browser follows the system's default by itself.
       if (isMac() || deviceId === 'default') return 'success';
-      const all = await navigator.mediaDevices.enumerateDevices();
-      const device = all.find(other => other.kind === kind && other.deviceId === deviceId);
+      const currentDevices = await navigator.mediaDevices.enumerateDevices();
+      const device = currentDevices.find(other => other.kind === kind && other.deviceId === deviceId);
       if (!device) return `there is no device "${deviceId}"`;
       return request('mediaDevices_setDefault', kind, device.label).then(() => 'success', messageOf);
     };
@@ -46,7 +46,7 @@ export function createMediaDevices(port: PagePort) {
       return devices !== undefined;
     },
     async initSDK(): Promise<true> {
-      await look();
+      await refreshDevices();
       return true;
     },
     releaseSDK(): void {
@@ -58,8 +58,10 @@ export function createMediaDevices(port: PagePort) {
     getCameraList: listOf('videoinput'),
     /** The address of an audio worklet, "vumeter". */
     getProcessorFile(): string {
-      meter ||= URL.createObjectURL(new Blob([`(${registerVolumeMeter})()`], { type: 'text/javascript' }));
-      return meter;
+      volumeMeterAddress ||= URL.createObjectURL(
+        new Blob([`(${registerVolumeMeter})()`], { type: 'text/javascript' }),
+      );
+      return volumeMeterAddress;
     },
     /** Per cent. 0 while the sound is off, or if the volume can't be read. */
     getVolume: async () => (await request('mediaDevices_getVolume')) ?? 0,

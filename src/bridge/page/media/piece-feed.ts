@@ -1,19 +1,19 @@
 /**
- * Gives a video the pieces of a recording on the disk, some ahead of where it plays. The browser takes a playlist as
- * well, but gives the whole recording up for one bad piece, and waits for ever where one ends too soon.
+ * Gives a video the segments of a recording on the disk, some ahead of where it plays. The browser takes a playlist as
+ * well, but gives the whole recording up for one bad segment, and waits for ever where one ends too soon.
  */
 import { clockOf, hasSound, readPackets } from './packets';
-import type { Piece } from './playlist';
+import type { Segment } from './playlist';
 
-const KIND = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
-const SILENT_KIND = 'video/mp2t; codecs="avc1.4d401f"';
+const MIME_TYPE = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
+const SILENT_MIME_TYPE = 'video/mp2t; codecs="avc1.4d401f"';
 
-/** Seconds of the film that are kept after and before the current position: some 10 MB in high definition. */
-const AHEAD = 30;
-const BEHIND = 30;
+/** How much of the film is kept after and before the current position: some 10 MB in high definition. */
+const SECONDS_AHEAD = 30;
+const SECONDS_BEHIND = 30;
 /** Seconds of the film that may be missing in one place. A drive that is gone would make a longer search slow. */
-const LONGEST_GAP = 120;
-/** Seconds. Pictures and sound of a piece don't end together, nor exactly when the playlist says. */
+const MAX_GAP = 120;
+/** Seconds. Pictures and sound of a segment don't end together, nor exactly when the playlist says. */
 const TOLERANCE = 0.25;
 
 const NOTHING_LEFT = 'what follows of the recording cannot be read';
@@ -25,49 +25,49 @@ export interface FeedEvents {
   skipped(from: number, to: number): void;
 }
 
-export class PieceFeed {
-  private readonly ready = new Set<number>();
-  private readonly unreadable = new Set<number>();
+export class SegmentFeed {
+  private readonly loadedSegments = new Set<number>();
+  private readonly unreadableSegments = new Set<number>();
   /** Pieces that couldn't be read ahead. They are read again when the video gets there: the drive may be back. */
-  private readonly postponed = new Set<number>();
+  private readonly postponedSegments = new Set<number>();
   private source = new MediaSource();
-  /** The piece added last, if it reached its end: the next one can follow without a new offset. */
-  private last: number | undefined;
+  /** The segment added last, if it reached its end: the next one can follow without a new offset. */
+  private lastAppended: number | undefined;
   /** What the recording's clock showed, or would have shown, at the start of the film. */
   private clockAtStart = 0;
-  /** The piece that the browser has refused. The video's 'error' event follows. */
-  private refused: number | undefined;
+  /** The segment that the browser has refused. The video's 'error' event follows. */
+  private refusedSegment: number | undefined;
   private wake = () => {};
   private readonly onPlayback = () => this.wake();
 
   constructor(
     private readonly video: HTMLVideoElement,
-    private readonly pieces: readonly Piece[],
+    private readonly segments: readonly Segment[],
     private readonly events: FeedEvents,
   ) {
     for (const name of PLAYBACK_EVENTS) video.addEventListener(name, this.onPlayback);
   }
 
   get length(): number {
-    return this.pieces.at(-1)!.end;
+    return this.segments.at(-1)!.end;
   }
 
   /** Starts at `position` with a new source. Also called after the browser has failed: it then ignores the old source. */
   open(position: number): void {
     const source = new MediaSource();
     this.source = source;
-    this.ready.clear();
-    this.last = undefined;
-    this.refused = undefined;
+    this.loadedSegments.clear();
+    this.lastAppended = undefined;
+    this.refusedSegment = undefined;
     const address = URL.createObjectURL(source);
     source.addEventListener(
       'sourceopen',
       () => {
         URL.revokeObjectURL(address);
         source.duration = this.length;
-        const buffer = source.addSourceBuffer(KIND);
+        const buffer = source.addSourceBuffer(MIME_TYPE);
         buffer.mode = 'sequence';
-        // If the browser can't read a piece, the source ends, and the video's 'error' event tells why.
+        // If the browser can't read a segment, the source ends, and the video's 'error' event tells why.
         this.run(source, buffer).catch(error => console.warn('player', error));
       },
       { once: true },
@@ -82,21 +82,21 @@ export class PieceFeed {
     this.wake();
   }
 
-  /** Lets unreadable pieces be read again, because the student may have plugged the drive in again. */
-  tryAgain(): void {
-    this.unreadable.clear();
+  /** Lets unreadable segments be read again, because the student may have plugged the drive in again. */
+  retryUnreadable(): void {
+    this.unreadableSegments.clear();
   }
 
   /**
-   * Goes on after the browser has failed. Leaves out the piece that it has refused. If there is none, leaves out the one
-   * that was playing, but only when the browser fails there for the second time.
+   * Goes on after the browser has failed. Leaves out the segment that it has refused. If there is none, leaves out the
+   * one that was playing, but only when the browser fails there for the second time.
    */
   recover(isRepeated: boolean): void {
     const { currentTime } = this.video;
-    const playing = this.pieceAt(currentTime);
-    const isSuspect = (place: number) => place >= playing && !this.unreadable.has(place);
-    if (this.refused !== undefined) this.unreadable.add(this.refused);
-    else if (isRepeated) this.unreadable.add(this.pieces.findIndex((_, place) => isSuspect(place)));
+    const playingIndex = this.segmentAt(currentTime);
+    const isSuspect = (index: number) => index >= playingIndex && !this.unreadableSegments.has(index);
+    if (this.refusedSegment !== undefined) this.unreadableSegments.add(this.refusedSegment);
+    else if (isRepeated) this.unreadableSegments.add(this.segments.findIndex((_, index) => isSuspect(index)));
     this.open(currentTime);
   }
 
@@ -105,79 +105,80 @@ export class PieceFeed {
   /** Waits for the video's next event only right after a look at the video, and so misses none. */
   private async run(source: MediaSource, buffer: SourceBuffer): Promise<void> {
     while (this.isCurrent(source)) {
-      const next = this.findMissing();
-      if (next !== undefined) await this.add(next, source, buffer);
+      const next = this.findNextToLoad();
+      if (next !== undefined) await this.appendSegment(next, source, buffer);
       else {
         // Tells the browser the film's real length, so that it leaves a position beyond it.
-        this.end(source, buffer);
+        this.endStream(source, buffer);
         this.skipGap();
         await new Promise<void>(resolve => (this.wake = resolve));
-        if (this.isCurrent(source)) await this.forget(buffer);
+        if (this.isCurrent(source)) await this.removeDistant(buffer);
       }
     }
   }
 
-  /** Returns the last piece for any later time: films are a few frames longer than their playlists say. */
-  private pieceAt(time: number): number {
-    const place = this.pieces.findIndex(({ end }) => end > time);
-    return place < 0 ? this.pieces.length - 1 : place;
+  /** Returns the last segment for any later time: films are a few frames longer than their playlists say. */
+  private segmentAt(time: number): number {
+    const index = this.segments.findIndex(({ end }) => end > time);
+    return index < 0 ? this.segments.length - 1 : index;
   }
 
-  /** The next piece to add, at most `AHEAD` seconds ahead. Looks further only while the video can't go on. */
-  private findMissing(): number | undefined {
+  /** The next segment to add, at most `SECONDS_AHEAD` ahead. Looks further only while the video can't go on. */
+  private findNextToLoad(): number | undefined {
     const { currentTime } = this.video;
-    const playing = this.pieceAt(currentTime);
+    const playingIndex = this.segmentAt(currentTime);
     const canGoOn = this.canGoOn();
-    let reach = canGoOn ? AHEAD : LONGEST_GAP;
-    for (let place = playing; place < this.pieces.length; place++) {
-      if (this.pieces[place]!.start > currentTime + reach) return undefined;
-      if (this.ready.has(place)) {
-        // The video can skip to this piece.
-        if (place > playing) reach = AHEAD;
-      } else if (!this.unreadable.has(place) && !(canGoOn && this.postponed.has(place))) return place;
+    let reach = canGoOn ? SECONDS_AHEAD : MAX_GAP;
+    for (let index = playingIndex; index < this.segments.length; index++) {
+      if (this.segments[index]!.start > currentTime + reach) return undefined;
+      if (this.loadedSegments.has(index)) {
+        // The video can skip to this segment.
+        if (index > playingIndex) reach = SECONDS_AHEAD;
+      } else if (!this.unreadableSegments.has(index) && !(canGoOn && this.postponedSegments.has(index)))
+        return index;
     }
     return undefined;
   }
 
-  private async add(place: number, source: MediaSource, buffer: SourceBuffer): Promise<void> {
-    const { address, start, end } = this.pieces[place]!;
+  private async appendSegment(index: number, source: MediaSource, buffer: SourceBuffer): Promise<void> {
+    const { address, start, end } = this.segments[index]!;
     const packets = await readPackets(address);
     if (!this.isCurrent(source)) return;
     if (!packets) {
       console.warn('player', 'a part of the recording cannot be read', address);
-      (this.canGoOn() ? this.postponed : this.unreadable).add(place);
+      (this.canGoOn() ? this.postponedSegments : this.unreadableSegments).add(index);
       return;
     }
     // The browser refuses a film without sound if its type announces sound.
-    if (this.ready.size === 0) buffer.changeType(hasSound(packets) ? KIND : SILENT_KIND);
+    if (this.loadedSegments.size === 0) buffer.changeType(hasSound(packets) ? MIME_TYPE : SILENT_MIME_TYPE);
     const clockAtStart = clockOf(packets) - start;
     // Where the class was interrupted, the recording's clock starts anew.
     const isInterrupted = Math.abs(clockAtStart - this.clockAtStart) > 4 * TOLERANCE;
     this.clockAtStart = clockAtStart;
-    if (this.last !== place - 1 || isInterrupted) {
+    if (this.lastAppended !== index - 1 || isInterrupted) {
       if (source.readyState === 'open') buffer.abort();
       buffer.timestampOffset = start;
     }
     buffer.appendBuffer(packets);
     await settled(buffer).catch(error => {
-      this.refused = place;
+      this.refusedSegment = index;
       throw error;
     });
     if (!this.isCurrent(source)) return;
-    this.ready.add(place);
-    // The drive is back, so the next pieces can be read ahead again.
-    if (this.postponed.has(place)) this.postponed.clear();
-    // After a piece that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
-    this.last = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? place : undefined;
+    this.loadedSegments.add(index);
+    // The drive is back, so the next segments can be read ahead again.
+    if (this.postponedSegments.has(index)) this.postponedSegments.clear();
+    // After a segment that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
+    this.lastAppended = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? index : undefined;
   }
 
-  /** Ends the stream after the last piece. Otherwise the browser would wait for more, and not play the last pictures. */
-  private end(source: MediaSource, buffer: SourceBuffer): void {
-    if (source.readyState !== 'open' || !this.ready.has(this.pieces.length - 1)) return;
+  /** Ends the stream after the last segment. Otherwise the browser waits for more, and leaves out the last pictures. */
+  private endStream(source: MediaSource, buffer: SourceBuffer): void {
+    if (source.readyState !== 'open' || !this.loadedSegments.has(this.segments.length - 1)) return;
     // Releases pictures that the browser holds back until their successors come. Impossible once the source has ended.
     buffer.abort();
     source.endOfStream();
-    this.last = undefined;
+    this.lastAppended = undefined;
   }
 
   /** The time up to which the video can play from `time` without a break. `time` itself if nothing is there to play. */
@@ -211,13 +212,13 @@ export class PieceFeed {
     return until - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE;
   }
 
-  private async forget(buffer: SourceBuffer): Promise<void> {
+  private async removeDistant(buffer: SourceBuffer): Promise<void> {
     const { currentTime } = this.video;
-    for (const place of this.ready) {
-      const { start, end } = this.pieces[place]!;
-      if (end > currentTime - BEHIND && start < currentTime + 2 * AHEAD) continue;
-      this.ready.delete(place);
-      // The next piece may begin a little early, and would lose its first pictures.
+    for (const index of this.loadedSegments) {
+      const { start, end } = this.segments[index]!;
+      if (end > currentTime - SECONDS_BEHIND && start < currentTime + 2 * SECONDS_AHEAD) continue;
+      this.loadedSegments.delete(index);
+      // The next segment may begin a little early, and would lose its first pictures.
       if (end - start <= 2 * TOLERANCE) continue;
       buffer.remove(start, end - TOLERANCE);
       await settled(buffer);

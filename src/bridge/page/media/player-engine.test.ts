@@ -3,22 +3,22 @@ import { PlayerEngine } from './player-engine';
 
 /** The part of a video element that the player needs. `draw` shows the next frame, as the browser would. */
 class PlayedVideo extends EventTarget {
-  private readonly waiting = new Map<number, () => void>();
+  private readonly callbacks = new Map<number, () => void>();
   private lastId = 0;
   currentTime = 0;
   play = async () => {};
   load() {}
   removeAttribute() {}
   requestVideoFrameCallback(run: () => void) {
-    this.waiting.set(++this.lastId, run);
+    this.callbacks.set(++this.lastId, run);
     return this.lastId;
   }
   cancelVideoFrameCallback(id: number) {
-    this.waiting.delete(id);
+    this.callbacks.delete(id);
   }
   async draw() {
-    const due = [...this.waiting.values()];
-    this.waiting.clear();
+    const due = [...this.callbacks.values()];
+    this.callbacks.clear();
     for (const run of due) run();
     await new Promise(setImmediate);
     return due.length;
@@ -44,12 +44,12 @@ test('"onPrepared" is emitted before "onFirstVideo", even if the first frame is 
   const video = new PlayedVideo();
   vi.stubGlobal('document', { createElement: () => video });
   const player = new PlayerEngine();
-  const heard: string[] = [];
-  for (const event of ['onPrepared', 'onFirstVideo']) player.on(event, () => heard.push(event));
+  const events: string[] = [];
+  for (const event of ['onPrepared', 'onFirstVideo']) player.on(event, () => events.push(event));
   await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
   await video.draw();
   video.dispatchEvent(new Event('loadedmetadata'));
-  expect(heard).toEqual(['onPrepared', 'onFirstVideo']);
+  expect(events).toEqual(['onPrepared', 'onFirstVideo']);
   player.destroy();
 });
 

@@ -3,7 +3,7 @@
  * whole seconds.
  */
 import { FramePlanes } from './frame-planes';
-import { PieceFeed } from './piece-feed';
+import { SegmentFeed } from './piece-feed';
 import { fileAddress, isLocalPath, isLocalPlaylist, readPlaylist } from './playlist';
 
 /** One of the page's canvases. It gets each frame as planes of brightness and colour. */
@@ -19,7 +19,7 @@ export interface PlayParameters {
   cdn_url_list?: string[];
   /** Milliseconds. */
   current_pos_interval: number;
-  [more: string]: unknown;
+  [key: string]: unknown;
 }
 
 export const PlayerStatus = { IDLE: 0, PLAYING: 3, PAUSED: 4 } as const;
@@ -38,21 +38,21 @@ type PlayerEvent =
   | 'OnSpkLevelChangeEvent';
 type Handler = (...args: unknown[]) => void;
 
-/** Milliseconds after which a video counts as shown without a frame, because a page that isn't visible draws none. */
-const FIRST_FRAME_LIMIT = 250;
+/** After this time a video counts as shown without a frame, because a page that isn't visible draws none. */
+const FIRST_FRAME_LIMIT_MS = 250;
 /** Seconds that a seek stays away from the end: after the last frame the browser would wait for ever. */
-const BEFORE_END = 0.5;
-/** Two failures that are closer together have the same cause: in seconds of the recording, and in milliseconds. */
-const SAME_PLACE = 2;
-const SAME_TIME = 10_000;
+const SEEK_END_MARGIN = 0.5;
+/** Two failures that are closer together have the same cause: in seconds of the recording, and in time. */
+const SAME_ERROR_DISTANCE = 2;
+const SAME_ERROR_INTERVAL_MS = 10_000;
 
 export class PlayerEngine {
   private readonly renderers: readonly FrameRenderer[];
   private readonly handlers = new Map<string, Handler[]>();
   private readonly video = document.createElement('video');
   private readonly frames = new FramePlanes(this.video);
-  private feed: PieceFeed | undefined;
-  protected places: string[] = [];
+  private feed: SegmentFeed | undefined;
+  protected sources: string[] = [];
   private status: number = PlayerStatus.IDLE;
   /** The length when the page was told of it. The browser corrects its own value later by some milliseconds. */
   private duration = 0;
@@ -63,23 +63,25 @@ export class PlayerEngine {
    */
   private hasDrawn = false;
   protected hasShown = false;
-  /** The second at which the browser gave up last, and when that was, in milliseconds. */
-  private brokenAt = Number.NEGATIVE_INFINITY;
-  private brokenTime = 0;
+  /** The second of the recording at which the browser failed last, and when that was, in milliseconds. */
+  private lastErrorPosition = Number.NEGATIVE_INFINITY;
+  private lastErrorTime = 0;
   private isSeeking = false;
   /** The browser's number for the frame that is waited for. */
-  private nextFrame = 0;
+  private frameCallbackId = 0;
   private positionTimer: ReturnType<typeof setInterval> | undefined;
 
   constructor({ renderpool }: { renderpool?: readonly FrameRenderer[]; useD3D?: boolean } = {}) {
     this.renderers = renderpool ?? [];
     const { video } = this;
-    video.addEventListener('loadedmetadata', () => this.prepared());
-    video.addEventListener('loadeddata', () => setTimeout(() => this.shown(), FIRST_FRAME_LIMIT));
+    video.addEventListener('loadedmetadata', () => this.handleMetadata());
+    video.addEventListener('loadeddata', () =>
+      setTimeout(() => this.handleFirstPicture(), FIRST_FRAME_LIMIT_MS),
+    );
     // A film that opens at its start sends no 'seeked' event, even if a seek has led there.
-    for (const name of ['loadeddata', 'seeked']) video.addEventListener(name, () => this.sought());
-    video.addEventListener('ended', () => this.completed());
-    video.addEventListener('error', () => this.broken());
+    for (const name of ['loadeddata', 'seeked']) video.addEventListener(name, () => this.handleSeeked());
+    video.addEventListener('ended', () => this.handleEnded());
+    video.addEventListener('error', () => this.handleError());
   }
 
   on(event: PlayerEvent | (string & {}), handler: Handler): void {
@@ -88,7 +90,7 @@ export class PlayerEngine {
     if (event === 'onFirstVideo' && this.hasShown) handler();
   }
 
-  protected tell(event: PlayerEvent, ...values: unknown[]): void {
+  protected emit(event: PlayerEvent, ...values: unknown[]): void {
     for (const handler of this.handlers.get(event) ?? []) handler(...values);
   }
 
@@ -109,11 +111,11 @@ export class PlayerEngine {
   /** Always resolves to 0. "onPrepared" or "onError" tells whether the recording can be played. */
   async pullAndPlay(_id: unknown, parameters: PlayParameters): Promise<number> {
     const { cdn_url, cdn_url_list = [], start_pos, current_pos_interval } = parameters;
-    this.places = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
-    this.brokenAt = Number.NEGATIVE_INFINITY;
+    this.sources = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
+    this.lastErrorPosition = Number.NEGATIVE_INFINITY;
     clearInterval(this.positionTimer);
     this.positionTimer = setInterval(
-      () => this.tell('onCurrentPosition', this.getCurrentPosition()),
+      () => this.emit('onCurrentPosition', this.getCurrentPosition()),
       current_pos_interval,
     );
     this.awaitPicture();
@@ -137,25 +139,25 @@ export class PlayerEngine {
   protected async open(position: number): Promise<void> {
     this.feed?.close();
     this.feed = undefined;
-    const [place] = this.places;
-    if (!place) return this.fail(-1, '没有可以播放的地址');
-    if (isLocalPlaylist(place)) return this.openPieces(place, position);
+    const [source] = this.sources;
+    if (!source) return this.fail(-1, '没有可以播放的地址');
+    if (isLocalPlaylist(source)) return this.openPlaylist(source, position);
     // Without this, the page can't take a picture of a film whose host redirects to a content network.
-    this.video.crossOrigin = isLocalPath(place) ? null : 'use-credentials';
-    this.video.src = isLocalPath(place) ? fileAddress(place) : place;
+    this.video.crossOrigin = isLocalPath(source) ? null : 'use-credentials';
+    this.video.src = isLocalPath(source) ? fileAddress(source) : source;
     this.video.currentTime = position;
     this.start();
   }
 
-  private async openPieces(place: string, position: number): Promise<void> {
-    const answer = await fetch(fileAddress(place)).catch(() => undefined);
-    const pieces = answer?.ok ? readPlaylist(await answer.text(), place) : [];
+  private async openPlaylist(source: string, position: number): Promise<void> {
+    const answer = await fetch(fileAddress(source)).catch(() => undefined);
+    const segments = answer?.ok ? readPlaylist(await answer.text(), source) : [];
     // Meanwhile the page may have stopped, or asked for another recording.
-    if (this.places[0] !== place) return;
-    if (pieces.length === 0) return this.tryNextPlace(-1, 'the playlist cannot be read');
-    this.feed = new PieceFeed(this.video, pieces, {
-      failed: reason => this.tryNextPlace(-1, reason),
-      skipped: (from, to) => this.tell('onSkipped', Math.floor(from), Math.floor(to)),
+    if (this.sources[0] !== source) return;
+    if (segments.length === 0) return this.tryNextSource(-1, 'the playlist cannot be read');
+    this.feed = new SegmentFeed(this.video, segments, {
+      failed: reason => this.tryNextSource(-1, reason),
+      skipped: (from, to) => this.emit('onSkipped', Math.floor(from), Math.floor(to)),
     });
     this.feed.open(position);
     this.start();
@@ -169,48 +171,49 @@ export class PlayerEngine {
     });
   }
 
-  private prepared(): void {
+  private handleMetadata(): void {
     if (this.isPrepared) return;
     this.isPrepared = true;
     const { duration } = this.video;
     this.duration = Number.isFinite(duration) ? Math.max(1, Math.round(duration)) : 0;
-    this.tell('onPrepared');
-    if (this.hasDrawn) this.shown();
+    this.emit('onPrepared');
+    if (this.hasDrawn) this.handleFirstPicture();
   }
 
-  private sought(): void {
+  private handleSeeked(): void {
     if (!this.isSeeking || this.video.seeking) return;
     this.isSeeking = false;
-    this.tell('onSeekCompleted');
+    this.emit('onSeekCompleted');
   }
 
-  private completed(): void {
+  private handleEnded(): void {
     this.status = PlayerStatus.PAUSED;
-    this.tell('onCompleted');
+    this.emit('onCompleted');
   }
 
-  protected broken(): void {
+  protected handleError(): void {
     const { error, currentTime } = this.video;
     // The browser reports a failure of the sound, for example when headphones are unplugged, like a recording that
     // can't be read. Only the latter fails again at once and at the same place.
     const now = performance.now();
     const isRepeated =
-      Math.abs(currentTime - this.brokenAt) < SAME_PLACE && now - this.brokenTime < SAME_TIME;
-    this.brokenAt = currentTime;
-    this.brokenTime = now;
+      Math.abs(currentTime - this.lastErrorPosition) < SAME_ERROR_DISTANCE &&
+      now - this.lastErrorTime < SAME_ERROR_INTERVAL_MS;
+    this.lastErrorPosition = currentTime;
+    this.lastErrorTime = now;
     if (this.feed) {
       this.feed.recover(isRepeated);
       this.start();
     } else if (this.isPrepared && !isRepeated && error?.code === MediaError.MEDIA_ERR_DECODE) {
       void this.open(currentTime);
-    } else this.tryNextPlace(error?.code ?? -1, error?.message ?? '');
+    } else this.tryNextSource(error?.code ?? -1, error?.message ?? '');
   }
 
   /** Goes on with the recording's next address, from the current position. */
-  private tryNextPlace(code: number, reason: string): void {
+  private tryNextSource(code: number, reason: string): void {
     const { currentTime } = this.video;
-    this.places.shift();
-    if (this.places.length > 0) void this.open(currentTime);
+    this.sources.shift();
+    if (this.sources.length > 0) void this.open(currentTime);
     else this.fail(code, reason);
   }
 
@@ -219,13 +222,13 @@ export class PlayerEngine {
     this.status = PlayerStatus.IDLE;
     this.feed?.close();
     this.video.pause();
-    this.tell('onError', code, reason);
+    this.emit('onError', code, reason);
   }
 
   private followFrames(): void {
-    this.video.cancelVideoFrameCallback(this.nextFrame);
-    this.nextFrame = this.video.requestVideoFrameCallback(() => {
-      this.shown();
+    this.video.cancelVideoFrameCallback(this.frameCallbackId);
+    this.frameCallbackId = this.video.requestVideoFrameCallback(() => {
+      this.handleFirstPicture();
       // Without renderers the first frame is enough. Callbacks for every frame cost time, even if they do nothing.
       if (this.renderers.length === 0) return;
       void this.draw()
@@ -234,11 +237,11 @@ export class PlayerEngine {
     });
   }
 
-  private shown(): void {
+  private handleFirstPicture(): void {
     this.hasDrawn = true;
     if (this.hasShown || !this.isPrepared || this.status === PlayerStatus.IDLE) return;
     this.hasShown = true;
-    this.tell('onFirstVideo');
+    this.emit('onFirstVideo');
   }
 
   private async draw(): Promise<void> {
@@ -260,8 +263,8 @@ export class PlayerEngine {
   }
   stop(_id?: unknown): void {
     clearInterval(this.positionTimer);
-    this.video.cancelVideoFrameCallback(this.nextFrame);
-    this.places = [];
+    this.video.cancelVideoFrameCallback(this.frameCallbackId);
+    this.sources = [];
     this.status = PlayerStatus.IDLE;
     this.feed?.close();
     this.feed = undefined;
@@ -281,10 +284,10 @@ export class PlayerEngine {
   }
   seekTo(_id: unknown, position: number): void {
     this.isSeeking = true;
-    this.feed?.tryAgain();
+    this.feed?.retryUnreadable();
     // The browser doesn't know the length while it opens the film, also after a failure.
     const length = this.video.duration || Number.POSITIVE_INFINITY;
-    this.video.currentTime = Math.max(0, Math.min(position, length - BEFORE_END));
+    this.video.currentTime = Math.max(0, Math.min(position, length - SEEK_END_MARGIN));
   }
   setPlaySpeed(_id: unknown, speed: number): void {
     // The browser goes back to the default with every new source.

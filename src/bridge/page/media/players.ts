@@ -35,7 +35,7 @@ interface Recording {
 
 const MAIN_PATH = '/streammedias3';
 const MESSAGE_PATH = '/streammediamsgstore';
-const SOURCE = navigator.userAgent.includes('Macintosh') ? 'mac' : 'win';
+const PLATFORM = navigator.userAgent.includes('Macintosh') ? 'mac' : 'win';
 
 function readRecording(args: unknown[]): Recording {
   if (args.length === 1) return args[0] as Recording;
@@ -43,7 +43,7 @@ function readRecording(args: unknown[]): Recording {
   return { lessonId, uid, appId, urls, ai_postion_vector, definition, ntp_server } as Recording;
 }
 
-const NOT_SAVED = '-9982';
+const NOT_SAVED_CODE = '-9982';
 
 /**
  * Creates the players of a generation. The second and the third have different defaults for unknown rooms and switches.
@@ -53,8 +53,8 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
   const { request } = typedPort<typeof mediaRequests>(port);
   const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
   const switchOf = (name: string) => {
-    const known = switches();
-    return known ? known[name] : 0;
+    const knownSwitches = switches();
+    return knownSwitches ? knownSwitches[name] : 0;
   };
 
   const getCurrentProcessId = () => request('player_getProcessId');
@@ -65,13 +65,13 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     );
   };
 
-  /** `otherwise` takes the place of a host that no rule names. */
-  async function findHosts(appInfo: Values, otherwise: unknown) {
+  /** `fallback` takes the place of a host that no rule names. */
+  async function findHosts(appInfo: Values, fallback: unknown) {
     const { streamDomain } = appInfo;
     if (streamDomain) return { main: streamDomain, message: streamDomain };
     const hostOf = async (url: string) =>
       ((await invokeMethod.executeMethod('getMatchHost', { url })) as Values | null)?.domain ||
-      otherwise ||
+      fallback ||
       '';
     try {
       return { message: await hostOf(MESSAGE_PATH), main: await hostOf(MAIN_PATH) };
@@ -81,9 +81,9 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     }
   }
 
-  const facts = async (appInfo: Values) => ({
+  const commonConfiguration = async (appInfo: Values) => ({
     device: machine.device ?? '',
-    source: SOURCE,
+    source: PLATFORM,
     net_type: 'wifi',
     app_name: appInfo.appName,
     log_path: ((await invokeMethod.getPCPathConfig()) as Values).APP_MEDIA_LOG_PATH,
@@ -107,7 +107,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       // Asked once a film: some systems need a second for the answer.
       this.on('onFirstVideo', async () => {
         const level = await request('mediaDevices_getVolume');
-        if (level !== null) this.tell('OnSpkLevelChangeEvent', level);
+        if (level !== null) this.emit('OnSpkLevelChangeEvent', level);
       });
     }
 
@@ -140,7 +140,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       this.definition = recording.definition ?? '';
       const { main } = await this.getApiServer();
       const configuration = {
-        ...(await facts(this.appInfo)),
+        ...(await commonConfiguration(this.appInfo)),
         uid: recording.uid,
         room_id: recording.lessonId,
         api_server: main,
@@ -162,8 +162,8 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     /** Plays what `setupPlayerSdk` has named. */
     async startPlay(record: Partial<PlayParameters> & { stream_name: unknown }) {
       const { stream_name, start_pos = 0, current_pos_interval = 1000, d3d_config } = record;
-      const own = { start_pos, current_pos_interval, d3d_config };
-      const parameters = { ...(await this.parametersOfDefinition()), ...own };
+      const ownParameters = { start_pos, current_pos_interval, d3d_config };
+      const parameters = { ...(await this.parametersOfDefinition()), ...ownParameters };
       console.log('startPlay', JSON.stringify(record), JSON.stringify(parameters));
       return this.pullAndPlay(stream_name, parameters);
     }
@@ -202,7 +202,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
         return '0';
       } catch (error) {
         console.warn('player', error);
-        return NOT_SAVED;
+        return NOT_SAVED_CODE;
       }
     }
 
@@ -217,11 +217,11 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     }
 
     private async parametersOfDefinition(): Promise<PlayParameters> {
-      const places = this.clarities.get(this.definition);
-      if (!places) throw new Error(`there is no recording in the clarity "${this.definition}"`);
+      const urls = this.clarities.get(this.definition);
+      if (!urls) throw new Error(`there is no recording in the clarity "${this.definition}"`);
       return {
         ...(await this.parameters()),
-        cdn_url_list: places,
+        cdn_url_list: urls,
         ai_postion_vector: this.positions,
       };
     }
@@ -250,7 +250,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       const hosts = await findHosts(appInfo, '');
       const configuration = {
         role_tag: 'audience',
-        ...(await facts(appInfo)),
+        ...(await commonConfiguration(appInfo)),
         api_server: hosts.main,
         recordStartServer: hosts.main,
         msg_http_server: hosts.message,
@@ -258,7 +258,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       };
       console.log(
         'QelLiveClient apiServer ',
-        ...[hosts, config, configuration].map(one => JSON.stringify(one)),
+        ...[hosts, config, configuration].map(value => JSON.stringify(value)),
       );
       return super.initClient(appId, token, configuration);
     }

@@ -1,6 +1,6 @@
-/** The pieces of a recording that lies on the disk, as its playlist names them. */
+/** The segments of a recording that lies on the disk, as its playlist names them. */
 
-export interface Piece {
+export interface Segment {
   /** Empty for the missing end of a playlist that was cut off. */
   address: string;
   /** Seconds from the start of the recording. */
@@ -8,11 +8,11 @@ export interface Piece {
   end: number;
 }
 
-export const isLocalPath = (place: string): boolean => /^([a-z]:)?[\\/]/i.test(place);
+export const isLocalPath = (path: string): boolean => /^([a-z]:)?[\\/]/i.test(path);
 
 /** The name may have no ending: the client gives a playlist such a name while a player still has the last one open. */
-export const isLocalPlaylist = (place: string): boolean =>
-  isLocalPath(place) && (place.endsWith('.m3u8') || !/\.\w+$/.test(place));
+export const isLocalPlaylist = (path: string): boolean =>
+  isLocalPath(path) && (path.endsWith('.m3u8') || !/\.\w+$/.test(path));
 
 /** The file URL of a path from any operating system. The path of a network share begins with its computer. */
 export function fileAddress(path: string): string {
@@ -21,7 +21,7 @@ export function fileAddress(path: string): string {
 }
 
 /** Decodes a playlist, which the client stores as Base64 text. */
-const decoded = (text: string): string => {
+const decodePlaylist = (text: string): string => {
   if (text.trimStart().startsWith('#')) return text;
   try {
     return new TextDecoder().decode(Uint8Array.from(atob(text), letter => letter.charCodeAt(0)));
@@ -31,23 +31,23 @@ const decoded = (text: string): string => {
 };
 
 /** Segments are named by their paths on the disk, or lie beside the playlist. */
-export function readPlaylist(stored: string, path: string): Piece[] {
-  const text = decoded(stored);
+export function readPlaylist(storedText: string, path: string): Segment[] {
+  const text = decodePlaylist(storedText);
   const folder = path.replace(/[^\\/]*$/, '');
-  const pieces: Piece[] = [];
+  const segments: Segment[] = [];
   let start = 0;
-  let length = 0;
-  for (const line of text.split('\n').map(one => one.trim())) {
-    const told = /^#EXTINF:([\d.]+)/.exec(line);
-    if (told) length = Number(told[1]);
-    if (!line || line.startsWith('#') || length <= 0) continue;
+  let duration = 0;
+  for (const line of text.split('\n').map(rawLine => rawLine.trim())) {
+    const durationMatch = /^#EXTINF:([\d.]+)/.exec(line);
+    if (durationMatch) duration = Number(durationMatch[1]);
+    if (!line || line.startsWith('#') || duration <= 0) continue;
     const address = fileAddress(isLocalPath(line) ? line : folder + line);
-    pieces.push({ address, start, end: start + length });
-    start += length;
-    length = 0;
+    segments.push({ address, start, end: start + duration });
+    start += duration;
+    duration = 0;
   }
-  // The playlist was cut off. Add a piece that can't be read, so that the lesson doesn't seem complete.
-  if (pieces.length > 0 && !text.includes('#EXT-X-ENDLIST'))
-    pieces.push({ address: '', start, end: start + 1 });
-  return pieces;
+  // The playlist was cut off. Add a segment that can't be read, so that the lesson doesn't seem complete.
+  if (segments.length > 0 && !text.includes('#EXT-X-ENDLIST'))
+    segments.push({ address: '', start, end: start + 1 });
+  return segments;
 }

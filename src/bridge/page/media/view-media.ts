@@ -10,7 +10,7 @@ export type ViewMedia = ReturnType<typeof createViewMedia>;
 /** What only the views of a classroom have: players, devices, and the place of the AI model. */
 export function createViewMedia({ invokeMethod }: EV2Client, data: PageData, port: PagePort) {
   const host = { invokeMethod, switches: () => data.common.getGrayConfig(), port };
-  const second = createPlayers(host, 2);
+  const secondGeneration = createPlayers(host, 2);
   const library = createAiLibrary({
     invokeMethod,
     get common() {
@@ -18,8 +18,8 @@ export function createViewMedia({ invokeMethod }: EV2Client, data: PageData, por
     },
   });
   return {
-    QELPLAYER: second,
-    QELPLAYERV2: second,
+    QELPLAYER: secondGeneration,
+    QELPLAYERV2: secondGeneration,
     QELPLAYERV4: createPlayers(host, 3),
     // There is no model for macOS.
     AILib: navigator.userAgent.includes('Macintosh') ? ({} as typeof library) : library,

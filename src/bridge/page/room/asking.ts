@@ -2,25 +2,25 @@ import type { AnswerOf, ArgumentsOf, Channels, NamesOf } from '../../../vocabula
 import type { CallerIds } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 
-type Answered<Table extends Channels, Name extends keyof Table> = Promise<Awaited<AnswerOf<Table[Name]>>>;
+type AnswerTo<Table extends Channels, Name extends keyof Table> = Promise<Awaited<AnswerOf<Table[Name]>>>;
 
 /** Page methods send one of three things: the page's ids, the ids with the caller's options, or the given arguments. */
-export function asking<Table extends Channels>(port: TypedPort<Table>, ids: () => CallerIds) {
+export function createRequestMethods<Table extends Channels>(port: TypedPort<Table>, ids: () => CallerIds) {
   type Name = NamesOf<Table, 'request'>;
-  const ask = port.request as (channel: string, ...args: unknown[]) => Promise<never>;
+  const request = port.request as (channel: string, ...args: unknown[]) => Promise<never>;
   return {
     withIds:
       <N extends Name>(channel: N) =>
-      (): Answered<Table, N> =>
-        ask(channel, ids()),
+      (): AnswerTo<Table, N> =>
+        request(channel, ids()),
     withOptions:
       <N extends Name>(channel: N) =>
-      (options?: ArgumentsOf<Table[N]>[0]): Answered<Table, N> =>
-        ask(channel, { ...ids(), ...(options as object) }),
+      (options?: ArgumentsOf<Table[N]>[0]): AnswerTo<Table, N> =>
+        request(channel, { ...ids(), ...(options as object) }),
     /** Sends `count` values at most: a method that is handed over as a callback, to `then` or `map`, is given more. */
-    asGiven:
+    withArguments:
       <N extends Name>(channel: N, count = 1) =>
-      (...args: ArgumentsOf<Table[N]>): Answered<Table, N> =>
-        ask(channel, ...args.slice(0, count)),
+      (...args: ArgumentsOf<Table[N]>): AnswerTo<Table, N> =>
+        request(channel, ...args.slice(0, count)),
   };
 }

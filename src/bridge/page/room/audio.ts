@@ -1,4 +1,4 @@
-/** Sounds of a classroom page. They play in the page, each under an id, and tell the caller's function what becomes of them. */
+/** Sounds of a classroom page. They play in the page, each under an id, and report to the caller's callback. */
 
 export const AudioStatusCode = {
   SUCCESS: 200,
@@ -36,7 +36,7 @@ type AudioMethod = (params: AudioParams, cb?: AudioCallback) => void;
 export interface AudioHost {
   /** In a meeting the room's page plays for all others. */
   isMeeting(): boolean;
-  callH5PluginAction(action: string, params: unknown, done?: AudioCallback): void;
+  callH5PluginAction(action: string, params: unknown, callback?: AudioCallback): void;
 }
 
 export function createAudioMethods(host: AudioHost) {
@@ -97,8 +97,8 @@ export function createAudioMethods(host: AudioHost) {
   };
 
   /** A sound that pauses isn't closed: pages rely on finding it again. */
-  const closeAudio: AudioMethod = ({ srcName = '', audioId: given }, cb) => {
-    const audioId = given || srcName;
+  const closeAudio: AudioMethod = ({ srcName = '', audioId: requestedId }, cb) => {
+    const audioId = requestedId || srcName;
     console.log('AudioManager_closeAudio_start_停止播放', audioId);
     const isPlaying = playList.get(audioId)?.audio.paused === false;
     if (isPlaying) cleanupAudio(audioId);
@@ -112,18 +112,18 @@ export function createAudioMethods(host: AudioHost) {
     (name: string, method: (audio: HTMLAudioElement, params: AudioParams) => unknown): AudioMethod =>
     (params, cb) => {
       const { srcName: url, audioId } = params;
-      const about = { name, url, audioId };
+      const baseRecord = { name, url, audioId };
       const audio = playList.get(audioId ?? '')?.audio;
-      const tell: AudioCallback = record => isFunction(cb) && cb(record);
+      const notify: AudioCallback = record => isFunction(cb) && cb(record);
       console.log(`AudioManager_start_${name}`, url, audioId);
       if (!audio) {
-        tell({ code: AudioStatusCode.NOT_FOUND, ...about, data: {}, message: '音频资源未找到' });
+        notify({ code: AudioStatusCode.NOT_FOUND, ...baseRecord, data: {}, message: '音频资源未找到' });
         console.log('AudioManager_end_找不到资源_', name, url, audioId);
         return;
       }
       try {
         const data = method(audio, params);
-        tell({ code: AudioStatusCode.SUCCESS, ...about, data: data ?? {} });
+        notify({ code: AudioStatusCode.SUCCESS, ...baseRecord, data: data ?? {} });
         console.log('AudioManager_end_成功_', name, url, audioId);
       } catch (error) {
         console.error('AudioManager_error_', name, error);
@@ -131,27 +131,27 @@ export function createAudioMethods(host: AudioHost) {
     };
 
   return {
-    startAudio: promised(playedByRoom('startAudio', guarded('startAudio', startAudio))),
-    closeAudio: promised(playedByRoom('closeAudio', guarded('closeAudio', closeAudio))),
-    pauseAudio: promised(forSound('pauseAudio', audio => audio.pause())),
-    resumeAudio: promised(forSound('resumeAudio', resume)),
-    seekAudio: promised(
+    startAudio: withPromise(playedByRoom('startAudio', guarded('startAudio', startAudio))),
+    closeAudio: withPromise(playedByRoom('closeAudio', guarded('closeAudio', closeAudio))),
+    pauseAudio: withPromise(forSound('pauseAudio', audio => audio.pause())),
+    resumeAudio: withPromise(forSound('resumeAudio', resume)),
+    seekAudio: withPromise(
       forSound('seekAudio', (audio, { position = -1 }) => {
         if (position >= 0 && position < audio.duration) audio.currentTime = position;
       }),
     ),
-    speedAudio: promised(
+    speedAudio: withPromise(
       forSound('speedAudio', (audio, { speed = 0 }) => {
         if (speed >= 0.1 && speed <= 16) audio.playbackRate = speed;
       }),
     ),
-    getAudioCurPosition: promised(
+    getAudioCurPosition: withPromise(
       forSound('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
     ),
-    getAudioDuration: promised(
+    getAudioDuration: withPromise(
       forSound('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) })),
     ),
-    getAudioStatus: promised(
+    getAudioStatus: withPromise(
       forSound('getAudioStatus', audio => ({
         isPlaying: !audio.paused && !audio.ended,
         isPaused: audio.paused,
@@ -195,8 +195,8 @@ const guarded =
     try {
       method(params, cb);
     } catch (error) {
-      const what = name === 'startAudio' ? 'error_播放音频失败:' : 'error_停止音频失败:';
-      console.error(`AudioManager_${name}_${what}`, error);
+      const logText = name === 'startAudio' ? 'error_播放音频失败:' : 'error_停止音频失败:';
+      console.error(`AudioManager_${name}_${logText}`, error);
       const { srcName: url, audioId } = params ?? {};
       const code = AudioStatusCode.INTERNAL_ERROR;
       if (isFunction(cb)) {
@@ -210,7 +210,7 @@ const guarded =
  * Makes a method return a promise, which only tells that the call is over. If the page gives no callback, the promise
  * rejects with the first record, even if that reports a success. Pages rely on this.
  */
-function promised(method: AudioMethod) {
+function withPromise(method: AudioMethod) {
   const call = (...args: [params: AudioParams, cb?: AudioCallback]) =>
     new Promise<void>((resolve, reject) => {
       method(args[0], args.length > 1 ? args[1] : reject);

@@ -18,9 +18,9 @@ function twoPages() {
           others.get(id)!(envelope.eventName, envelope.data, { sourceID, sourceContainer, _callback });
         },
         on(channel, listener) {
-          const heard = listeners.get(channel) ?? new Set();
-          listeners.set(channel, heard.add(listener as never));
-          return () => heard.delete(listener as never);
+          const channelListeners = listeners.get(channel) ?? new Set();
+          listeners.set(channel, channelListeners.add(listener as never));
+          return () => channelListeners.delete(listener as never);
         },
       },
       { __container__: 'browserView', __containerId__: id },

@@ -17,19 +17,19 @@ export interface BusMember {
 type Reply = (data: unknown) => void;
 type Target = string | EmitTarget;
 /** If the sender of an event has asked for a reply, the data has a function that sends the reply. */
-type Received = { __callback__?: Reply };
+type ReceivedData = { __callback__?: Reply };
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
 export type BusListener = (data: any, extInfo: Partial<EmitExtInfo>) => void;
 
 export const TO_MAIN_PROCESS: EmitTarget = { targetType: 'mainProcess' };
 
-/** Milliseconds after the first reply in which the sender still gets further ones. */
-const REPLY_TIME = 100;
-/** Milliseconds before a reply is sent, so that the receiver's other work goes first. */
-const REPLY_DELAY = 10;
+/** How long after the first reply the sender still gets further ones. */
+const REPLY_WINDOW_MS = 100;
+/** A reply is sent a little later, so that the receiver's other work goes first. */
+const REPLY_DELAY_MS = 10;
 
 export class IpcFunc {
-  private replyChannels = 0;
+  private replyChannelCount = 0;
 
   constructor(
     private readonly port: Pick<PagePort, 'send' | 'on'>,
@@ -37,8 +37,8 @@ export class IpcFunc {
   ) {}
 
   /** `emit(name, data)`, `(name, data, reply or target)` or `(name, data, reply, target)`; a text names a view. */
-  emit(eventName: string, data?: unknown, ...rest: unknown[]): void {
-    const { reply, target } = readRest(rest);
+  emit(eventName: string, data?: unknown, ...replyAndTarget: unknown[]): void {
+    const { reply, target } = parseReplyAndTarget(replyAndTarget);
     const { __container__, __containerId__ } = this.member;
     const options: RoomEmitEnvelope['options'] = {
       ...(typeof target === 'string' ? { targetName: target } : target),
@@ -46,7 +46,7 @@ export class IpcFunc {
       _sourceContainer: __container__,
     };
     if (reply) {
-      const channel = `EV2EmitReturnData_${eventName}_${__containerId__}_${this.replyChannels++}`;
+      const channel = `EV2EmitReturnData_${eventName}_${__containerId__}_${this.replyChannelCount++}`;
       this.awaitReplies(channel, reply);
       options._callback = { channel };
     }
@@ -65,7 +65,7 @@ export class IpcFunc {
   onClient(eventName: string, listener: BusListener): Unsubscribe {
     return this.port.on(eventName, (data: unknown, extInfo?: EmitExtInfo) => {
       if (extInfo?._callback && typeof data === 'object' && data !== null) {
-        (data as Received).__callback__ = reply => this.reply(extInfo, reply);
+        (data as ReceivedData).__callback__ = reply => this.sendReply(extInfo, reply);
       }
       listener(data, { ...extInfo });
     });
@@ -73,24 +73,24 @@ export class IpcFunc {
 
   private awaitReplies(channel: string, reply: Reply): void {
     let isFirst = true;
-    const stop = this.on(channel, data => {
-      if (isFirst) setTimeout(stop, REPLY_TIME);
+    const unsubscribe = this.on(channel, data => {
+      if (isFirst) setTimeout(unsubscribe, REPLY_WINDOW_MS);
       isFirst = false;
       reply(data);
     });
   }
 
-  private reply(extInfo: EmitExtInfo, data: unknown): void {
+  private sendReply(extInfo: EmitExtInfo, data: unknown): void {
     const { sourceID: targetId, sourceContainer: targetType, _callback } = extInfo;
     const channel = _callback?.channel;
-    if (channel) setTimeout(() => this.emit(channel, data, { targetId, targetType }), REPLY_DELAY);
+    if (channel) setTimeout(() => this.emit(channel, data, { targetId, targetType }), REPLY_DELAY_MS);
     else console.log('emiton 兼容 callback 异常', extInfo);
   }
 }
 
-function readRest(rest: unknown[]): { reply?: Reply; target?: Target } {
-  const [first, second] = rest as [Reply & Target, Target];
-  const reply = typeof first === 'function' && rest.length <= 2 ? first : undefined;
-  if (rest.length === 2) return { reply, target: second };
+function parseReplyAndTarget(args: unknown[]): { reply?: Reply; target?: Target } {
+  const [first, second] = args as [Reply & Target, Target];
+  const reply = typeof first === 'function' && args.length <= 2 ? first : undefined;
+  if (args.length === 2) return { reply, target: second };
   return reply ? { reply } : { target: first };
 }

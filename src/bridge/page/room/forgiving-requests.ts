@@ -16,33 +16,33 @@ import type {
 import type { PC_STAGE_ENUM } from '../../../vocabulary/rooms';
 import type { TypedPort } from '../typed-port';
 
-export async function forgiven<Answer, Otherwise>(
+export async function withFallback<Answer, Fallback>(
   label: string,
-  otherwise: Otherwise,
-  ask: () => Promise<Answer>,
-): Promise<Answer | Otherwise> {
+  fallback: Fallback,
+  request: () => Promise<Answer>,
+): Promise<Answer | Fallback> {
   try {
-    return await ask();
+    return await request();
   } catch (error) {
     console.log(label, error);
-    return otherwise;
+    return fallback;
   }
 }
 
 const dataOf = async <Data>(answer: Promise<{ data?: Data }>) => (await answer)?.data;
-const done = async (answer: Promise<unknown>) => {
+const trueAfter = async (answer: Promise<unknown>) => {
   await answer;
   return true as const;
 };
 
-type Asking<Channel extends keyof typeof roomRequests> = (
+type RequestTo<Channel extends keyof typeof roomRequests> = (
   ...args: ArgumentsOf<(typeof roomRequests)[Channel]>
 ) => Promise<Awaited<AnswerOf<(typeof roomRequests)[Channel]>>>;
 
 export const requestByProxy =
-  (ask: Asking<'EV2CoreHttpRequest'>) =>
+  (request: RequestTo<'EV2CoreHttpRequest'>) =>
   async (options: ProxiedRequest, callback?: (answer: object) => void) => {
-    const answer = await ask(options).then(
+    const answer = await request(options).then(
       received => ({ ...received, errorTips: received.errorTips ?? '', data: received.data ?? null }),
       error => ({ errorTips: messageOf(error), data: null, errCode: -1 }),
     );
@@ -51,14 +51,14 @@ export const requestByProxy =
   };
 
 export const readByProxy =
-  (label: string, ask: Asking<'EV2FileReader'>) =>
+  (label: string, request: RequestTo<'EV2FileReader'>) =>
   (
     filePath: string,
     opts?: TextReading['opts'] | null,
     callback?: (data: { content: string } | undefined) => void,
   ) =>
-    forgiven(label, '', async () => {
-      const { errNo, errMsg, data } = await ask({ filePath, opts: opts ?? {} });
+    withFallback(label, '', async () => {
+      const { errNo, errMsg, data } = await request({ filePath, opts: opts ?? {} });
       if (errNo === 1) console.log('fileReader:  ', errMsg);
       if (typeof callback !== 'function') return data;
       callback(data);
@@ -81,7 +81,7 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
   return {
     // requests to the service
     httpRequst: (options: ProxiedForm) =>
-      forgiven('httpRequst代理请求失败', undefined, async () => {
+      withFallback('httpRequst代理请求失败', undefined, async () => {
         const data = await dataOf(request('EV2HttpRequest', options));
         logForm(options, data);
         return data;
@@ -102,56 +102,57 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
           return true;
         },
       ),
-    getPCPathConfig: () => forgiven('getPCPathConfig', {}, () => dataOf(request('GetPCPathConfig'))),
+    getPCPathConfig: () => withFallback('getPCPathConfig', {}, () => dataOf(request('GetPCPathConfig'))),
     getChildrenPath: (parentPath: string, desc = true) =>
-      forgiven('getChildrenPath', {}, () => dataOf(request('GetChildrenPath', { parentPath, desc }))),
+      withFallback('getChildrenPath', {}, () => dataOf(request('GetChildrenPath', { parentPath, desc }))),
     downloadFile: (config: PackageRequest) =>
-      forgiven('downloadFile', {}, () => dataOf(request('PCDownloadFile', { config }))),
+      withFallback('downloadFile', {}, () => dataOf(request('PCDownloadFile', { config }))),
     getScreenShotPath: () =>
-      forgiven('getScreenShotPath', undefined, () => dataOf(request('EV2GetScreenShotPath'))),
+      withFallback('getScreenShotPath', undefined, () => dataOf(request('EV2GetScreenShotPath'))),
 
     // data and reports
     getMemoryData: (key: string) =>
-      forgiven('getMemoryData', undefined, () => dataOf(request('PCGetMemoryData', { key }))),
+      withFallback('getMemoryData', undefined, () => dataOf(request('PCGetMemoryData', { key }))),
     setMemoryData: (key: string, value: unknown) =>
-      forgiven('setMemoryData', undefined, () => done(request('PCSetMemoryData', { key, value }))),
-    getBaseOrigin: () => forgiven('getBaseOrigin', undefined, () => dataOf(request('EV2GetBaseOrigin'))),
+      withFallback('setMemoryData', undefined, () => trueAfter(request('PCSetMemoryData', { key, value }))),
+    getBaseOrigin: () => withFallback('getBaseOrigin', undefined, () => dataOf(request('EV2GetBaseOrigin'))),
     markPoint: (type: string, data: unknown) =>
-      forgiven('markPoint', undefined, () => dataOf(request('EV2MarkPoint', { type, data }))),
+      withFallback('markPoint', undefined, () => dataOf(request('EV2MarkPoint', { type, data }))),
     executeMethod: (method: string, options?: unknown) =>
-      forgiven('executeMethod', null, () => dataOf(request('EV2ExecuteMethod', { method, options }))),
+      withFallback('executeMethod', null, () => dataOf(request('EV2ExecuteMethod', { method, options }))),
     /** Resolves to undefined. The connection that it starts reports by signals. */
     realTimeClient: (type: 'start' | 'stop', data?: unknown) =>
-      forgiven('realTimeClient', undefined, async () => {
+      withFallback('realTimeClient', undefined, async () => {
         await request('EV2RealTimeClient', { type, data });
       }),
 
     // the way into class and between its pages
     goClassRoom: (options: string) =>
-      forgiven('goClassRoom', '', () => done(request('EV2GoClassRoom', [options]))),
+      withFallback('goClassRoom', '', () => trueAfter(request('EV2GoClassRoom', [options]))),
     pageSwitch: (from: string, to?: string, config?: object) =>
-      forgiven('pageSwitch', undefined, () => request('EV2PageSwitch', { from, to, config })),
+      withFallback('pageSwitch', undefined, () => request('EV2PageSwitch', { from, to, config })),
     jumpUrl: (to?: string, config?: unknown) =>
-      forgiven('jumpUrl error: ', false, () => request('EV2jumpUrl', { to, config })),
+      withFallback('jumpUrl error: ', false, () => request('EV2jumpUrl', { to, config })),
     PCStageSwitch: (stage: PC_STAGE_ENUM, options?: object) =>
-      forgiven('PCStageSwitch', false, () => done(request('PCStageSwitch', { stage, options }))),
+      withFallback('PCStageSwitch', false, () => trueAfter(request('PCStageSwitch', { stage, options }))),
     registerEnterRoomFlowConfig: (config: unknown) =>
-      forgiven('registerEnterRoomFlowConfig', false, () =>
-        done(request('EV2RegEnterRoomFlowConfig', config)),
+      withFallback('registerEnterRoomFlowConfig', false, () =>
+        trueAfter(request('EV2RegEnterRoomFlowConfig', config)),
       ),
     registerEnterRoomPageConfig: (config: unknown) =>
-      done(request('EV2RegEnterRoomPageConfig', config)).catch(() => undefined),
+      trueAfter(request('EV2RegEnterRoomPageConfig', config)).catch(() => undefined),
     setBvFocus: (view: ViewIdentifier) =>
-      forgiven('setBvFocus error: ', true, () => {
+      withFallback('setBvFocus error: ', true, () => {
         console.log(`setBvFocus: ${JSON.stringify(view)}`);
-        return done(request('Ev2SetBvFocus', view));
+        return trueAfter(request('Ev2SetBvFocus', view));
       }),
 
     // programs
     trySpawn: (program: ProgramRequest) =>
-      forgiven('trySpawn', true, () => done(request('PCTrySpawn', program))),
-    tryExec: (command: string) => forgiven('tryExec', true, () => done(request('PCTryExec', command))),
+      withFallback('trySpawn', true, () => trueAfter(request('PCTrySpawn', program))),
+    tryExec: (command: string) =>
+      withFallback('tryExec', true, () => trueAfter(request('PCTryExec', command))),
     tryExecFile: (program: string) =>
-      forgiven('tryExecFile', true, () => done(request('PCTryExecFile', program))),
+      withFallback('tryExecFile', true, () => trueAfter(request('PCTryExecFile', program))),
   };
 }

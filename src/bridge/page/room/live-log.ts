@@ -17,8 +17,8 @@ interface LogClient {
 }
 
 const { ROOM } = BrowserViewNameAlias;
-const NAME_INTERVAL_MS = 1000;
-const NAME_LOOKUPS = 21;
+const NAME_LOOKUP_INTERVAL_MS = 1000;
+const MAX_NAME_LOOKUPS = 21;
 
 const log = (...texts: unknown[]) => console.log('==== 兼容性liveNlog 实现 ==== ', ...texts);
 
@@ -28,14 +28,14 @@ export function __liveNlogCompatible(client: LogClient): void {
     log(`${JSON.stringify({ container, id, name: client.__browserViewName__ })} 不需要兼容`);
     return;
   }
-  let waiting: object[] = [];
+  let waitingRecords: object[] = [];
   let isNamed = false;
   let isRoomThere = false;
 
   const deliver = () => {
     if (!isNamed || !isRoomThere) return;
-    const records = waiting;
-    waiting = [];
+    const records = waitingRecords;
+    waitingRecords = [];
     for (const record of records) client.invokeEmitOn.emit('liveNlog', { ...record }, ROOM);
   };
 
@@ -44,7 +44,7 @@ export function __liveNlogCompatible(client: LogClient): void {
     if (isNamed) {
       log(client.__browserViewName__, lookups);
       deliver();
-    } else if (lookups < NAME_LOOKUPS) setTimeout(() => findName(lookups + 1), NAME_INTERVAL_MS);
+    } else if (lookups < MAX_NAME_LOOKUPS) setTimeout(() => findName(lookups + 1), NAME_LOOKUP_INTERVAL_MS);
     else log('最大检测时间完成 不检测了', lookups);
   };
 
@@ -56,7 +56,7 @@ export function __liveNlogCompatible(client: LogClient): void {
   };
 
   const liveNlog = (record: object) => {
-    waiting.push(record);
+    waitingRecords.push(record);
     if (isRoomThere) deliver();
     else findRoom().catch(error => log('还未找到room', error));
   };

@@ -19,7 +19,7 @@ export function httpEntries({ invokeMethod }: EV2Client) {
   return { httpRequest, httpRequst: httpRequest };
 }
 
-export async function tellRuntimeConfig({ invokeMethod }: EV2Client, common: LocalCommonData): Promise<void> {
+export async function loadRuntimeConfig({ invokeMethod }: EV2Client, common: LocalCommonData): Promise<void> {
   const { data } = await invokeMethod.getAppInfo();
   common.setRunTimeConfig(data);
 }

@@ -21,13 +21,13 @@ export interface PageDialogOptions extends DialogOptions {
 }
 
 /** The option that describes each button. If it is missing or null, the button is still there, and closes the dialog. */
-const BUTTONS = {
+const BUTTON_OPTIONS = {
   confirmBtnClick: 'confirmBtn',
   closeBtnClick: 'closeBtn',
   rightCloseBtnClick: 'rightCloseBtn',
 } as const satisfies Record<IpcRenderUIDialogEvent, keyof PageDialogOptions>;
 /** Only this type has a close button in its corner. */
-const WITH_CORNER_BUTTON = 2;
+const TYPE_WITH_CORNER_BUTTON = 2;
 
 /** `EV2Client.clientUI`: toasts and dialogs that the client draws over the whole window. */
 export function createNativeUi(
@@ -36,20 +36,20 @@ export function createNativeUi(
   return {
     toast(options: string | ToastOptions): { close: Close } {
       const record = typeof options === 'string' ? { msg: options } : { ...options };
-      return { close: closing(port.request('UICallToastCreate', record), 'UICallToastDestroy') };
+      return { close: createCloser(port.request('UICallToastCreate', record), 'UICallToastDestroy') };
     },
 
     dialog(options: PageDialogOptions): { close: Close } {
-      const opened = port.request('UICallDialogCreate', JSON.stringify(options));
-      const hide = closing(opened, 'UICallDialogDestroy');
+      const dialogId = port.request('UICallDialogCreate', JSON.stringify(options));
+      const hide = createCloser(dialogId, 'UICallDialogDestroy');
       // All open dialogs hear every click. `dialog` is the one whose button was clicked.
-      const stop = port.on('renderUIDialogOnClick', async (clicked, dialog) => {
-        if (dialog !== (await opened) || !hasButton(options, clicked)) return;
-        const button = options[BUTTONS[clicked]];
+      const unsubscribe = port.on('renderUIDialogOnClick', async (clickEvent, dialog) => {
+        if (dialog !== (await dialogId) || !hasButton(options, clickEvent)) return;
+        const button = options[BUTTON_OPTIONS[clickEvent]];
         await (button?.onClick ? button.onClick(close) : close());
       });
       const close = () => {
-        stop();
+        unsubscribe();
         hide();
       };
       options.mounted?.(close);
@@ -58,19 +58,19 @@ export function createNativeUi(
   };
 
   /** Works once, also before the overlay has appeared. */
-  function closing(
-    opened: Promise<number | undefined>,
+  function createCloser(
+    overlayId: Promise<number | undefined>,
     channel: 'UICallToastDestroy' | 'UICallDialogDestroy',
   ): Close {
-    opened.catch(error => console.error(channel, error));
+    overlayId.catch(error => console.error(channel, error));
     let isClosed = false;
     return () => {
       if (isClosed) return;
       isClosed = true;
-      opened.then(id => (id ? port.request(channel, id) : false)).catch(() => {});
+      overlayId.then(id => (id ? port.request(channel, id) : false)).catch(() => {});
     };
   }
 }
 
-const hasButton = ({ type }: DialogOptions, clicked: IpcRenderUIDialogEvent) =>
-  clicked !== IpcRenderUIDialogEvent.RightCloseBtnClick || type === WITH_CORNER_BUTTON;
+const hasButton = ({ type }: DialogOptions, clickEvent: IpcRenderUIDialogEvent) =>
+  clickEvent !== IpcRenderUIDialogEvent.RightCloseBtnClick || type === TYPE_WITH_CORNER_BUTTON;

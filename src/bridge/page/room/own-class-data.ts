@@ -4,10 +4,10 @@ import { masked } from '../../../base/log/masked';
 import { StoreDocument } from '../../../base/store/store-document';
 
 /** Class data for a page that gets none from the client. It has the same members, but is neither shared nor stored. */
-export function ownClassData(start: Readonly<Record<string, unknown>>): LocalCommonData {
+export function ownClassData(initialData: Readonly<Record<string, unknown>>): LocalCommonData {
   const store = new StoreDocument();
   const data = new LocalCommonData(store);
-  for (const [name, value] of Object.entries(start)) data.setGeneralData(name, value);
+  for (const [name, value] of Object.entries(initialData)) data.setGeneralData(name, value);
   store.onChange(({ key }) => {
     const name = key.replace(COMMONDATA_CACHE_PREFIX, '');
     // The mask goes by names, so the value is masked as a member, and then taken out of its record.

@@ -11,7 +11,7 @@ import { logcat } from '../logcat';
 import type { PageStore } from '../page-store';
 import { injectPreDownload } from '../pre-download';
 import { typedPort } from '../typed-port';
-import { asking } from './asking';
+import { createRequestMethods } from './asking';
 import { createAudioMethods } from './audio';
 import type { IpcFunc } from './event-bus';
 import { createForgivingRequests } from './forgiving-requests';
@@ -25,7 +25,7 @@ export interface MethodHost {
   isMeeting(): boolean;
 }
 
-type PluginAction = (action: string, params?: unknown, done?: (result: never) => void) => void;
+type PluginAction = (action: string, params?: unknown, callback?: (result: never) => void) => void;
 
 export function createPageMethods(port: PagePort, host: MethodHost) {
   const room = typedPort<typeof roomRequests>(port);
@@ -56,7 +56,7 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
 
 /** The page gets the main process's answer as it comes, and its failure too. */
 function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>, ids: () => CallerIds) {
-  const { withIds, withOptions, asGiven } = asking(room, ids);
+  const { withIds, withOptions, withArguments } = createRequestMethods(room, ids);
   return {
     // window
     max: withIds('EV2Max'),
@@ -70,7 +70,7 @@ function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>,
 
     // system and data
     isNetWorkAlive: withIds('EV2IsNetWorkAlive'),
-    isSystemIdle: asGiven('EV2IsSystemIdle'),
+    isSystemIdle: withArguments('EV2IsSystemIdle'),
     getOSVersion: withIds('EV2GetOSVersion'),
     getAppInfo: withIds('GetAppInfo'),
     apmSwitchMatch: withIds('EV2ApmSwitchMatch'),
@@ -82,8 +82,8 @@ function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>,
     explorer: withOptions('EV2Explorer'),
     deletePic: withOptions('EV2DeletePic'),
     screenShot: withOptions('EV2ScreenShot'),
-    saveImg: asGiven('EV2SaveImg'),
-    readFileAsBase64: asGiven('EV2ReadFileAsBase64', 2),
+    saveImg: withArguments('EV2SaveImg'),
+    readFileAsBase64: withArguments('EV2ReadFileAsBase64', 2),
     videoSaveFromRoom: (recording: Omit<RecordingRequest, 'ids'>) =>
       room.request('videoSaveFromRoom', { ids: ids(), ...recording }),
 
@@ -94,14 +94,14 @@ function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>,
     lectureClose: withOptions('LectureClose'),
     lectureSwitch: withOptions('LectureSwitch'),
     lectureRestart: withOptions('LectureRestart'),
-    getFeedbackData: asGiven('EV2GetFeedbackData'),
+    getFeedbackData: withArguments('EV2GetFeedbackData'),
 
     // windows of the media engine
-    getNativeWindowHandleID: asGiven('Ev2GetNativeWindowHandleID', 0),
-    setRenderD3DException: asGiven('Ev2SetRenderD3DException', 0),
-    createD3DChildWindow: asGiven('Ev2CreateD3DChildWindow'),
-    changeD3DChildWindow: asGiven('Ev2ChangeD3DChildWindow'),
-    changeD3DChildWindowVisible: asGiven('Ev2ChangeD3DChildWindowVisible'),
-    destoryD3DChildWindow: asGiven('Ev2DestoryD3DChildWindow'),
+    getNativeWindowHandleID: withArguments('Ev2GetNativeWindowHandleID', 0),
+    setRenderD3DException: withArguments('Ev2SetRenderD3DException', 0),
+    createD3DChildWindow: withArguments('Ev2CreateD3DChildWindow'),
+    changeD3DChildWindow: withArguments('Ev2ChangeD3DChildWindow'),
+    changeD3DChildWindowVisible: withArguments('Ev2ChangeD3DChildWindowVisible'),
+    destoryD3DChildWindow: withArguments('Ev2DestoryD3DChildWindow'),
   };
 }

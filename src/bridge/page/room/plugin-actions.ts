@@ -37,11 +37,11 @@ interface PluginClient {
 const EVENT = IpcChannelEventName.FEH5PLUGIN;
 const { ROOM, COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB } = BrowserViewNameAlias;
 /** Views that carry out the actions of their frames themselves, so that nothing is forwarded. */
-const WITHOUT_FORWARDING: readonly string[] = [COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB];
+const VIEWS_WITHOUT_FORWARDING: readonly string[] = [COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB];
 const SELF_SERVING_PATH = 'xq-plugin';
 
 const LOOKUP_INTERVAL_MS = 100;
-const LOOKUPS = 50;
+const MAX_LOOKUPS = 50;
 
 export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginPage): void {
   const query = new URLSearchParams(page.location.search);
@@ -52,11 +52,11 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
 
   if (parentName) {
     const answersItself =
-      WITHOUT_FORWARDING.includes(name ?? '') || page.location.pathname.includes(SELF_SERVING_PATH);
-    const forward: PluginAction = (action, params, done) => {
+      VIEWS_WITHOUT_FORWARDING.includes(name ?? '') || page.location.pathname.includes(SELF_SERVING_PATH);
+    const forward: PluginAction = (action, params, callback) => {
       if (answersItself) return;
       console.log('HACK_H5Plugin SEND_2_PARENT : ', action);
-      askRoom(action, params, done);
+      askRoom(action, params, callback);
     };
     try {
       Object.assign(page.parent, { h5PluginAction: forward });
@@ -65,20 +65,20 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
     }
   }
   answerActions(client.invokeEmitOn, page);
-  client.invokeMethod.callH5PluginAction = (action, params, done) => {
+  client.invokeMethod.callH5PluginAction = (action, params, callback) => {
     console.log('HACK_H5Plugin_SEND_2_ROOM:', action, params);
-    if (name !== ROOM) askRoom(action, params, done);
+    if (name !== ROOM) askRoom(action, params, callback);
   };
-  nameNativeEntry(page);
+  provideNativeCallback(page);
 }
 
 function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name: string | undefined) {
-  return (action: string, params: unknown, done: ActionCallback | undefined) => {
+  return (action: string, params: unknown, callback: ActionCallback | undefined) => {
     const __cb = `${action}_${uniqueMoment()}`;
     // An action may answer more than once: for a sound, when it begins and when it has ended.
     bus.on(__cb, result => {
       try {
-        done?.(result);
+        callback?.(result);
       } catch (error) {
         console.log('HACK_H5Plugin_SEND_2_ROOM: execute cb error', error);
       }
@@ -105,13 +105,13 @@ function answerActions(bus: IpcFunc, page: PluginPage): void {
 }
 
 /** The main process calls `CALLBACK_NATIVE`; pages bring it along under either name, often long after they have loaded. */
-function nameNativeEntry(page: PluginPage, lookups = 1): void {
-  const found = page.CALLBACK_NATIVE ?? page.NATIVE_CALLBACK;
-  if (found) {
+function provideNativeCallback(page: PluginPage, lookups = 1): void {
+  const nativeCallback = page.CALLBACK_NATIVE ?? page.NATIVE_CALLBACK;
+  if (nativeCallback) {
     console.log(page.CALLBACK_NATIVE ? 'CALLBACK_NATIVE ready' : 'NATIVE_CALLBACK ready', lookups);
-    page.CALLBACK_NATIVE = found;
-  } else if (lookups < LOOKUPS) {
-    setTimeout(() => nameNativeEntry(page, lookups + 1), LOOKUP_INTERVAL_MS);
+    page.CALLBACK_NATIVE = nativeCallback;
+  } else if (lookups < MAX_LOOKUPS) {
+    setTimeout(() => provideNativeCallback(page, lookups + 1), LOOKUP_INTERVAL_MS);
   } else {
     page.CALLBACK_NATIVE = notice => {
       console.log('HACK_H5Plugin CALLBACK_NATIVE : ', notice);

@@ -32,7 +32,7 @@ function createChannel(port: NamedPort, channel: keyof typeof namedRequests) {
 }
 
 /** Makes methods that each send one request. */
-const calling =
+const createCaller =
   <Requests>({ send }: ReturnType<typeof createChannel>) =>
   <Name extends keyof Requests & string>(name: Name) =>
   (...args: Requests[Name] extends (...args: infer Given) => unknown ? Given : never) =>
@@ -42,14 +42,14 @@ const calling =
 
 export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
   const channel = createChannel(port, 'system');
-  const call = calling<SystemRequests>(channel);
-  let followsLock = false;
+  const call = createCaller<SystemRequests>(channel);
+  let hasSubscribedToLock = false;
   return {
     ...channel,
     systemLock(listener?: (isLocked: boolean) => void): void {
       // One request is enough, because its messages reach every listener.
-      if (!followsLock) port.send('EV2SystemLock');
-      followsLock = true;
+      if (!hasSubscribedToLock) port.send('EV2SystemLock');
+      hasSubscribedToLock = true;
       if (typeof listener === 'function') port.on('EV2SystemLock', listener);
     },
     getVolume: call('EV2GetVolume'),
@@ -62,7 +62,7 @@ export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
 
 export function createMonitor(port: NamedPort) {
   const channel = createChannel(port, 'monitor');
-  const call = calling<MonitorRequests>(channel);
+  const call = createCaller<MonitorRequests>(channel);
   const markPerfLog = call('EV2MarkPerfLog');
   return {
     ...channel,

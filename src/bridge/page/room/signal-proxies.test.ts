@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { AiSignalPlayer, BvContainerManager, BvSignalManager, BvSignalPlayer } from './signal-proxies';
 
-/** A page's event bus. `tell` sends an event to the page, as the client does. */
+/** A page's event bus. `push` sends an event to the page, as the client does. */
 function openPage() {
   const listeners = new Map<string, (data: unknown) => void>();
   const bus = {
@@ -9,54 +9,54 @@ function openPage() {
     onClient: (event: string, listener: (data: unknown) => void) => void listeners.set(event, listener),
   };
   const client = { invokeEmitOn: bus as never, __container__: 'browserView', __containerId__: 5 };
-  const tell = (event: string, data: unknown) => listeners.get(event)?.(data);
-  return { client, tell, asked: () => bus.emit.mock.calls.map(([event, data]) => [event, data]) };
+  const push = (event: string, data: unknown) => listeners.get(event)?.(data);
+  return { client, push, sentEvents: () => bus.emit.mock.calls.map(([event, data]) => [event, data]) };
 }
 
 test('one answer of the player resolves all getAllSignals calls that are waiting', async () => {
-  const { client, tell } = openPage();
+  const { client, push } = openPage();
   const player = new BvSignalPlayer(client);
   const answers = [player.getAllSignals(), player.getAllSignals()];
-  tell('SignalPlayerReturnData', { type: 'SignalPlayerGetData', data: [1] });
+  push('SignalPlayerReturnData', { type: 'SignalPlayerGetData', data: [1] });
   expect(await Promise.all(answers)).toEqual([[1], [1]]);
 });
 
 test('playAction refuses a second interaction while the first one is not finished', async () => {
-  const { client, tell, asked } = openPage();
+  const { client, push, sentEvents } = openPage();
   const player = new AiSignalPlayer(client);
   const action = { action: 'send', data: { interactId: 1 } } as const;
   const first = player.playAction(action);
   expect(await player.playAction(action)).toMatchObject({ status: 1, errmsg: '当前有尚未处理的action' });
-  expect(asked()).toHaveLength(1);
+  expect(sentEvents()).toHaveLength(1);
   expect(player.playAction({ action: 'send' })).toBeUndefined();
-  tell('AISignalPlayerReturnData', { type: 'AISignalPlayerPlayAction', data: { status: 0, data: {} } });
+  push('AISignalPlayerReturnData', { type: 'AISignalPlayerPlayAction', data: { status: 0, data: {} } });
   expect(await first).toEqual({ status: 0, data: {} });
 });
 
 test('a signal reaches all listeners of its number, even if one of them throws', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { client, tell, asked } = openPage();
+  const { client, push, sentEvents } = openPage();
   const manager = new BvSignalManager(client);
   const heard = vi.fn();
   manager.signRegister(7, () => {
     throw new Error('broken');
   });
   manager.signRegister('7', heard);
-  tell('signalCallEvent', { cbKey: 7, data: { sig_no: 7 } });
+  push('signalCallEvent', { cbKey: 7, data: { sig_no: 7 } });
   expect(heard).toHaveBeenCalledExactlyOnceWith({ sig_no: 7 });
   manager.signUnregister('7');
-  tell('signalCallEvent', { cbKey: 7, data: {} });
+  push('signalCallEvent', { cbKey: 7, data: {} });
   expect(heard).toHaveBeenCalledOnce();
   const registration = { cbKey: 7, containerType: 'browserView', containerID: 5 };
-  expect(asked()).toEqual([
+  expect(sentEvents()).toEqual([
     ['registerEvent', registration],
     ['unregisterEvent', registration],
   ]);
 });
 
 test('closing a container that does not exist rejects with the reason', async () => {
-  const { client, tell } = openPage();
+  const { client, push } = openPage();
   const closing = new BvContainerManager(client).close({ name: 'nobody', type: 0 });
-  tell('ContainerManagerReturn', { cbKey: 0, errno: 1, errstr: '目标容器不存在', data: '' });
+  push('ContainerManagerReturn', { cbKey: 0, errno: 1, errstr: '目标容器不存在', data: '' });
   await expect(closing).rejects.toBe('目标容器不存在');
 });

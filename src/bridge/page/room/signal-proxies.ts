@@ -23,13 +23,13 @@ interface PlayerAnswer {
  * So it goes to all who wait for its kind. If only the oldest got it, every later caller would get the answer to the
  * request before.
  */
-class Waiting {
+class PendingAnswers {
   private readonly callers = new Map<string, Settle[]>();
 
-  answerTo<Data>(type: string, ask: () => void): Promise<Data> {
+  awaitAnswer<Data>(type: string, sendRequest: () => void): Promise<Data> {
     return new Promise(resolve => {
       this.callers.set(type, [...(this.callers.get(type) ?? []), resolve as Settle]);
-      ask();
+      sendRequest();
     });
   }
 
@@ -42,15 +42,15 @@ class Waiting {
 }
 
 class PlayerRequests {
-  protected readonly waiting = new Waiting();
+  protected readonly pendingAnswers = new PendingAnswers();
 
   constructor(protected readonly client: BusClient) {}
 
-  protected tell(event: string, data: unknown = {}): void {
+  protected send(event: string, data: unknown = {}): void {
     this.client.invokeEmitOn.emit(event, data, TO_MAIN_PROCESS);
   }
-  protected ask<Data>(event: string): Promise<Data> {
-    return this.waiting.answerTo(event, () => this.tell(event));
+  protected request<Data>(event: string): Promise<Data> {
+    return this.pendingAnswers.awaitAnswer(event, () => this.send(event));
   }
 }
 
@@ -59,17 +59,17 @@ export class BvSignalPlayer extends PlayerRequests {
   constructor(client: BusClient) {
     super(client);
     client.invokeEmitOn.onClient(SignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) => {
-      if (!this.waiting.settle(answer))
+      if (!this.pendingAnswers.settle(answer))
         console.log('BvSignalPlayer:', answer.type, '没有对应的 resolve！！！');
     });
   }
 
-  update = (time: number) => this.tell(SignalPlayerIpcEvent.UPDATE, time);
-  seek = (time: number) => this.tell(SignalPlayerIpcEvent.SEEK, time);
+  update = (time: number) => this.send(SignalPlayerIpcEvent.UPDATE, time);
+  seek = (time: number) => this.send(SignalPlayerIpcEvent.SEEK, time);
   signTimeSync = (timeStamp: number, createTime: number, ntpOffset: number) =>
-    this.tell(SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP, { timeStamp, createTime, ntpOffset });
-  getAllSignals = () => this.ask<unknown[]>(SignalPlayerIpcEvent.GET_DATA);
-  getVideoThumbnail = () => this.ask<unknown>(SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL);
+    this.send(SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP, { timeStamp, createTime, ntpOffset });
+  getAllSignals = () => this.request<unknown[]>(SignalPlayerIpcEvent.GET_DATA);
+  getVideoThumbnail = () => this.request<unknown>(SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL);
 }
 
 interface PlayResult {
@@ -89,10 +89,10 @@ export class AiSignalPlayer extends PlayerRequests {
     );
   }
 
-  getAllSignals = () => this.ask<unknown[]>(AISignalPlayerIpcEvent.AI_GET_SIGNALIST);
-  getRoomContainers = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER);
-  getMenuList = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_MENU_LIST);
-  getVideoThumbnail = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL);
+  getAllSignals = () => this.request<unknown[]>(AISignalPlayerIpcEvent.AI_GET_SIGNALIST);
+  getRoomContainers = () => this.request<unknown>(AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER);
+  getMenuList = () => this.request<unknown>(AISignalPlayerIpcEvent.AI_GET_MENU_LIST);
+  getVideoThumbnail = () => this.request<unknown>(AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL);
   onContainerError = (listener: (error: unknown) => void): void => void this.errorListeners.push(listener);
 
   /** One at a time: a call during another one is refused. The next call is sent, even if the first has no answer yet. */
@@ -109,8 +109,8 @@ export class AiSignalPlayer extends PlayerRequests {
     }
     this.isPlaying = true;
     const event = AISignalPlayerIpcEvent.AI_PLAY_ACTION;
-    return this.waiting
-      .answerTo<object>(event, () => this.tell(event, { ...action }))
+    return this.pendingAnswers
+      .awaitAnswer<object>(event, () => this.send(event, { ...action }))
       .then(data => ({ status: 0, ...data }));
   };
   private isPlaying = false;
@@ -125,7 +125,7 @@ export class AiSignalPlayer extends PlayerRequests {
       console.log('收到AI_PLAY_ACTION的返回数据', JSON.stringify(data));
       this.isPlaying = false;
     }
-    if (!this.waiting.settle(answer)) console.log(type, '没有对应的resolve！！！');
+    if (!this.pendingAnswers.settle(answer)) console.log(type, '没有对应的resolve！！！');
   }
 }
 
@@ -152,19 +152,19 @@ export class BvSignalManager {
     const number = Number(signo);
     const listeners = signalListeners.get(number) ?? [];
     signalListeners.set(number, [...listeners, listener]);
-    if (listeners.length === 0) this.tell(SignalManagerIpcEvent.REGISTER_EVENT, number);
+    if (listeners.length === 0) this.send(SignalManagerIpcEvent.REGISTER_EVENT, number);
     return listener;
   };
 
   /** Ends every listener of the number. */
   signUnregister = (signo: number | string): void => {
     signalListeners.delete(Number(signo));
-    this.tell(SignalManagerIpcEvent.UNREGISTER_EVENT, Number(signo));
+    this.send(SignalManagerIpcEvent.UNREGISTER_EVENT, Number(signo));
   };
 
   getCbs = () => signalListeners;
 
-  private tell(event: string, cbKey: number): void {
+  private send(event: string, cbKey: number): void {
     const { __container__: containerType, __containerId__: containerID } = this.client;
     this.client.invokeEmitOn.emit(event, { cbKey, containerType, containerID }, TO_MAIN_PROCESS);
   }
@@ -179,12 +179,12 @@ interface CloseAnswer {
 /** Resets or ends a container. */
 export class BvContainerManager {
   private nextKey = 0;
-  private readonly waiting = new Map<number, (answer: CloseAnswer) => void>();
+  private readonly pendingAnswers = new Map<number, (answer: CloseAnswer) => void>();
 
   constructor(private readonly client: BusClient) {
     client.invokeEmitOn.onClient(ContainerManagerIpcEvent.RETURN, (answer: CloseAnswer) => {
-      const settle = this.waiting.get(answer.cbKey);
-      this.waiting.delete(answer.cbKey);
+      const settle = this.pendingAnswers.get(answer.cbKey);
+      this.pendingAnswers.delete(answer.cbKey);
       if (settle) settle(answer);
       else console.warn('未找到对应回调handler');
     });
@@ -193,7 +193,7 @@ export class BvContainerManager {
   close = (options: { name: string; type: number }): Promise<unknown> => {
     const cbKey = this.nextKey++;
     return new Promise((resolve, reject) => {
-      this.waiting.set(cbKey, ({ errstr, data }) => (errstr ? reject(errstr) : resolve(data)));
+      this.pendingAnswers.set(cbKey, ({ errstr, data }) => (errstr ? reject(errstr) : resolve(data)));
       this.client.invokeEmitOn.emit(
         ContainerManagerIpcEvent.ENSURE_CLOSE,
         { cbKey, data: options },

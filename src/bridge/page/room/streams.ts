@@ -32,17 +32,17 @@ export function createStreams(
       listen(channel, listener);
       return () => streams.send(channel, { action: 'stop', uuid });
     };
-  let followsContainers = false;
+  let hasSubscribedToContainers = false;
 
   return {
     downloadLecture: download('EV2Courseware2'),
     courseware: download('EV2Courseware2'),
     coursewareAI: download('EV2CoursewareAI'),
     startIdleDownload(settings?: object | Listener, listener?: Listener): void {
-      const onlyListener = typeof settings === 'function';
-      streams.send('EV2StartIdleDownload', onlyListener ? {} : (settings ?? {}));
-      const given = onlyListener ? (settings as Listener) : listener;
-      if (given) listen('EV2StartIdleDownload', given);
+      const hasOnlyListener = typeof settings === 'function';
+      streams.send('EV2StartIdleDownload', hasOnlyListener ? {} : (settings ?? {}));
+      const progressListener = hasOnlyListener ? (settings as Listener) : listener;
+      if (progressListener) listen('EV2StartIdleDownload', progressListener);
     },
     generalGetFile(folder: { path: string }, listener: Listener): void {
       streams.send('EV2GeneralGetFile', folder);
@@ -53,9 +53,9 @@ export function createStreams(
       listen('EV2BeforeBwClose', listener);
     },
     watchSignalContainerChange(listener: Listener): void {
-      if (!followsContainers) streams.send('EV2ContainerPeriod');
-      console.log(followsContainers ? 'has bind' : 'bind done');
-      followsContainers = true;
+      if (!hasSubscribedToContainers) streams.send('EV2ContainerPeriod');
+      console.log(hasSubscribedToContainers ? 'has bind' : 'bind done');
+      hasSubscribedToContainers = true;
       listen('EV2ContainerPeriod', listener);
     },
     notice(listener: (text: string) => void): void {

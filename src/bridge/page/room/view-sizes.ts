@@ -5,7 +5,7 @@ import type {
   ViewIdentifier,
 } from '../../../vocabulary/contracts/second-generation';
 
-const MINI: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
+const MINI_BOUNDS: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
 
 interface Views<Updated> {
   getBrowserViewInfo(view: ViewIdentifier): Promise<{ errNo?: number; data?: BrowserViewInfo | null }>;
@@ -13,16 +13,16 @@ interface Views<Updated> {
 }
 
 export function createViewSizes<Updated>(views: Views<Updated>) {
-  const existing = async ({ id, name }: ViewIdentifier) => {
+  const infoOf = async ({ id, name }: ViewIdentifier) => {
     const { errNo, data } = await views.getBrowserViewInfo({ id, name });
     return errNo === 0 ? data : null;
   };
   return {
-    hasBrowserView: async (view: ViewIdentifier) => Boolean(await existing(view)),
-    getBounding: async (view: ViewIdentifier) => (await existing(view))?.bounding,
+    hasBrowserView: async (view: ViewIdentifier) => Boolean(await infoOf(view)),
+    getBounding: async (view: ViewIdentifier) => (await infoOf(view))?.bounding,
     setDefaultSizeBrowserView: (view: ViewIdentifier & { bounding?: ViewBounding }) =>
       views.updateBrowserView(view),
     setMiniSizeBrowserView: ({ id, name }: ViewIdentifier) =>
-      views.updateBrowserView({ id, name, bounding: MINI }),
+      views.updateBrowserView({ id, name, bounding: MINI_BOUNDS }),
   };
 }
