@@ -315,8 +315,8 @@ test('listeners in the client hear an event of a page, and their answer reaches 
   const events = sharedClient().invokeEmitOn;
   const heard = vi.fn();
   const table = { chosen: channelsFor('guiding').message<(lesson: string) => void>() };
-  const stops = [1, 2].map(at =>
-    serve(bus, table, { chosen: ({ page }, lesson) => heard(at, page.id, lesson) }),
+  const stops = [1, 2].map(id =>
+    serve(bus, table, { chosen: ({ page }, lesson) => heard(id, page.id, lesson) }),
   );
   events.on('noted', answer => heard('home', answer));
   sharedClient(above).invokeEmitOn.on('noted', answer => heard('view', answer));
@@ -341,18 +341,18 @@ test('every page reads at once what another page or the main process has stored'
   const view = fakeShell.windows.create().page;
   view.url = HOME;
   localData.set('lesson', { id: 1 });
-  const [one, other] = [sharedClient().localData, isolatedClient(view).localData];
-  expect(one.get('lesson.id')).toBe(1);
+  const [sharedStore, isolatedStore] = [sharedClient().localData, isolatedClient(view).localData];
+  expect(sharedStore.get('lesson.id')).toBe(1);
   localData.set('lesson.id', 2);
-  expect([one.get('lesson.id'), other.get('lesson.id')]).toEqual([2, 2]);
-  one.set('lesson.id', 3);
-  expect([one, localData, other].map(store => store.get('lesson'))).toEqual([
+  expect([sharedStore.get('lesson.id'), isolatedStore.get('lesson.id')]).toEqual([2, 2]);
+  sharedStore.set('lesson.id', 3);
+  expect([sharedStore, localData, isolatedStore].map(store => store.get('lesson'))).toEqual([
     { id: 3 },
     { id: 3 },
     { id: 3 },
   ]);
-  other.del('lesson');
-  expect(one.get('lesson')).toBeUndefined();
+  isolatedStore.del('lesson');
+  expect(sharedStore.get('lesson')).toBeUndefined();
 });
 
 test('the store and the hooks of practice games can be closed to pages, and opened again', async () => {

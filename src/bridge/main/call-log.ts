@@ -9,7 +9,7 @@ export interface CallTexts {
 }
 
 /** Methods without a text are not logged: they speak for themselves, or their calls hold secrets. */
-const BEGIN = {
+const COMMON_BEGIN_TEXTS = {
   TESTMETHOD: '测试Bridge通信是否成功，输出该日志说明成功了',
   Mini: 'Mini:窗口最小化',
   SetMaxSize: '设置窗口最大尺寸',
@@ -42,7 +42,7 @@ const PICTURE_SENT = { done: 'UploadPhotoToCDN 上传图片成功' };
 export const DELEGATE_TEXTS: CallTexts = {
   mark: 'v1',
   begin: {
-    ...BEGIN,
+    ...COMMON_BEGIN_TEXTS,
     Max: 'Max:Max',
     EyeproMode: 'EyeproMode护眼:',
     onDragAreaMouse: '拖动窗口',
@@ -71,7 +71,7 @@ export const DELEGATE_TEXTS: CallTexts = {
 /** Calls of isolated pages. */
 export const ISOLATED_TEXTS: CallTexts = {
   begin: {
-    ...BEGIN,
+    ...COMMON_BEGIN_TEXTS,
     onDragAreaMouse: '课前拖动窗口',
     AppLoadFail: '课前窗口加载失败',
     ExitStudentInfo: '退出/关闭学生端',
@@ -105,7 +105,8 @@ export const ISOLATED_TEXTS: CallTexts = {
 
 export function logBegin({ mark, begin }: CallTexts, name: string, args: readonly unknown[]): void {
   const text = begin[name];
-  if (text) IpcLog.info(...marked(mark), text, ...(HOLD_PAGE_DATA.has(name) ? [] : args.filter(isShort)));
+  if (text)
+    IpcLog.info(...marked(mark), text, ...(METHODS_WITH_PAGE_DATA.has(name) ? [] : args.filter(isShort)));
 }
 
 export function logDone({ mark, end }: CallTexts, name: string): void {
@@ -126,7 +127,7 @@ export function logFailure({ mark, end }: CallTexts, name: string, error: unknow
 
 const marked = (mark: string | undefined) => (mark ? [mark] : []);
 
-const HOLD_PAGE_DATA = new Set(['FeStorageLocalData']);
+const METHODS_WITH_PAGE_DATA = new Set(['FeStorageLocalData']);
 
 /** Long texts are pictures and whole documents: they stay out of the log. */
 const isShort = (value: unknown) =>

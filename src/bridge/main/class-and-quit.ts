@@ -7,8 +7,8 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { type ExitRoomType, IAPMToolPointName, IEntryEnum, LocalDataKey } from '../../vocabulary';
 
-/** Milliseconds that listeners of APP_QUIT have before the client ends. */
-const QUIT_DELAY = 200;
+/** How long listeners of APP_QUIT have before the client ends. */
+const QUIT_DELAY_MS = 200;
 
 export const enterClass = (request: unknown[]): void => entryHandle(IEntryEnum.GoClassRoomEntry, request);
 
@@ -20,9 +20,9 @@ const entryHandle = (entry: IEntryEnum, args: unknown) =>
   inBackground('class entry', appManager.entryHandle(entry, args));
 
 export function quitClient(): void {
-  const stored = localData.get(LocalDataKey.CDN_RETRY_CACHE_STATS_DATA) as typeof cdnStats | undefined;
-  const stats = cdnStats.totalRequest > 0 ? cdnStats : { ...cdnStats, ...stored };
+  const storedStats = localData.get(LocalDataKey.CDN_RETRY_CACHE_STATS_DATA) as typeof cdnStats | undefined;
+  const stats = cdnStats.totalRequest > 0 ? cdnStats : { ...cdnStats, ...storedStats };
   apmTool._log2APMV2({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...stats });
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_QUIT, true);
-  setTimeout(() => application.quit(), QUIT_DELAY);
+  setTimeout(() => application.quit(), QUIT_DELAY_MS);
 }

@@ -13,25 +13,25 @@ export interface SystemVersion {
 /** The operating system's version, from this run or else as stored by an earlier one. Undefined if neither knows it. */
 export function systemVersion(): SystemVersion | undefined {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
-  const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
-  if (!system && !stored) return undefined;
+  const storedInfo = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
+  if (!system && !storedInfo) return undefined;
   return {
-    versionCode: system?.systemVersionCode || stored?.systemVersionCode,
-    versionName: system?.systemVersion || stored?.systemVersionName,
+    versionCode: system?.systemVersionCode || storedInfo?.systemVersionCode,
+    versionName: system?.systemVersion || storedInfo?.systemVersionName,
   };
 }
 
-let pinging: ReturnType<typeof pingBoth> | undefined;
+let currentPing: ReturnType<typeof pingBoth> | undefined;
 
 /**
  * Pings the courseware's server, then the service's site. Later health reports contain the results. Pages that ask
  * meanwhile get the same answer.
  */
 export function pingService() {
-  pinging ??= pingBoth().finally(() => {
-    pinging = undefined;
+  currentPing ??= pingBoth().finally(() => {
+    currentPing = undefined;
   });
-  return pinging;
+  return currentPing;
 }
 
 async function pingBoth() {

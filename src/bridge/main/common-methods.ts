@@ -27,8 +27,8 @@ import { readSharedData, usePageFile } from './stored-for-pages';
 import { uploadPicture } from './uploads-for-pages';
 import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
 
-const DONE = { errNo: 0, errMsg: '' };
-const LARGEST = { width: 900, height: 680 };
+const SUCCESS = { errNo: 0, errMsg: '' };
+const DEFAULT_MAX_SIZE = { width: 900, height: 680 };
 
 const forExerciseBook =
   (name: ExerciseBookMethod): PageMethod =>
@@ -53,7 +53,7 @@ export const maximizing =
     appState.setState(STATE.HOME.IS_MAX, isFullScreen);
     apmTool._log2APMV2({ point: IAPMToolPointName.MAX_WINDOW, isMax: isFullScreen ? 2 : 1 });
     log(isFullScreen, call.window.id);
-    call.answer('RetMax', { ...DONE, isFullScreen });
+    call.answer('RetMax', { ...SUCCESS, isFullScreen });
   };
 
 /** Shows or hides the tint of eye protection, which fades in and out in `seconds`. */
@@ -71,10 +71,10 @@ export const commonMethods = {
   // window
   Mini: call => {
     const { window } = call;
-    call.answer('RetMini', DONE);
+    call.answer('RetMini', SUCCESS);
     window.minimize();
   },
-  SetMaxSize: ({ window, args }) => window.setMaximumSize(...readSize(readRecord(args[0]), LARGEST)),
+  SetMaxSize: ({ window, args }) => window.setMaximumSize(...readSize(readRecord(args[0]), DEFAULT_MAX_SIZE)),
   SetMinSize: ({ window, args }) => window.setMinimumSize(...readSize(readRecord(args[0]), NORMAL_SIZE)),
   ErrorExit: ({ window }) => window.close(),
   /** Leaves an error page, whatever the name says: nothing is loaded again. */
@@ -90,14 +90,14 @@ export const commonMethods = {
   AppLoadFail: ({ event }) => home.page?.showLoadFailure(event.page),
   ReloadPage: () => home.page?.reload(),
   online: () => home.page?.goOnline(),
-  offline: ({ asker }) => home.page?.goOffline(asker),
+  offline: ({ callerId }) => home.page?.goOffline(callerId),
   qelLocalStorage: ({ args }) => qelLocalStorage.createFile(args[0] as StorageEntry[]),
   RefreshCloudRules: () => doubleCloud.updateBeforeClassRules(),
   HttpRequest: async call => {
     const { url, params, additional } = readRecord(call.args[0]);
     const content = await postForm(call.event, readText(url), params);
     call.answer('RetHttpRequest', {
-      ...DONE,
+      ...SUCCESS,
       httpErrorCode: 200,
       httpErrorMsg: '',
       httpContent: JSON.stringify(content),
@@ -113,15 +113,15 @@ export const commonMethods = {
     takeStorageSnapshot(window.page);
   },
   GetCourseCloudReqCtrl: call =>
-    call.answer('RetCourseCloudReqCtrl', { data: {}, ...DONE, name: 'RetCourseCloudReqCtrl' }),
+    call.answer('RetCourseCloudReqCtrl', { data: {}, ...SUCCESS, name: 'RetCourseCloudReqCtrl' }),
   GetCourseInfo: ({ args }) => {
     const { lessonId, courseId } = readRecord(args[0]) as { lessonId: string; courseId: string };
     appState.setState(STATE.ROOM.LESSON_ID, lessonId);
     appState.setState(STATE.ROOM.COURSE_ID, courseId);
   },
-  GoClassRoom: ({ asker, args }) => {
+  GoClassRoom: ({ callerId, args }) => {
     appState.setState(STATE.PERFORMANCE.GO_CLASS_START, Date.now());
-    enterClass([asker, ...args]);
+    enterClass([callerId, ...args]);
   },
 
   // stored data

@@ -19,42 +19,42 @@ import { runMethod } from './run-method';
 
 type Method = DacetClientInvokeMethod;
 
-const KNOWN = new Set<string>(Object.values(DacetClientInvokeMethod));
-const SENDS_LIST = new Set<string>(PAYLOAD_RULES.all);
+const KNOWN_METHODS = new Set<string>(Object.values(DacetClientInvokeMethod));
+const METHODS_WITH_ARGUMENT_LIST = new Set<string>(PAYLOAD_RULES.all);
 
 export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   if (!Array.isArray(message)) throw new TypeError('a call is a list');
-  const [name, asker] = message;
-  if (!KNOWN.has(name)) return;
+  const [name, callerId] = message;
+  if (!KNOWN_METHODS.has(name)) return;
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
   const row = METHODS_OF_OTHER_PAGES[name as Method] ?? METHOD_OF_MAIN_PAGES;
   const args = argumentsOf(message);
   if (!mayAsk(row, name, event, args)) return;
-  void runMethod(name, method, createCall(event, asker, args), DELEGATE_TEXTS);
+  void runMethod(name, method, createCall(event, callerId, args), DELEGATE_TEXTS);
 }
 
 function argumentsOf([name, , ...payload]: DelegateMessage): unknown[] {
   const [first] = payload;
-  return SENDS_LIST.has(name) && Array.isArray(first) ? first : payload;
+  return METHODS_WITH_ARGUMENT_LIST.has(name) && Array.isArray(first) ? first : payload;
 }
 
-function createCall(event: MessageEvent, asker: number | string, args: unknown[]): PageCall {
+function createCall(event: MessageEvent, callerId: number | string, args: unknown[]): PageCall {
   return {
     event,
-    asker,
+    callerId,
     args,
     get window() {
-      const window = getListenerWindow(asker);
-      if (!window) throw new Error(`no window ${asker}`);
-      if (window !== event.window && !mayAsk({ action: 'acting' }, `window ${asker}`, event))
-        throw new Error(`window ${asker} is not the asking page's`);
+      const window = getListenerWindow(callerId);
+      if (!window) throw new Error(`no window ${callerId}`);
+      if (window !== event.window && !mayAsk({ action: 'acting' }, `window ${callerId}`, event))
+        throw new Error(`window ${callerId} is not the asking page's`);
       return window;
     },
     // Shared data gets no `fromid`: pages may store it again as they have read it, and the id would stay in it.
     answer: (name, value) =>
-      event.reply(name, name === 'ReQuerySharedData' ? value : AssignCallBackData(asker, value)),
+      event.reply(name, name === 'ReQuerySharedData' ? value : AssignCallBackData(callerId, value)),
   };
 }
 

@@ -23,7 +23,7 @@ import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
 type StartMethod = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
 
 /** Starts a program. Pages without isolation get the answer true even if it couldn't be started. */
-const starting =
+const startProgram =
   (name: StartMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
   async call => {
     const { status, message } = await run(call.args[0]);
@@ -37,9 +37,9 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     hearTrialCall(call.event.page);
     call.answer('TESTMETHOD', call.args);
   },
-  Login: ({ event, asker, args }) => handleLogin(event.page, [asker, args as SignInArgs[1]], false),
-  ExitClassRoom: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1, [asker, args]),
-  VideoShowExit: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1Playback, [asker, args]),
+  Login: ({ event, callerId, args }) => handleLogin(event.page, [callerId, args as SignInArgs[1]], false),
+  ExitClassRoom: ({ callerId, args }) => leaveClass(ExitRoomType.fromActionV1, [callerId, args]),
+  VideoShowExit: ({ callerId, args }) => leaveClass(ExitRoomType.fromActionV1Playback, [callerId, args]),
   ExitStudentInfo: quitClient,
 
   Max: maximizing((isMaximized, id) =>
@@ -119,7 +119,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     // Answer true even after a failure: pages without isolation wait for this answer, and know no other.
     call.answer('RetOpenUrl', { isOpenUrlSuccess: true });
   },
-  PCTrySpawn: starting('PCTrySpawn', trySpawn),
-  PCTryExec: starting('PCTryExec', tryExec),
-  PCTryExecFile: starting('PCTryExecFile', tryExecFile),
+  PCTrySpawn: startProgram('PCTrySpawn', trySpawn),
+  PCTryExec: startProgram('PCTryExec', tryExec),
+  PCTryExecFile: startProgram('PCTryExecFile', tryExecFile),
 };

@@ -5,18 +5,18 @@ import type { MessageEvent } from '../../shell/types';
 
 const WEB_PAGE = /^https?:\/\//i;
 
-/** Milliseconds. Courseware could open web pages without end. */
-const OPENING_PAUSE = 1000;
-let openedAt = Number.NEGATIVE_INFINITY;
+/** Courseware could open web pages without end. */
+const OPENING_INTERVAL_MS = 1000;
+let lastOpenedAt = Number.NEGATIVE_INFINITY;
 
 /**
  * Any frame may open a web page now and then. Several at once need the right "acting", as do files and other addresses,
  * which can start programs.
  */
 function mayOpen(event: MessageEvent, target: string): boolean {
-  const isUsual = WEB_PAGE.test(target) && performance.now() - openedAt > OPENING_PAUSE;
+  const isUsual = WEB_PAGE.test(target) && performance.now() - lastOpenedAt > OPENING_INTERVAL_MS;
   if (!isUsual && !mayAsk({ action: 'acting' }, 'open', event)) return false;
-  openedAt = performance.now();
+  lastOpenedAt = performance.now();
   return true;
 }
 

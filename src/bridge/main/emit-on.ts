@@ -31,8 +31,8 @@ class DacetClientEmitOnBackend implements Pick<Messages, 'on'> {
    * to the client.
    */
   send2RenderProcess(eventName: string, data: Transferable, extInfo: Transferable = {}): void {
-    const focused = beforeClassBvManager.getAllBVs().find(({ page }) => page.isFocused());
-    const page = focused?.page ?? windowAdapter.beforeClassMainWindow()?.page;
+    const focusedView = beforeClassBvManager.getAllBVs().find(({ page }) => page.isFocused());
+    const page = focusedView?.page ?? windowAdapter.beforeClassMainWindow()?.page;
     page?.send(eventName, data, extInfo);
   }
 }

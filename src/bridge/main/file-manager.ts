@@ -17,11 +17,11 @@ import { describeRequest } from '../page/describe-request';
 import { busFileOperations, isolatedFileOperations } from './file-operations';
 
 export function serveFileChannels(messages: Pick<Messages, 'handle'>): void {
-  const answers = tableOf(
+  const handlers = tableOf(
     Object.values(FILE_METHOD),
     method => (event: MessageEvent, request: FileManagerRequest) => answerIsolated(method, event, request),
   );
-  serve(messages, fileManagerRequests, prefixed('fileManager_', answers));
+  serve(messages, fileManagerRequests, prefixed('fileManager_', handlers));
 }
 
 async function answerIsolated(

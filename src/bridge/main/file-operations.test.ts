@@ -19,17 +19,17 @@ beforeEach(() => {
 });
 
 test('isolated pages write text as JSON, others write it unchanged; both get missing folders created', async () => {
-  const [one, other] = [join(folder, 'a/one'), join(folder, 'b/other')];
-  expect(await isolatedFileOperations.writeFile({ path: one, content: 'ab' })).toEqual({
+  const [isolatedPath, busPath] = [join(folder, 'a/one'), join(folder, 'b/other')];
+  expect(await isolatedFileOperations.writeFile({ path: isolatedPath, content: 'ab' })).toEqual({
     result: true,
     messgae: '',
   });
-  expect(await busFileOperations.writeFile({ path: other, content: 'ab' })).toEqual({
+  expect(await busFileOperations.writeFile({ path: busPath, content: 'ab' })).toEqual({
     name: 'writeFile',
     data: { result: true, message: '' },
   });
-  expect([one, other].map(path => readFileSync(path, 'utf8'))).toEqual(['"ab"', 'ab']);
-  expect(await isolatedFileOperations.readFile({ path: one, config: {} })).toMatchObject({
+  expect([isolatedPath, busPath].map(path => readFileSync(path, 'utf8'))).toEqual(['"ab"', 'ab']);
+  expect(await isolatedFileOperations.readFile({ path: isolatedPath, config: {} })).toMatchObject({
     data: { content: 'ab' },
   });
   await isolatedFileOperations.createDir({ path: folder, config: { empty: true } } as FileParams);

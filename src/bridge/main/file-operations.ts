@@ -21,7 +21,7 @@ type FileAnswer = Record<string, unknown>;
 type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
 
 /** Resolves to {code: 200, name, data} with the result of `work`. After a failure: code 500, and `onFailure` as data. */
-async function coded(name: FILE_METHOD, onFailure: unknown, work: () => unknown): Promise<FileAnswer> {
+async function withCode(name: FILE_METHOD, onFailure: unknown, work: () => unknown): Promise<FileAnswer> {
   try {
     return { code: 200, name, data: await work() };
   } catch (error) {
@@ -31,32 +31,32 @@ async function coded(name: FILE_METHOD, onFailure: unknown, work: () => unknown)
 }
 
 /** Answered alike to all pages. */
-const common = {
+const commonOperations = {
   setDir: async ({ type, path, create }) =>
     type && path
       ? { ...(await filePathManager.setPath(type, path, { create })) }
       : { code: 500, name: 'setDir', data: {} },
   checkDiskSpace: ({ path }) =>
-    coded('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
+    withCode('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
   getLectureTotalCache: ({ uid }) =>
-    coded('getLectureTotalCache', {}, async () => ({ fileList: await downloadedLessonsOf(uid) })),
+    withCode('getLectureTotalCache', {}, async () => ({ fileList: await downloadedLessonsOf(uid) })),
   removeLecture: ({ uid, fileList }) =>
-    coded('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
+    withCode('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
 
 const openDir =
   (title: string): FileOperations['openDir'] =>
   ({ path }) =>
-    coded('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
+    withCode('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
 
 export const isolatedFileOperations: FileOperations = {
-  ...common,
+  ...commonOperations,
   openDir: openDir('选择一个文件夹'),
   getDir: async ({ type = '' }) => {
     const { code, name, data } = await filePathManager.getPath(type);
     return { code, name, data: code === 200 ? data : { path: null } };
   },
-  getPcPathConfig: () => coded('getPcPathConfig', { path: null }, getAllPathConfig),
+  getPcPathConfig: () => withCode('getPcPathConfig', { path: null }, getAllPathConfig),
   createDir: async params => ({
     code: 200,
     name: 'createDir',
@@ -79,7 +79,7 @@ export const isolatedFileOperations: FileOperations = {
 };
 
 export const busFileOperations: FileOperations = {
-  ...common,
+  ...commonOperations,
   openDir: openDir('请选择一个文件夹'),
   getDir: async ({ type = '' }) => ({ ...(await filePathManager.getPath(type)) }),
   getPcPathConfig: async () => ({ name: 'getPcPathConfig', data: getAllPathConfig() }),

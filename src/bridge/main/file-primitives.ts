@@ -70,9 +70,9 @@ export async function exists(path: string, options?: { type?: FileKind } | null)
 
 async function kindOf(path: string): Promise<FileKind | false> {
   try {
-    const found = await stat(requirePath(path));
-    if (found.isFile()) return 'file';
-    return found.isDirectory() ? 'dir' : 'other';
+    const stats = await stat(requirePath(path));
+    if (stats.isFile()) return 'file';
+    return stats.isDirectory() ? 'dir' : 'other';
   } catch {
     return false;
   }
@@ -81,7 +81,7 @@ async function kindOf(path: string): Promise<FileKind | false> {
 export async function dir(path: string, options?: { empty?: boolean; mode?: number } | null) {
   try {
     await mkdir(requirePath(path), { recursive: true, mode: options?.mode });
-    if (options?.empty) await clear(requirePath(path));
+    if (options?.empty) await emptyFolder(requirePath(path));
     return { result: true };
   } catch (err) {
     return { result: false, err: messageOf(err) };
@@ -89,7 +89,7 @@ export async function dir(path: string, options?: { empty?: boolean; mode?: numb
 }
 
 /** The folder itself stays: it may be a link to another drive. */
-async function clear(folder: string): Promise<void> {
+async function emptyFolder(folder: string): Promise<void> {
   const names = await readdir(folder);
   await Promise.all(names.map(name => rm(join(folder, name), { recursive: true, force: true })));
 }

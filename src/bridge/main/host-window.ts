@@ -12,16 +12,16 @@ export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
   });
 }
 
-const following = new WeakSet<Page>();
-const tell = (page: PushTarget<HostWindowPushes>, happened: 'show' | 'hide') =>
-  page.send('bwEvent', happened);
+const followers = new WeakSet<Page>();
+const notify = (page: PushTarget<HostWindowPushes>, eventName: 'show' | 'hide') =>
+  page.send('bwEvent', eventName);
 
 function follow({ page, window }: MessageEvent): void {
   // The home page hears the same events from `home-window.ts`.
-  if (!window || following.has(page) || page === windowAdapter.beforeClassMainWindow()?.page) return;
-  following.add(page);
+  if (!window || followers.has(page) || page === windowAdapter.beforeClassMainWindow()?.page) return;
+  followers.add(page);
   for (const name of ['show', 'hide'] as const) {
-    const stop = window.on(name, () => tell(page, name));
-    page.once('destroyed', stop);
+    const unsubscribe = window.on(name, () => notify(page, name));
+    page.once('destroyed', unsubscribe);
   }
 }

@@ -25,10 +25,10 @@ import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-f
 import { shareData } from './stored-for-pages';
 import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
 
-const starting =
-  (answer: DacetClientListenMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
+const startProgram =
+  (answerName: DacetClientListenMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
   async call =>
-    call.answer(answer, (await run(call.args[0])).status === 0);
+    call.answer(answerName, (await run(call.args[0])).status === 0);
 
 /** For methods whose calls are only logged. Isolated pages use other channels for what these names promise. */
 const onlyLogged: PageMethod = () => {};
@@ -36,7 +36,7 @@ const onlyLogged: PageMethod = () => {};
 export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   ...commonMethods,
   TESTMETHOD: ({ event }) => hearTrialCall(event.page),
-  Login: ({ event, asker, args }) => handleLogin(event.page, [asker, args as SignInArgs[1]], true),
+  Login: ({ event, callerId, args }) => handleLogin(event.page, [callerId, args as SignInArgs[1]], true),
   ExitClassRoom: ({ args }) => leaveClass(ExitRoomType.fromActionV1, args),
   VideoShowExit: ({ args }) => leaveClass(ExitRoomType.fromActionV1Playback, args),
   ExitStudentInfo: ({ window }) => {
@@ -130,9 +130,9 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     );
     call.answer('RetOpenUrl', { isOpenUrlSuccess });
   },
-  PCTrySpawn: starting('RePCTrySpawn', trySpawn),
-  PCTryExec: starting('RePCTryExec', tryExec),
-  PCTryExecFile: starting('RePCTryExecFile', tryExecFile),
+  PCTrySpawn: startProgram('RePCTrySpawn', trySpawn),
+  PCTryExec: startProgram('RePCTryExec', tryExec),
+  PCTryExecFile: startProgram('RePCTryExecFile', tryExecFile),
 
   IsGoclassRoom: onlyLogged,
   GetPCPathConfig: onlyLogged,

@@ -41,10 +41,10 @@ export function serveIsolatedMethods(channels: Pick<Messages, 'on'>): void {
 }
 
 const invokeMethodProxy =
-  (name: IsolatedMethod, method: PageMethod) => (event: MessageEvent, sent: unknown) => {
+  (name: IsolatedMethod, method: PageMethod) => (event: MessageEvent, payload: unknown) => {
     actionReport.mark('v1', name);
-    const args = Array.isArray(sent) ? sent : [];
-    if (waitsForAnswer(args) && !NEVER_ECHOED.has(name)) event.reply(encryptInvokeMethod(name), sent);
+    const args = Array.isArray(payload) ? payload : [];
+    if (waitsForAnswer(args) && !NEVER_ECHOED.has(name)) event.reply(encryptInvokeMethod(name), payload);
     else void runMethod(name, method, createCall(event, withoutCallbackRecord(args)), ISOLATED_TEXTS);
   };
 
@@ -52,7 +52,7 @@ function createCall(event: MessageEvent, args: unknown[]): PageCall {
   return {
     event,
     args,
-    get asker() {
+    get callerId() {
       return this.window.id;
     },
     get window() {

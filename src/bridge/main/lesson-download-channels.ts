@@ -8,10 +8,10 @@ import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { tableOf } from '../../vocabulary/table';
 
 export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
-  const starts = tableOf(
+  const handlers = tableOf(
     Object.values(LECTURE_DOWNLOAD),
     method => (event: MessageEvent, request?: { data?: unknown }) =>
       downloadsForPages[method](event, request?.data),
   );
-  serve(channels, lectureMessages, prefixed('lecture_', starts));
+  serve(channels, lectureMessages, prefixed('lecture_', handlers));
 }

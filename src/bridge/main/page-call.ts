@@ -7,7 +7,7 @@ export interface PageCall {
   readonly args: readonly unknown[];
   readonly event: MessageEvent;
   /** The asking window's id, or a part of its page's address. */
-  readonly asker: number | string;
+  readonly callerId: number | string;
   /** The window that the call is about. Fails when there is none: such a call has no effect and no answer. */
   readonly window: Window;
   answer(name: DacetClientListenMethod, value: unknown): void;

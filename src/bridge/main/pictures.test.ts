@@ -6,10 +6,10 @@ import { cleanFolders } from './pictures';
 
 test('special characters are removed from names of new folders, but not of existing folders and files', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
-  const there = join(folder, 'j.doe');
-  mkdirSync(there);
-  expect(await cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(
-    `${there.replaceAll('\\', '/')}/第1讲 ab/a.b.jpg`,
+  const existingFolder = join(folder, 'j.doe');
+  mkdirSync(existingFolder);
+  expect(await cleanFolders(`${existingFolder}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(
+    `${existingFolder.replaceAll('\\', '/')}/第1讲 ab/a.b.jpg`,
   );
   expect(await cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
   expect(await cleanFolders('\\\\files.school\\home$\\my.folder\\a.jpg')).toBe(

@@ -5,7 +5,7 @@ import { base64OfPicture } from '../../base/tools/base64';
 import { isWindows } from '../../base/tools/environment';
 import type { Page } from '../../shell/types';
 
-const QUALITY = 100;
+const JPEG_QUALITY = 100;
 const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0);
 
 /** Saves a part of the page, or all that is visible when no corner is given. Returns the picture as Base64 text. */
@@ -16,14 +16,14 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
   const picture = await page.capture(
     width > 0 && height > 0 ? { x: left, y: top, width, height } : undefined,
   );
-  const bytes = await picture.toJPEG(QUALITY);
+  const bytes = await picture.toJPEG(JPEG_QUALITY);
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, bytes);
   return Buffer.from(bytes).toString('base64');
 }
 
 /** Windows refuses folders with a colon or a quotation mark in their names. */
-const UNWANTED = new RegExp(`[\`~!@#$^&*()=|{}';,[\\].<>?${isWindows ? ':"' : ''}]`, 'g');
+const UNWANTED_CHARACTERS = new RegExp(`[\`~!@#$^&*()=|{}';,[\\].<>?${isWindows ? ':"' : ''}]`, 'g');
 
 /**
  * Removes special characters from names of folders, because older pages make these names of lesson titles.
@@ -31,14 +31,16 @@ const UNWANTED = new RegExp(`[\`~!@#$^&*()=|{}';,[\\].<>?${isWindows ? ':"' : ''
  * without that folder, a ".." after it would lead to another place.
  */
 export async function cleanFolders(path: string): Promise<string> {
-  const whole = normalize(path).replaceAll('\\', '/');
+  const normalizedPath = normalize(path).replaceAll('\\', '/');
   // The drive, or the names of a server and its share: a school may keep the students' desktops there.
-  const { root } = win32.parse(whole);
-  const parts = whole.slice(root.length).split('/');
+  const { root } = win32.parse(normalizedPath);
+  const parts = normalizedPath.slice(root.length).split('/');
   const file = parts.pop()!;
   let folder = root;
   for (const part of parts) {
-    folder += (await exists(`${folder}${part}/`)) ? `${part}/` : `${part.replace(UNWANTED, '') || '_'}/`;
+    folder += (await exists(`${folder}${part}/`))
+      ? `${part}/`
+      : `${part.replace(UNWANTED_CHARACTERS, '') || '_'}/`;
   }
   return folder + file;
 }

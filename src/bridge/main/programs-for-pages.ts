@@ -28,7 +28,7 @@ interface ProgramRecord {
 
 /** Starts a program that outlives the call. Takes what pages give: its name, or a record. */
 export function trySpawn(program: unknown): Promise<ProgramResult> {
-  return started(() => {
+  return whenStarted(() => {
     const record = typeof program === 'string' ? { cmd: program } : readRecord(program);
     const { cmd, args, options } = record as unknown as ProgramRecord;
     return spawn(readText(cmd), args ?? [], { stdio: 'ignore', ...options });
@@ -37,7 +37,7 @@ export function trySpawn(program: unknown): Promise<ProgramResult> {
 
 /** Gives a command line to the system's shell; how the command ends isn't told. */
 export function tryExec(command: unknown): Promise<ProgramResult> {
-  return started(() => spawn(readText(command), { shell: true, stdio: 'ignore', windowsHide: true }));
+  return whenStarted(() => spawn(readText(command), { shell: true, stdio: 'ignore', windowsHide: true }));
 }
 
 /** Runs a program to its end, or for five seconds. */
@@ -53,7 +53,7 @@ export function tryExecFile(program: unknown): Promise<ProgramResult> {
   });
 }
 
-function started(start: () => ChildProcess): Promise<ProgramResult> {
+function whenStarted(start: () => ChildProcess): Promise<ProgramResult> {
   return new Promise(resolve => {
     try {
       const child = start();

@@ -28,15 +28,15 @@ const parseIfText = (value: unknown) => (typeof value === 'string' ? JSON.parse(
 
 /** Returns a failure as an answer, and never throws. `funcName` is the name by which the page has asked. */
 export async function proxyForm(sender: MessageEvent, funcName: string, arg: ProxiedForm) {
-  const answered = { funcName, arg };
+  const requestInfo = { funcName, arg };
   try {
     IpcLog.info(funcName, arg.url);
     const data = await postForm(sender, arg.url, parseIfText(arg.params));
     const { errNo } = data as { errNo?: unknown };
-    return { ...answered, errNo: 0, errMsg: 'success', data: { errorTips: '', errNo, data } };
+    return { ...requestInfo, errNo: 0, errMsg: 'success', data: { errorTips: '', errNo, data } };
   } catch (error) {
-    noteFailure(arg.url, error);
-    return { ...answered, errNo: 1, errMsg: messageOf(error), data: { errorTips: '' } };
+    logFailure(arg.url, error);
+    return { ...requestInfo, errNo: 1, errMsg: messageOf(error), data: { errorTips: '' } };
   }
 }
 
@@ -45,26 +45,28 @@ export async function proxyRequest(sender: MessageEvent, { url, type, params, he
   try {
     IpcLog.info(url);
     await refuseHiddenNearby(url);
-    const others = Object.entries(headers ?? {}).filter(([name]) => name.toLowerCase() !== 'content-type');
+    const otherHeaders = Object.entries(headers ?? {}).filter(
+      ([name]) => name.toLowerCase() !== 'content-type',
+    );
     const method = type.toUpperCase();
     const response = await netRequest(url, {
       method,
-      headers: { ...FORM_TYPE, ...Object.fromEntries(others) },
+      headers: { ...FORM_TYPE, ...Object.fromEntries(otherHeaders) },
       cookies: cookiesFor(sender),
-      ...payload(method, params),
+      ...bodyOrQuery(method, params),
     });
     return { errorTips: '', errCode: 0, data: await response.json() };
   } catch (error) {
-    noteFailure(url, error);
+    logFailure(url, error);
     return { errorTips: messageOf(error), errCode: -1, data: '' };
   }
 }
 
 /** Without this line, the log would hide an answer that isn't JSON, such as the sign-in page of a hotel. */
-const noteFailure = (url: string, error: unknown) => IpcLog.error('请求发生错误', url, messageOf(error));
+const logFailure = (url: string, error: unknown) => IpcLog.error('请求发生错误', url, messageOf(error));
 
 /** A request that has no body carries its fields in the address. */
-function payload(method: string, params: unknown): { body?: string | Fields; query?: Fields } {
+function bodyOrQuery(method: string, params: unknown): { body?: string | Fields; query?: Fields } {
   const fields = isObject(params) ? (params as Fields) : undefined;
   if (method === 'GET' || method === 'HEAD') return { query: fields };
   return { body: fields ?? String(params ?? '') };

@@ -47,17 +47,17 @@ export function serveStoreCopies(): void {
     'store-change': (_event, change) => localData.apply(change),
   });
   localData.onChange(change => {
-    for (const page of followers) tell(page, change);
+    for (const page of followers) sendChange(page, change);
   });
 }
 
-const tell = (page: PushTarget<StorePushes>, change: PageChange) => page.send('store-changed', change);
+const sendChange = (page: PushTarget<StorePushes>, change: PageChange) => page.send('store-changed', change);
 
-function useStore({ action, key, value }: StoreRequest, done: true | undefined): unknown {
+function useStore({ action, key, value }: StoreRequest, writeResult: true | undefined): unknown {
   const store: KeyValueStore = localData;
   if (action === 'get') return store.get(key);
   if (action === 'set') store.set(key, value);
   else if (action === 'del') store.del(key);
   else return undefined;
-  return done;
+  return writeResult;
 }

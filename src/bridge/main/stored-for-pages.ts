@@ -22,8 +22,8 @@ export function usePageFile(argument: unknown): [DacetClientListenMethod, unknow
       localData.del(name);
       return ['PC_DeleteFileCB', { callbackString: 'success' }];
     case 'readfile': {
-      const stored = localData.get(name) as { data?: unknown } | null | undefined;
-      return stored ? ['PC_ReadFileCB', { [name]: stored.data }] : undefined;
+      const storedFile = localData.get(name) as { data?: unknown } | null | undefined;
+      return storedFile ? ['PC_ReadFileCB', { [name]: storedFile.data }] : undefined;
     }
     default:
       return undefined;
@@ -32,8 +32,8 @@ export function usePageFile(argument: unknown): [DacetClientListenMethod, unknow
 
 /** One record that all pages fill and read. */
 export function shareData(data: unknown, cover: boolean): void {
-  const old = cover ? {} : (localData.get(LocalDataKey.SHARED_DATA) as object | undefined);
-  localData.set(LocalDataKey.SHARED_DATA, cover ? data : { ...old, ...(data as object) });
+  const oldData = cover ? {} : (localData.get(LocalDataKey.SHARED_DATA) as object | undefined);
+  localData.set(LocalDataKey.SHARED_DATA, cover ? data : { ...oldData, ...(data as object) });
 }
 
 export const readSharedData = () => localData.get(LocalDataKey.SHARED_DATA);

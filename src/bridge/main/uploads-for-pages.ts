@@ -6,8 +6,8 @@ import { apis, UPLOAD_FILE_TOKEN } from '../../config';
 import { decodePicture } from './pictures';
 
 const UPLOAD_TIME_LIMIT_MS = 10_000;
-/** Bytes a millisecond. A slow line gets the time that a large file needs over it. */
-const SLOWEST_LINE = 10;
+/** A slow line gets the time that a large file needs over it. */
+const SLOWEST_BYTES_PER_MS = 10;
 
 export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {
   const file = await openForForm(path);
@@ -19,7 +19,7 @@ export async function uploadFile(path: string, fileType: unknown): Promise<unkno
       filename: 'file',
       file,
     },
-    UPLOAD_TIME_LIMIT_MS + Math.ceil(file.size / SLOWEST_LINE),
+    UPLOAD_TIME_LIMIT_MS + Math.ceil(file.size / SLOWEST_BYTES_PER_MS),
   );
 }
 

@@ -19,8 +19,8 @@ interface Method {
 
 const methods: Record<V3Method, Method> = {
   getLocalData: { run: ({ key }) => pageData.get(key), onFailure: null },
-  setLocalData: { run: ({ key, value }) => done(pageData.set(key, value)), onFailure: false },
-  delLocalData: { run: ({ key }) => done(pageData.del(key)), onFailure: false },
+  setLocalData: { run: ({ key, value }) => trueAfter(pageData.set(key, value)), onFailure: false },
+  delLocalData: { run: ({ key }) => trueAfter(pageData.del(key)), onFailure: false },
   useOpenDialog: { run: options => showOpenDialog(options as OpenDialogRequest), onFailure: false },
   readFile: {
     run: async ({ filePath, opts }) => {
@@ -48,10 +48,10 @@ const methods: Record<V3Method, Method> = {
     run: (_, { page }) => exerciseBusiness.exerciseBookCocosReset(page, true),
   },
   exerciseBookCloseCocos: {
-    run: async () => done(await exerciseBusiness.exerciseBookCloseCocos()),
+    run: async () => trueAfter(await exerciseBusiness.exerciseBookCloseCocos()),
   },
   closeAllExerciseBook: {
-    run: async () => done(await exerciseBusiness.closeAllExerciseBook()),
+    run: async () => trueAfter(await exerciseBusiness.closeAllExerciseBook()),
   },
 };
 
@@ -63,16 +63,16 @@ class Response implements V3Response {
   ) {}
 }
 
-const done = (_: unknown) => true;
+const trueAfter = (_: unknown) => true;
 
 export function serveV3(messages: Pick<Messages, 'handle'>): void {
   const names = Object.keys(methods) as V3Method[];
-  const answers = tableOf(
+  const handlers = tableOf(
     names,
     name => (event: MessageEvent, params?: Record<string, unknown>) =>
       answer(methods[name], params ?? {}, event),
   );
-  serve(messages, v3Requests, prefixed('invoke_v3_', answers));
+  serve(messages, v3Requests, prefixed('invoke_v3_', handlers));
 }
 
 async function answer(

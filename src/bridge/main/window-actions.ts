@@ -8,15 +8,15 @@ import { toggleWholeScreen } from '../../windows/whole-screen';
 export function toggleMaximized(window: Window): boolean {
   window.setResizable(true);
   window.setMaximumSize(0, 0);
-  const fills = toggleWholeScreen(window);
-  if (!fills) {
+  const isMaximized = toggleWholeScreen(window);
+  if (!isMaximized) {
     window.setSize(NORMAL_SIZE.width, NORMAL_SIZE.height);
     window.center();
   }
-  window.setMovable(!fills);
+  window.setMovable(!isMaximized);
   window.setResizable(false);
-  inBackground('title bar', window.page.insertCSS(injectDragText(fills)));
-  return fills;
+  inBackground('title bar', window.page.insertCSS(injectDragText(isMaximized)));
+  return isMaximized;
 }
 
 /** A missing or zero side takes the default. */

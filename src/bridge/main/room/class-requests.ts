@@ -29,9 +29,9 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2jumpUrl: (call, { to, config }) =>
     to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
 
-  LectureBootstrap: lecture((options, room) => lectureManager._lectureBootstrap(options, room)),
-  LectureStart: lecture(options => lectureManager._lectureStart(options)),
-  LectureClose: lecture(() => lectureManager._lectureClose()),
+  LectureBootstrap: lectureStep((options, room) => lectureManager._lectureBootstrap(options, room)),
+  LectureStart: lectureStep(options => lectureManager._lectureStart(options)),
+  LectureClose: lectureStep(() => lectureManager._lectureClose()),
   // Pages announce these two; nothing has to happen.
   LectureSwitch: ({ channel }, options) => IpcLog.debug(channel, options),
   LectureRestart: ({ channel }, options) => IpcLog.debug(channel, options),
@@ -54,7 +54,7 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
 const isOfEarlierRoom = ({ event, room }: RoomCall, ids: CallerIds): boolean =>
   event.page.isDestroyed && ids.bwId !== room?.currentWindow?.id;
 
-function lecture(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
+function lectureStep(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
   return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {
     IpcLog.debug(call.channel, options);
     if (!call.room || isOfEarlierRoom(call, options)) throw new Error('no classroom window is open');

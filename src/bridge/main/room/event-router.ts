@@ -22,11 +22,11 @@ export function routeOf(options: RoomEmitEnvelope['options']): Route | undefined
 export async function v2HybridEventBus(
   room: MainWindow,
   { id: sourceID, kind }: Pick<Page, 'id' | 'kind'>,
-  { eventName, data, options: said }: RoomEmitEnvelope,
+  { eventName, data, options: claimedOptions }: RoomEmitEnvelope,
 ): Promise<void> {
   const sourceContainer = kind === 'window' ? ContainerFlag.BW : ContainerFlag.BV;
-  const options = { ...said, _sourceContainer: sourceContainer };
-  const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback: said._callback };
+  const options = { ...claimedOptions, _sourceContainer: sourceContainer };
+  const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback: claimedOptions._callback };
   const channel = eventOfPages(eventName);
   const toViews = (target?: object) =>
     room.browserViewManager?.send2BrowserViewMessage(channel, data, extInfo, target);

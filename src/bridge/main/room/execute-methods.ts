@@ -63,7 +63,11 @@ const methods = {
 } satisfies Record<ExecutedMethod, unknown>;
 
 /** The values that these methods reject with when they fail. All others resolve to null. */
-const FAILURES: Record<string, unknown> = { getDiskSize: 0, clearLectureCache: 0, clearDiskCache: false };
+const FAILURE_VALUES: Record<string, unknown> = {
+  getDiskSize: 0,
+  clearLectureCache: 0,
+  clearDiskCache: false,
+};
 
 /** Null also for a method that doesn't exist. */
 export async function executeMethod(method: string, options: unknown): Promise<unknown> {
@@ -72,13 +76,13 @@ export async function executeMethod(method: string, options: unknown): Promise<u
     return await methods[method as ExecutedMethod](options as never);
   } catch (error) {
     IPCManagerLog.info(`executeMethod error: method=${method}`, failureText(error));
-    return Object.hasOwn(FAILURES, method) ? Promise.reject(FAILURES[method]) : null;
+    return Object.hasOwn(FAILURE_VALUES, method) ? Promise.reject(FAILURE_VALUES[method]) : null;
   }
 }
 
 /** Free megabytes on a drive, by default on that of the packages. */
 async function freeSpace({ disk }: { disk?: string } = {}): Promise<number> {
-  const free = await getDiskSize(disk);
-  IPCManagerLog.info('getDiskSize', disk, JSON.stringify(free));
-  return free;
+  const megabytes = await getDiskSize(disk);
+  IPCManagerLog.info('getDiskSize', disk, JSON.stringify(megabytes));
+  return megabytes;
 }

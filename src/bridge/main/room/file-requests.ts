@@ -26,15 +26,15 @@ import { listAssets, readForPage } from '../package-files';
 import { tryExec, tryExecFile, trySpawn } from '../programs-for-pages';
 import { uploadFile } from '../uploads-for-pages';
 import { readAsBase64 } from './base64-files';
-import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
+import { AnswerMembers, enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-const plain = { arg: 'empty', otherwise: '' } as const;
+const emptyEnvelope = { arg: 'empty', fallback: '' } as const;
 
 export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   videoSaveFromRoom: saveRecording,
   EV2ScreenShot: takePicture,
   EV2SaveImg: enveloped((_, picture) => SaveImg(picture)),
-  EV2GetScreenShotPath: enveloped(() => userSettingManager.getSetting(FILE_DIR.screenShot), plain),
+  EV2GetScreenShotPath: enveloped(() => userSettingManager.getSetting(FILE_DIR.screenShot), emptyEnvelope),
   EV2DeletePic: enveloped((_, { path }) => inBackground('EV2DeletePic', rm(pathStrFormat(path)))),
   EV2GetAppDataTempDirectory: enveloped(async () => {
     const { result, err } = await dir(APP_USER_LOCAL_TEMP_PATH);
@@ -48,8 +48,8 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   PCDownloadFile: enveloped(async (_, { config }) => {
     await refuseHiddenNearby(config.url);
     const { status, data } = await downloadFile(config);
-    return new Members({ errNo: status, data });
-  }, plain),
+    return new AnswerMembers({ errNo: status, data });
+  }, emptyEnvelope),
   EV2FileReader: ({ channel }, file) => readForPage(channel, file),
   AssetsCheck: (_, path) => listAssets(path),
   EV2ReadFileAsBase64: (_, path) => readAsBase64(path),
@@ -60,8 +60,8 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     inBackground('EV2Explorer', openTarget(event, url, /^http/i));
   },
   // Pages are told "true" whatever becomes of the program.
-  PCTrySpawn: (_, program) => started(trySpawn(program)),
-  PCTryExec: (_, command) => started(tryExec(command)),
+  PCTrySpawn: (_, program) => runInBackground(trySpawn(program)),
+  PCTryExec: (_, command) => runInBackground(tryExec(command)),
   PCTryExecFile: async (_, program) => {
     await tryExecFile(program);
     return true as const;
@@ -85,18 +85,21 @@ async function uploadForPage(
   }
 }
 
-function started(program: Promise<unknown>): true {
+function runInBackground(program: Promise<unknown>): true {
   inBackground('program', program);
   return true;
 }
 
 async function takePicture(call: RoomCall, options: ScreenShotRequest): Promise<ScreenShotAnswer> {
-  const { filePath, bufferData } = await getScreenShot({ page: pageIn(call, options) }, options as object);
+  const { filePath, bufferData } = await getScreenShot(
+    { page: pageToCapture(call, options) },
+    options as object,
+  );
   const base64 = Buffer.from(bufferData).toString('base64');
   return { filePath, bufferData, isScreenShotSuccess: 0, base64 };
 }
 
-function pageIn({ window, views }: RoomCall, options: ScreenShotRequest): Page {
+function pageToCapture({ window, views }: RoomCall, options: ScreenShotRequest): Page {
   if (options.containerType === TargetType.BW) return window.page;
   const page = views.getBrowserViewPageContents({ id: options.containerId, name: options.containerName });
   if (!page) throw new Error('无法确定截图区域：既没有指定rect参数，也无法获取窗口边界信息');
@@ -108,9 +111,9 @@ async function saveRecording(
   { channel, room }: RoomCall,
   recording: RecordingRequest,
 ): Promise<V2HandleResult<{ filename: string }> | undefined> {
-  const { file, credentials, bucket, appId, regionName: Region, filename: given } = recording;
-  const filename = given.replace('webm', 'mp4');
-  const told = (errNo: 0 | 1) => ({
+  const { file, credentials, bucket, appId, regionName: Region, filename: originalName } = recording;
+  const filename = originalName.replace('webm', 'mp4');
+  const answerWith = (errNo: 0 | 1) => ({
     funcName: channel,
     errNo,
     errMsg: errNo === 0 ? 'success' : 'error',
@@ -121,13 +124,13 @@ async function saveRecording(
     blobURLQueue.add(file);
     const bytes = await blobURLQueue.processTask(room);
     if (!bytes) return undefined;
-    const { localPath } = await saveFile(bytes, given);
+    const { localPath } = await saveFile(bytes, originalName);
     if (!localPath) return undefined;
     const upload = { ...credentials, Bucket: `${bucket}-${appId}`, Region };
     const { result } = await uploadBuffer(upload, localPath, filename);
-    return told(result ? 0 : 1);
+    return answerWith(result ? 0 : 1);
   } catch (error) {
-    console.error('videoSaveFromRoom failed:', { filename: given, error: messageOf(error) });
-    return told(1);
+    console.error('videoSaveFromRoom failed:', { filename: originalName, error: messageOf(error) });
+    return answerWith(1);
   }
 }

@@ -7,15 +7,15 @@ import type { RoomCall, RoomHandlers } from './room-call';
 export const overlayHandlers: RoomHandlers<typeof overlayRequests> = {
   UICallDialogCreate: (call, options) => {
     const dialog = JSON.parse(options);
-    return shown(call, () => modal.create(call.event, dialog, call.room ?? undefined));
+    return createOverlay(call, () => modal.create(call.event, dialog, call.room ?? undefined));
   },
   UICallToastCreate: (call, options) =>
-    shown(call, () => toast.create(call.event, options, call.room ?? undefined)),
-  UICallDialogDestroy: ({ event }, id) => hasWorked(() => modal.destroy(event, id)),
-  UICallToastDestroy: ({ event }, id) => hasWorked(() => toast.destroy(event, id)),
+    createOverlay(call, () => toast.create(call.event, options, call.room ?? undefined)),
+  UICallDialogDestroy: ({ event }, id) => succeeds(() => modal.destroy(event, id)),
+  UICallToastDestroy: ({ event }, id) => succeeds(() => toast.destroy(event, id)),
 };
 
-async function shown({ channel }: RoomCall, create: () => Promise<number | undefined>) {
+async function createOverlay({ channel }: RoomCall, create: () => Promise<number | undefined>) {
   try {
     return await create();
   } catch (error) {
@@ -24,7 +24,7 @@ async function shown({ channel }: RoomCall, create: () => Promise<number | undef
   }
 }
 
-function hasWorked(work: () => void): boolean {
+function succeeds(work: () => void): boolean {
   try {
     work();
     return true;

@@ -25,13 +25,13 @@ export class RoomCall {
   }
 
   /** Throws if the asking page may not change the given one. */
-  reach(page: Page | undefined): void {
+  assertMayReach(page: Page | undefined): void {
     if (page && !mayReach(this.event, page, this.channel))
       throw new Error('this page is not for the asking one');
   }
 
-  reachView(view: ViewIdentifier): void {
-    this.reach(this.views.getBrowserViewPageContents(view));
+  assertMayReachView(view: ViewIdentifier): void {
+    this.assertMayReach(this.views.getBrowserViewPageContents(view));
   }
 }
 
@@ -51,23 +51,23 @@ interface Envelope {
   /** What the answer repeats of the request. */
   arg?: 'request' | 'empty' | 'none';
   /** The answer's data if the work fails. */
-  otherwise?: unknown;
+  fallback?: unknown;
   /** Whether the page's request rejects when the work fails, instead of getting an answer with the error. */
-  isUnguarded?: boolean;
+  rejectsOnFailure?: boolean;
 }
 
 /** A result whose members are copied into the answer itself. */
-export class Members {
+export class AnswerMembers {
   constructor(readonly members: Partial<V2HandleResult> & Record<string, unknown>) {}
 }
 
 // biome-ignore lint/suspicious/noConfusingVoidType: much work has nothing to answer
-type DataOf<Result> = Exclude<Result, Members | undefined | void>;
+type DataOf<Result> = Exclude<Result, AnswerMembers | undefined | void>;
 
 /** Wraps what the work returns, or how it has failed, in the record that pages expect. */
 export function enveloped<Args extends unknown[], Result>(
   work: (call: RoomCall, ...args: Args) => Result | Promise<Result>,
-  { arg = 'request', isUnguarded = false, ...more }: Envelope = {},
+  { arg = 'request', rejectsOnFailure = false, ...options }: Envelope = {},
 ) {
   return async (call: RoomCall, ...args: Args): Promise<V2HandleResult<DataOf<Result>>> => {
     // One object that is filled, not copied, because pages make such calls many times a second.
@@ -77,13 +77,13 @@ export function enveloped<Args extends unknown[], Result>(
       const result = await work(call, ...args);
       answer.errNo = 0;
       answer.errMsg = 'success';
-      if (result instanceof Members) Object.assign(answer, result.members);
+      if (result instanceof AnswerMembers) Object.assign(answer, result.members);
       else if (result !== undefined) answer.data = result;
     } catch (error) {
-      if (isUnguarded) throw error;
+      if (rejectsOnFailure) throw error;
       answer.errNo = 1;
       answer.errMsg = error instanceof Error ? error.message : error;
-      if ('otherwise' in more) answer.data = more.otherwise;
+      if ('fallback' in options) answer.data = options.fallback;
     }
     return answer as unknown as V2HandleResult<DataOf<Result>>;
   };

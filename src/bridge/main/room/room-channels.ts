@@ -32,23 +32,23 @@ const requestHandlers: RoomHandlers<typeof roomRequests> = {
 
 export class V2ActionManager {
   private mainWindow: MainWindow | null = null;
-  private served: Unsubscribe[] = [];
+  private unsubscribes: Unsubscribe[] = [];
 
   constructor(private readonly registry: Messages = messages) {}
 
   /** Serves all tables of channels. If one table can't be served, the others still are, so that the class can go on. */
   _bootstrap(): void {
     PageApiLog.info('V2ActionManager _bootstrap');
-    if (this.served.length > 0) return;
+    if (this.unsubscribes.length > 0) return;
     const { registry } = this;
     const tables = [
       () => serve(registry, roomRequests, this.forRoom(requestHandlers)),
       () => serve(registry, roomMessages, this.forRoom(streamHandlers)),
       () => serve(registry, namedRequests, this.forRoom(namedHandlers)),
     ];
-    for (const start of tables) {
+    for (const serveTable of tables) {
       try {
-        this.served.push(start());
+        this.unsubscribes.push(serveTable());
       } catch (error) {
         PageApiLog.error('V2ActionManager init error', error);
       }
@@ -66,8 +66,8 @@ export class V2ActionManager {
   _destroy(room = this.mainWindow): void {
     if (room !== this.mainWindow) return;
     PageApiLog.info('V2ActionManager-_destroy');
-    for (const stop of this.served) stop();
-    this.served = [];
+    for (const unsubscribe of this.unsubscribes) unsubscribe();
+    this.unsubscribes = [];
     restoreNamedChannels();
     this.mainWindow = null;
   }

@@ -18,8 +18,8 @@ test.each<[string, (keyof PowerEvents)[], boolean[]]>([
   const machine = new Events<PowerEvents>();
   power.on = machine.on.bind(machine);
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  const heard: boolean[] = [];
-  followLock(isLocked => heard.push(isLocked));
+  const reported: boolean[] = [];
+  followLock(isLocked => reported.push(isLocked));
   for (const event of events) machine.emit(event);
-  expect(heard).toEqual(told);
+  expect(reported).toEqual(told);
 });

@@ -8,21 +8,21 @@ import type { Unsubscribe } from '../../../shell/types';
  */
 export function followLock(listener: (isLocked: boolean) => void): Unsubscribe {
   let isScreenLocked = false;
-  const tell = (isLocked: boolean) => {
+  const notify = (isLocked: boolean) => {
     console.log(isLocked ? '系统锁屏' : '系统锁屏-恢复');
     listener(isLocked);
   };
-  const lock = (isLocked: boolean) => () => {
+  const setLocked = (isLocked: boolean) => () => {
     isScreenLocked = isLocked;
-    tell(isLocked);
+    notify(isLocked);
   };
-  const stops = [
-    power.on('lock-screen', lock(true)),
-    power.on('suspend', () => tell(true)),
-    power.on('unlock-screen', lock(false)),
-    power.on('resume', () => isScreenLocked || tell(false)),
+  const unsubscribes = [
+    power.on('lock-screen', setLocked(true)),
+    power.on('suspend', () => notify(true)),
+    power.on('unlock-screen', setLocked(false)),
+    power.on('resume', () => isScreenLocked || notify(false)),
   ];
   return () => {
-    for (const stop of stops) stop();
+    for (const unsubscribe of unsubscribes) unsubscribe();
   };
 }

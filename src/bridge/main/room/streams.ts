@@ -14,10 +14,10 @@ import type { RoomCall, RoomHandlers } from './room-call';
 import { followLock } from './screen-lock';
 
 /**
- * Milliseconds that a closing page has to save its data. After that the student is at home and may enter the next
- * class, which takes over these channels.
+ * How long a closing page has to save its data. After that the student is at home and may enter the next class, which
+ * takes over these channels.
  */
-const LAST_WORK_LIMIT = 500;
+const SAVE_LIMIT_MS = 500;
 
 export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2Courseware2: download('mix'),
@@ -32,26 +32,26 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
 
   EV2BeforeBwClose: ({ event, channel, room }) =>
     room &&
-    whileThere(
+    untilPageLeaves(
       event,
       room.ending.on('close', closing => {
         event.reply(channel);
         // The page answers when its own listeners have run, and have saved how far the student is.
-        closing.waitFor(within(event.page.executeJavaScript('0'), LAST_WORK_LIMIT));
+        closing.waitFor(within(event.page.executeJavaScript('0'), SAVE_LIMIT_MS));
       }),
     ),
   EV2ContainerPeriod: ({ event, channel }) =>
-    whileThere(
+    untilPageLeaves(
       event,
       ContainerPeroid.onAction(period => event.reply(channel, period)),
     ),
   EV2Notice: ({ event, channel }) =>
-    whileThere(
+    untilPageLeaves(
       event,
       signalNotices.onAction(text => event.reply(channel, text)),
     ),
   EV2SystemLock: ({ event, channel }) =>
-    whileThere(
+    untilPageLeaves(
       event,
       followLock(isLocked => event.reply(channel, isLocked)),
     ),
@@ -60,7 +60,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
 };
 
 /** Stops telling the page when it has gone or shows another document. */
-function whileThere({ page }: MessageEvent, stop: Unsubscribe): void {
+function untilPageLeaves({ page }: MessageEvent, stop: Unsubscribe): void {
   const watches = (['did-navigate', 'destroyed'] as const).map(ending => page.on(ending, end));
   function end(): void {
     stop();

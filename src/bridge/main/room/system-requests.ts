@@ -13,17 +13,17 @@ import { within } from '../../../shell/tools/time-limit';
 import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
 import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
 import { executeMethod } from './execute-methods';
-import { enveloped, Members, type RoomHandlers } from './room-call';
+import { AnswerMembers, enveloped, type RoomHandlers } from './room-call';
 
-/** No page waits longer for a disk. Milliseconds. */
-const DISK_LIMIT = 2000;
+/** No page waits longer for a disk. */
+const DISK_LIMIT_MS = 2000;
 
 /** For answers that don't repeat the request's arguments, and have "" as data after a failure. */
-const plain = { arg: 'empty', otherwise: '' } as const;
+const emptyEnvelope = { arg: 'empty', fallback: '' } as const;
 
 export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   EV2IsNetWorkAlive: enveloped(async () => ({ isAlive: Boolean(await systemAdapter.checkNetWork()) }), {
-    isUnguarded: true,
+    rejectsOnFailure: true,
   }),
   EV2IsSystemIdle: enveloped(async (_, options) => ({
     isIdle: await idleStateCheck.checkIdleState(options?.idleThreshold),
@@ -31,18 +31,21 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   GetAppInfo: enveloped(() => factsOrError(appInformation, '获取APP信息失败')),
   EV2GetOSVersion: enveloped(() => factsOrError(classroomSystemVersion, '版本号检测获取参数失败')),
   EV2ApmSwitchMatch: enveloped(
-    () => new Members({ apmSwitchMatchData: grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE) }),
+    () => new AnswerMembers({ apmSwitchMatchData: grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE) }),
   ),
-  EV2GetBaseOrigin: enveloped(() => studentAppConfig._get('appHost'), plain),
+  EV2GetBaseOrigin: enveloped(() => studentAppConfig._get('appHost'), emptyEnvelope),
   GetPCPathConfig: enveloped(getAllPathConfig, { arg: 'empty' }),
 
-  PCGetMemoryData: enveloped((_, { key }) => appState.getState(stateKeyOf(key)), plain),
+  PCGetMemoryData: enveloped((_, { key }) => appState.getState(stateKeyOf(key)), emptyEnvelope),
   PCSetMemoryData: enveloped((_, { key, value }) => {
     appState.setState(stateKeyOf(key), value as never);
     return 0;
-  }, plain),
+  }, emptyEnvelope),
   EV2FeStorageLocalData: enveloped((_, file) => useFrontEndFile(file)),
-  EV2MarkPoint: enveloped((_, { type, data }) => markPointInstance.handleMarkPoint(type, data), plain),
+  EV2MarkPoint: enveloped(
+    (_, { type, data }) => markPointInstance.handleMarkPoint(type, data),
+    emptyEnvelope,
+  ),
   EV2logcat: enveloped((_, record) => {
     FeLog.info(`【logcat action】 ${JSON.stringify(record)}`, 'fe/logcat');
   }),
@@ -55,17 +58,17 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   recoverFinished: ({ event }) => containerManager._callRecoverFinished(event.page),
   EV2ExecuteMethod: enveloped((_, { method, options }) => executeMethod(method, options), {
     arg: 'empty',
-    otherwise: null,
+    fallback: null,
   }),
 };
 
 /** Returns the facts that `read` finds. If they aren't known yet, returns error number 2 with the text `failure`. */
-function factsOrError<Facts>(read: () => Facts, failure: string): Facts | Members {
+function factsOrError<Facts>(read: () => Facts, failure: string): Facts | AnswerMembers {
   try {
     return read();
   } catch {
     console.log(failure);
-    return new Members({ errNo: 2, errMsg: failure });
+    return new AnswerMembers({ errNo: 2, errMsg: failure });
   }
 }
 
@@ -89,13 +92,13 @@ function appInformation(): Record<string, unknown> {
 /** `versionCode` is the client's, not the system's, once the system's information has been read. Pages expect that. */
 function classroomSystemVersion() {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
-  const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
-  if (!system && !stored) throw new Error('the system is not known yet');
+  const storedInfo = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
+  if (!system && !storedInfo) throw new Error('the system is not known yet');
   const { systemVersion: version } = (system?.SystemInfo ?? {}) as { systemVersion?: unknown };
   return {
     name: 'RetOSVersion',
-    versionCode: system?.versionCode || stored?.systemVersionCode,
-    versionName: version || stored?.systemVersionName,
+    versionCode: system?.versionCode || storedInfo?.systemVersionCode,
+    versionName: version || storedInfo?.systemVersionName,
   };
 }
 
@@ -109,7 +112,7 @@ async function useFrontEndFile(file: PageFileRequest): Promise<unknown> {
   if (file.type === 'read') return localData.get(key);
   if (file.type === 'write') {
     localData.set(key, file);
-    await within(localData.save(), DISK_LIMIT);
+    await within(localData.save(), DISK_LIMIT_MS);
   } else if (file.type === 'delete') localData.del(key);
   else throw new Error('type is error');
   return undefined;

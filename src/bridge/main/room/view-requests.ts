@@ -7,56 +7,60 @@ import { apmTool } from '../../../monitoring/senders/apm';
 import { noteOpener } from '../../../network/rights';
 import { LocalDataKey } from '../../../vocabulary';
 import type { viewRequests } from '../../../vocabulary/contracts/second-generation';
-import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
+import { AnswerMembers, enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-const fail = (errMsg: string, errNo = 1) => new Members({ errNo, errMsg });
+const failure = (errMsg: string, errNo = 1) => new AnswerMembers({ errNo, errMsg });
 
 export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2CreateBrowserView: enveloped(({ views, room, event }, options) => {
     // Requests of a page may arrive shortly after its end. The student may be in the next class then, and must get no
     // view of the last one there.
-    if (event.page.isDestroyed) return fail('fail');
-    const made = views && room?.addBrowserView(options);
-    if (!made) return fail('fail');
-    if ('id' in made) {
-      const { id } = made;
+    if (event.page.isDestroyed) return failure('fail');
+    const result = views && room?.addBrowserView(options);
+    if (!result) return failure('fail');
+    if ('id' in result) {
+      const { id } = result;
       const end = () => inBackground('view of a view', views.destroyBrowserView({ id }));
       noteOpener(views.getBrowserViewPageContents({ id })!, event, end);
     }
     const { errNo, errMsg } =
-      'errMsg' in made ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
-    return new Members({ errNo, errMsg, data: { bvId: 'id' in made ? made.id : undefined, ...made } });
+      'errMsg' in result ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
+    return new AnswerMembers({
+      errNo,
+      errMsg,
+      data: { bvId: 'id' in result ? result.id : undefined, ...result },
+    });
   }),
   EV2DestroyBrowserView: enveloped((call, view) => {
-    call.reachView(view);
+    call.assertMayReachView(view);
     inBackground('end of a view', call.views.destroyBrowserView(view));
   }),
   EV2DestroyAllBrowserView: enveloped(call => {
-    for (const { id } of call.views.getBrowserViews()) call.reachView({ id });
+    for (const { id } of call.views.getBrowserViews()) call.assertMayReachView({ id });
     inBackground('end of all views', call.views.destroyAllBrowserView());
   }),
   EV2UpdateBrowserView: enveloped((call, update) => {
-    call.reachView(update);
+    call.assertMayReachView(update);
     const page = call.views.getBrowserViewPageContents(update);
     if (page && update.url) noteOpener(page, call.event);
     const view = call.views.updateBrowserView(update);
     const errMsg = view ? 'success' : '未找到更新的bv';
-    return new Members({ errMsg, data: { bvId: view?.id, name: view?.name } });
+    return new AnswerMembers({ errMsg, data: { bvId: view?.id, name: view?.name } });
   }),
   EV2SetTopBrowserView: enveloped(async ({ views }, { options }) =>
-    (await views.setTopBrowserView(options)) ? undefined : fail('false'),
+    (await views.setTopBrowserView(options)) ? undefined : failure('false'),
   ),
   EV2SetBottomBrowserView: enveloped(async (call, { options }) => {
-    call.reachView(typeof options === 'string' ? { name: options } : options);
+    call.assertMayReachView(typeof options === 'string' ? { name: options } : options);
     await call.views.setBottomBrowserView(options);
   }),
   EV2ShowBrowserView: enveloped(({ views }, view) => views.showOneBrowserView(view)),
   EV2HideBrowserView: enveloped((call, view) => {
-    call.reachView(view);
+    call.assertMayReachView(view);
     call.views.hideOneBrowserView(view);
   }),
   EV2SetBrowserViewStatus: enveloped((call, change) => {
-    call.reachView(change);
+    call.assertMayReachView(change);
     call.views.setBrowserViewStatus(change);
   }),
 
@@ -67,16 +71,16 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2GetBrowserViewInfo: enveloped(({ views }, view) => views.getOneBrowserView(view) ?? null),
   EV2JudgeTopBrowserView: enveloped(async ({ views }, list) => {
     console.log('EV2JudgeTopBrowserView', list);
-    const named = list.map(view => (typeof view === 'string' ? { name: view } : view));
-    return new Members({ topName: await views.judgeTopIndex(named) });
+    const identifiers = list.map(view => (typeof view === 'string' ? { name: view } : view));
+    return new AnswerMembers({ topName: await views.judgeTopIndex(identifiers) });
   }),
 
   EV2InsertCssToBrowserView: enveloped(async ({ views }, sheet) => {
     const insertedKey = await views.insertCssToBrowserView(sheet);
-    return insertedKey ? new Members({ insertedKey }) : fail('fail', 2);
+    return insertedKey ? new AnswerMembers({ insertedKey }) : failure('fail', 2);
   }),
   EV2RemoveBrowserViewInsertedCss: enveloped(async ({ views }, sheet) =>
-    (await views.removeBrowserViewInsertedCss(sheet)) ? undefined : fail('fail', 2),
+    (await views.removeBrowserViewInsertedCss(sheet)) ? undefined : failure('fail', 2),
   ),
   EV2ExecuteJavaScript: enveloped(({ views }, script) => views.executeScriptToBrowserView(script)),
   EV2CallbackNative: callPage,
@@ -99,7 +103,7 @@ async function callPage(call: RoomCall, notice: { name: string; data: unknown })
     console.log('EV2CallbackNative:为找到对应BV');
     return undefined;
   }
-  call.reach(page);
+  call.assertMayReach(page);
   const value = JSON.stringify(data) ?? 'undefined';
   const answer = enveloped(async (_call: RoomCall, _notice: object) => {
     const result = await page.executeJavaScript(`(() => {

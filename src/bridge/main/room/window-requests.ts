@@ -6,19 +6,19 @@ import { LocalDataKey } from '../../../vocabulary';
 import type { windowRequests } from '../../../vocabulary/contracts/second-generation';
 import { fillsScreen } from '../../../windows/whole-screen';
 import { toggleMaximized } from '../window-actions';
-import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
+import { AnswerMembers, enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-const failing = { isUnguarded: true };
+const rejecting = { rejectsOnFailure: true };
 
 export const windowHandlers: RoomHandlers<typeof windowRequests> = {
   EV2Max: enveloped(({ window }) => ({ isFullScreen: toggleRoomSize(window) })),
   EV2Mini: enveloped(({ window }) => window.minimize()),
-  EV2IsMax: enveloped(({ window }) => new Members({ isMax: !fillsScreen(window) }), failing),
-  EV2GetContentSize: enveloped(({ room, window }) => window && room?.getContentSize(), failing),
+  EV2IsMax: enveloped(({ window }) => new AnswerMembers({ isMax: !fillsScreen(window) }), rejecting),
+  EV2GetContentSize: enveloped(({ room, window }) => window && room?.getContentSize(), rejecting),
   EV2SetBrowserViewResetZoom: enveloped(({ room, window }) => window && room?.setBrowserViewResetZoom()),
-  ErrorRefresh: enveloped(leaveErrorPage, failing),
+  ErrorRefresh: enveloped(leaveErrorPage, rejecting),
   EV2IsSupportEyepro: enveloped(() => ({ IsSupport: true, EyeState: true })),
-  EV2EyeproMode: enveloped(({ room, window }, options) => window && room?.eyeMode(options), failing),
+  EV2EyeproMode: enveloped(({ room, window }, options) => window && room?.eyeMode(options), rejecting),
   Ev2SetBvFocus: ({ views }, view) => views.setBrowserViewFocus(view),
 };
 
@@ -35,7 +35,7 @@ function leaveErrorPage({ window, views, event, channel }: RoomCall): void {
 
 /** Maximises or restores the room's window, and stores the result, because pages read it from the store. */
 function toggleRoomSize(window: Window): boolean {
-  const fills = toggleMaximized(window);
-  localData.set(LocalDataKey.IS_MAX, String(fills));
-  return fills;
+  const isMaximized = toggleMaximized(window);
+  localData.set(LocalDataKey.IS_MAX, String(isMaximized));
+  return isMaximized;
 }
