@@ -146,7 +146,7 @@ export class Activity {
   /** Loads a new page and restores the state of the last one in it. */
   async loadPage(): Promise<Hooks> {
     this.view?.end(new ActivityOver('another page comes'));
-    const catchUp = () => this.catchUp();
+    const restoreState = () => this.restoreState();
     // A slow computer needs as long for the next page as for the one before.
     const limit = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
     const view = new LentView(this.container.config, limit, {
@@ -154,14 +154,15 @@ export class Activity {
       // Without `onLost` no other page would come, and the last picture of the hung page is better than none.
       hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
       takenAway: () => this.end('its view was taken away'),
-      reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.withRetries(catchUp))),
+      reloaded: () =>
+        this.turns.length > 0 ? restoreState() : this.inTurn(() => this.withRetries(restoreState)),
     });
     this.enter({ name: 'starting', view });
     await this.carryOut(Hooks.LOAD, () => view.load(this.startParams));
-    return this.catchUp();
+    return this.restoreState();
   }
 
-  private async catchUp(): Promise<Hooks> {
+  private async restoreState(): Promise<Hooks> {
     const { lastChange, signalsSinceChange } = this;
     await this.trigger(Hooks.BOOTSTRAP, this.startParams.params ?? {});
     if (lastChange) await this.trigger(lastChange.hook, lastChange.params);

@@ -242,7 +242,7 @@ test('signals for a crashed container do not wait for a time limit', async () =>
 describe('a start that fails is tried again', () => {
   const counted: unknown[] = [];
   const failedTasks: unknown[] = [];
-  const owner = (restartsCourse = false) => {
+  const startDispatcher = (restartsCourse = false) => {
     const counters = { start() {}, stop() {}, afterDispatch: (...facts: unknown[]) => counted.push(facts) };
     dispatcher = new ContainerDispatcher({
       retries: 3,
@@ -253,12 +253,12 @@ describe('a start that fails is tried again', () => {
     dispatcher._registerContainerHook({ errorSignalHandled: failure => failedTasks.push(failure.task) });
   };
   /** Makes the page crash in the given hook, the given number of times. */
-  const failing = (hook: Hooks, times: number) => {
+  const crashIn = (hook: Hooks, times: number) => {
     let left = times;
-    host.behaviour = (page, now) => {
-      if (now !== hook) return finish(page, now);
+    host.behaviour = (page, currentHook) => {
+      if (currentHook !== hook) return finish(page, currentHook);
       left -= 1;
-      if (left < 0) finish(page, now);
+      if (left < 0) finish(page, currentHook);
       // Emitted later, because the container listens to a page only after the host has handed it over.
       else setImmediate(() => page.emit('process-gone', { reason: 'crashed' }));
     };
@@ -275,22 +275,27 @@ describe('a start that fails is tried again', () => {
     ['BOOTSTRAP', 4, false, 3, ['BOOTSTRAP']],
     ['LOAD', 3, true, 3, []],
     ['LOAD', 4, false, 3, ['LOAD']],
-  ])('%s fails %i times: success is %s after %i retries', async (hook, times, works, more, told) => {
-    owner();
-    failing(hook, times);
-    await dispatcher._handleSignalDispatch(signals(1));
-    expect(counted).toEqual([[expect.objectContaining({ consumeResult: works }), { retryCount: more }]]);
-    expect(failedTasks).toEqual(told);
-  });
+  ])(
+    '%s fails %i times: success is %s after %i retries',
+    async (hook, times, isHandled, retries, reportedHooks) => {
+      startDispatcher();
+      crashIn(hook, times);
+      await dispatcher._handleSignalDispatch(signals(1));
+      expect(counted).toEqual([
+        [expect.objectContaining({ consumeResult: isHandled }), { retryCount: retries }],
+      ]);
+      expect(failedTasks).toEqual(reportedHooks);
+    },
+  );
 
   test('each new page is announced, also one that replaces a page which has died after its own reload', async () => {
     const announced: unknown[] = [];
-    owner();
+    startDispatcher();
     dispatcher._registerContainerHook({
       afterSignalHandled: ({ container }) => announced.push(container?.viewInstanceID),
     });
     await dispatcher._handleSignalDispatch(signals(1));
-    failing('BOOTSTRAP', 1);
+    crashIn('BOOTSTRAP', 1);
     finish(host.pages[0]!, 'LOAD');
     await vi.waitFor(() => expect(announced).toHaveLength(2));
     expect(announced).toEqual(host.pages.map(({ id }) => id));
@@ -298,9 +303,9 @@ describe('a start that fails is tried again', () => {
 
   test('a failed update of the course container is sent again with its data after a restart', async () => {
     await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
-    owner(true);
+    startDispatcher(true);
     await dispatcher._handleSignalDispatch(signals(1));
-    failing('UPDATE', 1);
+    crashIn('UPDATE', 1);
     const command = { containerName: 'courseContainer', data: { page: 3 } };
     await dispatcher._handleCommandDispatch(ContainerSignalType.Update, command);
     expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
@@ -309,7 +314,7 @@ describe('a start that fails is tried again', () => {
 
   test('the course container is started again by the next update if a page has closed its view', async () => {
     await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
-    owner();
+    startDispatcher();
     await dispatcher._handleSignalDispatch(signals(1));
     await host.destroyBrowserView('courseContainer');
     await dispatcher._handleSignalDispatch(signals(2));

@@ -6,11 +6,11 @@ import { isWindows } from '../../base/tools/environment';
 import type { Page } from '../../shell/types';
 
 const JPEG_QUALITY = 100;
-const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0);
+const positiveOrZero = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0);
 
 /** Saves a part of the page, or all that is visible when no corner is given. Returns the picture as Base64 text. */
 export async function saveScreenShot(page: Page, path: string, corners: readonly unknown[]): Promise<string> {
-  const [left = 0, top = 0, right = 0, bottom = 0] = corners.map(positive);
+  const [left = 0, top = 0, right = 0, bottom = 0] = corners.map(positiveOrZero);
   const width = right - left;
   const height = bottom - top;
   const picture = await page.capture(

@@ -29,7 +29,7 @@ export function readSize(
 
 /** Leaves an error page: goes back if that is possible, otherwise closes the window. A view never closes its window. */
 export function goBackOrClose(page: Page, window: Window): void {
-  const asking = page.kind === 'view' ? page : window.page;
-  if (asking.canGoBack()) asking.goBack();
-  else if (asking === window.page) window.close();
+  const errorPage = page.kind === 'view' ? page : window.page;
+  if (errorPage.canGoBack()) errorPage.goBack();
+  else if (errorPage === window.page) window.close();
 }

@@ -79,13 +79,13 @@ export function createBeforeClassViews(port: PagePort) {
     removeMessageListener: (id: string) => stopListening(BEFORE_EVENT_NAME.PASS_MESSAGE, id),
 
     /** Lets this page carry out plug-in actions of other pages, as the home page does. */
-    onTransferAction(actions: string[], handle: TransferHandler): string {
-      assertIsFunction(handle);
+    onTransferAction(actions: string[], handler: TransferHandler): string {
+      assertIsFunction(handler);
       const onAction = ({ action, params, cbKey, _sendFrom }: H5PluginActionMessage) => {
         if (_sendFrom && _sendFrom === ownViewName()) {
           console.log(' HACK_H5Plugin_RECEIVE : 来自本容器的调用 return', action);
         } else if (actions.includes(action)) {
-          handle(action, params, data => {
+          handler(action, params, data => {
             if (cbKey) events.emitTo('*', RETURN, { cbKey, data });
           });
         }

@@ -16,7 +16,7 @@ type WindowPort = Pick<PagePort, 'windowId'> &
   };
 
 export function createHostWindow(port: WindowPort): HostWindow {
-  let isFollowing = false;
+  let hasSubscribed = false;
   return {
     id: port.windowId,
     close: () => port.send('beforeClass:close'),
@@ -24,8 +24,8 @@ export function createHostWindow(port: WindowPort): HostWindow {
       port.on('bwEvent', eventName => {
         if (eventName === event) listener();
       });
-      if (!isFollowing) port.send('beforeClass:follow');
-      isFollowing = true;
+      if (!hasSubscribed) port.send('beforeClass:follow');
+      hasSubscribed = true;
     },
   };
 }

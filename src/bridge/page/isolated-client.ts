@@ -86,13 +86,13 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
     (params, reply) => {
       const channel = encryptFileManagerMethod(method);
       const callback = typeof reply === 'function';
-      const answered = port.request(channel, { params, callback: false }).catch(error => {
+      const response = port.request(channel, { params, callback: false }).catch(error => {
         console.error(channel, error);
         throw error;
       });
-      if (!callback) return answered;
+      if (!callback) return response;
       // An error in the page's own function isn't caught, so that it is reported like any other error of the page.
-      void answered.then(
+      void response.then(
         answer => reply(answer as FileRecord),
         () => {},
       );

@@ -16,22 +16,22 @@ function start(options: Partial<DownloadOptions> = {}) {
     },
     { retriesByDefault: false, keepsRequestId: false, ...options },
   );
-  const tell = (data: object, openCdnRetry?: number) =>
+  const pushResult = (data: object, openCdnRetry?: number) =>
     push({ event: 'return_call', data: { subEvent: 'doneCallback', data }, openCdnRetry });
-  return { downloads, sent, tell, push: (message: object) => push(message) };
+  return { downloads, sent, pushResult, push: (message: object) => push(message) };
 }
 
 test('a failed download is retried four times with growing pauses before the page is told', () => {
-  const { downloads, sent, tell } = start();
+  const { downloads, sent, pushResult } = start();
   const reply = vi.fn();
   downloads.start({ id: '12' }, reply);
   for (const pause of [0, 1000, 5000, 20_000]) {
-    tell({ id: '12', code: 203 }, 1);
+    pushResult({ id: '12', code: 203 }, 1);
     vi.advanceTimersByTime(pause);
     expect(sent.splice(0).at(-1)).toEqual(['startDownload', { id: '12' }]);
   }
   expect(reply).not.toHaveBeenCalled();
-  tell({ id: '12', code: 203 }, 1);
+  pushResult({ id: '12', code: 203 }, 1);
   expect(reply).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 203 });
 });
 
@@ -39,12 +39,12 @@ test.each([
   ['lesson that makes progress between its failures is retried without limit', 2, 11, 0],
   ['single file is given up after five attempts, whatever progress it makes', 0, 5, 1],
 ])('a %s', (_, type, starts, failures) => {
-  const { downloads, sent, tell, push } = start();
+  const { downloads, sent, pushResult, push } = start();
   const reply = vi.fn();
   downloads.start({ id: '12', type }, reply);
   for (let failure = 0; failure < 10 && !reply.mock.calls.some(([{ code }]) => code === 203); failure++) {
     push(progress);
-    tell({ id: '12', code: 203 }, 1);
+    pushResult({ id: '12', code: 203 }, 1);
     vi.runAllTimers();
   }
   expect(sent.filter(([event]) => event === 'startDownload')).toHaveLength(starts);
@@ -52,9 +52,9 @@ test.each([
 });
 
 test('a failed download is not retried after the student has stopped it', () => {
-  const { downloads, sent, tell } = start({ retriesByDefault: true });
+  const { downloads, sent, pushResult } = start({ retriesByDefault: true });
   downloads.start({ id: '12' }, vi.fn());
-  tell({ id: '12', code: 203 });
+  pushResult({ id: '12', code: 203 });
   downloads.stop('12');
   vi.runAllTimers();
   expect(sent.at(-1)).toEqual(['stopDownload', { id: '12' }]);
@@ -87,10 +87,10 @@ test('a pause is reported only once if the lesson is continued before the pause 
 });
 
 test('two requests for notes at the same time each get their own answer', () => {
-  const { downloads, sent, tell } = start();
+  const { downloads, sent, pushResult } = start();
   const replies = [vi.fn(), vi.fn()];
   for (const reply of replies) downloads.downloadNotes({}, reply);
   const ids = sent.map(([, data]) => (data as { _nid: string })._nid);
-  tell({ _nid: ids[1], code: 200 });
+  pushResult({ _nid: ids[1], code: 200 });
   expect(replies.map(reply => reply.mock.calls.length)).toEqual([0, 1]);
 });

@@ -61,10 +61,10 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
 
 /** Stops telling the page when it has gone or shows another document. */
 function untilPageLeaves({ page }: MessageEvent, stop: Unsubscribe): void {
-  const watches = (['did-navigate', 'destroyed'] as const).map(ending => page.on(ending, end));
+  const unsubscribes = (['did-navigate', 'destroyed'] as const).map(eventName => page.on(eventName, end));
   function end(): void {
     stop();
-    for (const unwatch of watches) unwatch();
+    for (const unsubscribe of unsubscribes) unsubscribe();
   }
   // The request of a page that is closed while it opens may arrive after the page has gone.
   if (page.isDestroyed) end();

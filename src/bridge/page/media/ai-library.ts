@@ -40,13 +40,13 @@ export function createAiLibrary(host: AiHost) {
     getBackupPath,
 
     async getMd5Paths(): Promise<ModelPlace[]> {
-      const backup = await getBackupPath();
+      const backupPath = await getBackupPath();
       const path = await invokeMethod.getMemoryData('room.aiModelPath');
       if (isReadable(path) && host.common.getAIConfig().path !== 'origin') {
         return placeOf(path.replaceAll('\\', '/'));
       }
-      console.log(`AIModelPath  ${path} has chinese or undefined , use backup path`, backup);
-      return placeOf(backup);
+      console.log(`AIModelPath  ${path} has chinese or undefined , use backup path`, backupPath);
+      return placeOf(backupPath);
     },
 
     /** `data` is the folder of the model; "" when it could not be had. */

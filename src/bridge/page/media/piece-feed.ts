@@ -207,9 +207,9 @@ export class SegmentFeed {
   /** Whether the video has enough to go on by itself. It stops a few pictures before the last one it has. */
   private canGoOn(): boolean {
     const { currentTime, duration, readyState } = this.video;
-    const until = this.playableUntil(currentTime);
-    if (this.source.readyState === 'ended' && until > duration - 2 * TOLERANCE) return true;
-    return until - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE;
+    const playableEnd = this.playableUntil(currentTime);
+    if (this.source.readyState === 'ended' && playableEnd > duration - 2 * TOLERANCE) return true;
+    return playableEnd - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE;
   }
 
   private async removeDistant(buffer: SourceBuffer): Promise<void> {

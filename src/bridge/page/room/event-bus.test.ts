@@ -43,9 +43,9 @@ test.each<[string, unknown[], object]>([
   ['a function', [() => {}], { _callback: { channel: 'EV2EmitReturnData_ask_1_0' } }],
   ['nothing and a name', [null, 'room'], { targetName: 'room' }],
   ['a function and a name', [() => {}, 'room'], { targetName: 'room', _callback: expect.anything() }],
-])('emit accepts %s after the data', (_, rest, options) => {
+])('emit accepts %s after the data', (_, args, options) => {
   const { a, sent } = twoPages();
-  a.bus.emit('ask', {}, ...rest);
+  a.bus.emit('ask', {}, ...args);
   expect(sent[0]!.options).toEqual({ _sourceID: 1, _sourceContainer: 'browserView', ...options });
 });
 
@@ -60,5 +60,5 @@ test('an emit callback gets all replies that come shortly after the first, but n
   a.bus.emit('ask', {}, (reply: unknown) => replies.push(reply));
   vi.advanceTimersByTime(1000);
   expect(replies).toEqual(['first', 'second']);
-  expect([...a.listeners.values()].every(heard => heard.size === 0)).toBe(true);
+  expect([...a.listeners.values()].every(channelListeners => channelListeners.size === 0)).toBe(true);
 });
