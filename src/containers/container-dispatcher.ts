@@ -139,8 +139,8 @@ export class ContainerDispatcher {
     const { activity, signalType } = config;
     if (!activity) return dropped('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    if (isChange) config.change = activity.expectChange();
-    const cancelToken = config.change ?? activity.cancelToken;
+    if (isChange) config.changeToken = activity.expectChange();
+    const cancelToken = config.changeToken ?? activity.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let consumed: Promise<void> | undefined;
     const consumeUnlessCancelled = () => {
@@ -283,7 +283,7 @@ export class ContainerDispatcher {
         // is no `await` in between.
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelled) throw error;
         // The page stays, so the later change can begin.
-        if (config.change?.cancelled && !activity.needsPage) throw error;
+        if (config.changeToken?.cancelled && !activity.needsPage) throw error;
         attempt = this.nextAttempt(config, activity, error) ?? work;
       }
     }

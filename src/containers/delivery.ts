@@ -17,7 +17,7 @@ export interface Delivery {
 }
 
 /** Members of a signal's `data` that a starting page expects on the same level as the signal's own members. */
-const LIFTED = [
+const LIFTED_MEMBERS = [
   'tid',
   'interactId',
   'interactui',
@@ -33,7 +33,7 @@ export function signalDelivery({ signal, conf }: SignalConsumeConfig): Delivery 
   const common = commonParams(signal, conf);
   const data = signal.data ?? {};
   // A member that the signal lacks must not hide the class's own, such as the id of the live room.
-  const lifted = LIFTED.filter(name => data[name] !== undefined).map(name => [name, data[name]]);
+  const lifted = LIFTED_MEMBERS.filter(name => data[name] !== undefined).map(name => [name, data[name]]);
   const pageInfo = { ...signal, ...Object.fromEntries(lifted) };
   return {
     signal,

@@ -238,7 +238,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     else this.currentTask?.reject(why);
   }
 
-  /** Takes the view off the screen. What its page does from now on is no longer heard. */
+  /** Takes the view off the screen. Events and reports of its page are ignored from now on. */
   end(why: Error): void {
     if (this.hasEnded) return;
     this.hasEnded = true;

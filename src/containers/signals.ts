@@ -17,7 +17,7 @@ export interface SignalConsumeConfig {
   /** The activity that it came for. */
   activity?: Activity;
   /** Cancelled when a later change has come. */
-  change?: CancelToken;
+  changeToken?: CancelToken;
   /** How often its page was tried again. */
   retryCount?: number;
   reopenedAt?: number;

@@ -60,7 +60,7 @@ export const isolatedFileOperations: FileOperations = {
   createDir: async params => ({
     code: 200,
     name: 'createDir',
-    // What is there already stays as it is, whatever the options say.
+    // An existing folder stays as it is, whatever the options say.
     data: Boolean((await exists(params.path)).result) || (await dir(params.path, params.config)).result,
     options: params,
   }),

@@ -20,7 +20,8 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
     if (!result) return failure('fail');
     if ('id' in result) {
       const { id } = result;
-      const end = () => inBackground('view of a view', views.destroyBrowserView({ id }));
+      const end = () =>
+        inBackground('end of a view that a view has opened', views.destroyBrowserView({ id }));
       noteOpener(views.getBrowserViewPageContents({ id })!, event, end);
     }
     const { errNo, errMsg } =

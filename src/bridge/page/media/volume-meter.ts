@@ -10,7 +10,7 @@ declare class AudioWorkletProcessor {
  * exists.
  */
 export function registerVolumeMeter(): void {
-  const REPORT_INTERVAL = 0.5;
+  const REPORT_INTERVAL_SECONDS = 0.5;
   const DECAY = 0.8;
 
   class VolumeMeter extends AudioWorkletProcessor {
@@ -22,7 +22,7 @@ export function registerVolumeMeter(): void {
       if (!samples) return true;
       const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
       this.level = Math.max(Math.sqrt(power), this.level * DECAY);
-      if (currentTime - this.reportedAt > REPORT_INTERVAL) {
+      if (currentTime - this.reportedAt > REPORT_INTERVAL_SECONDS) {
         this.reportedAt = currentTime;
         this.port.postMessage({ eventType: 'volume', volume: this.level * 100 });
       }
