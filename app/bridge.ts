@@ -11,7 +11,7 @@ import { grayControl } from '../src/settings/gray-control';
 import { updateFlow as update } from '../src/update/flow';
 import { hotUpdateManager as hotUpdate } from '../src/update/hot/hot-update-manager';
 import { LocalDataKey, MemoryKey, OSKAL_KEY, VANTOR_KEY } from '../src/vocabulary';
-import { action, debug } from './wiring';
+import { actionWindow, debugWindow } from './wiring';
 
 export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 export { netRequest as request } from '../src/base/http/net-request';
@@ -49,7 +49,7 @@ export const windowManager = {
 
 /** The newer window manager. `src/home` can't import all of its windows, so the others are added here. */
 export const bwManager = Object.assign(newerWindows, {
-  window: { ...newerWindows.window, update, debug, action },
+  window: { ...newerWindows.window, update, debug: debugWindow, action: actionWindow },
 });
 
 /** The views stacked over the home window. */

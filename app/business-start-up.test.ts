@@ -2,20 +2,21 @@ import { expect, test } from 'vitest';
 import { runSteps } from './business-start-up';
 
 test('a step that hangs, fails or throws is given up, and the others run in their order', async () => {
-  const ran: string[] = [];
+  const startedSteps: string[] = [];
   const step = (name: string, outcome: () => unknown = () => {}, isAwaited = true) => ({
     name,
     isAwaited,
     limit: 30,
     run: () => {
-      ran.push(name);
+      startedSteps.push(name);
       return outcome();
     },
   });
-  const later = () => new Promise(resolve => setTimeout(resolve, 5)).then(() => ran.push('slow, done'));
+  const finishLate = () =>
+    new Promise(resolve => setTimeout(resolve, 5)).then(() => startedSteps.push('slow, done'));
 
   await runSteps([
-    step('slow', later),
+    step('slow', finishLate),
     step('hangs', () => new Promise(() => {})),
     step('rejects', () => Promise.reject(new Error('no network'))),
     step('throws', () => {
@@ -24,5 +25,13 @@ test('a step that hangs, fails or throws is given up, and the others run in thei
     step('not waited for', () => new Promise(() => {}), false),
     step('last'),
   ]);
-  expect(ran).toEqual(['slow', 'slow, done', 'hangs', 'rejects', 'throws', 'not waited for', 'last']);
+  expect(startedSteps).toEqual([
+    'slow',
+    'slow, done',
+    'hangs',
+    'rejects',
+    'throws',
+    'not waited for',
+    'last',
+  ]);
 });

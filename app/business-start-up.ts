@@ -29,8 +29,8 @@ import { removeOldInstaller } from '../src/update/installer-by-page';
 import { CrashType } from '../src/vocabulary';
 import { shellCore } from './shell-core';
 
-/** Shorter than the limit of a step, so that the step still gets the outcome. Milliseconds. */
-const NETWORK_LIMIT = 10_000;
+/** Shorter than the limit of a step, so that the step still gets the outcome. */
+const NETWORK_LIMIT_MS = 10_000;
 
 export interface Step {
   name: string;
@@ -122,7 +122,7 @@ async function checkNetwork(): Promise<void> {
     'reachability',
     () => systemAdapter.checkNetWork(),
     false,
-    NETWORK_LIMIT,
+    NETWORK_LIMIT_MS,
   );
   const status = isOnline ? 'online' : 'offline';
   APPInitLog.info(`[初始化网络检测]是否可通信，结果： ${isOnline ? 'online{在线}' : 'offline{离线}'}`);

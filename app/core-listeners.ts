@@ -21,11 +21,11 @@ export interface SignInServices {
 
 /** Adds the core's own listeners for four events in the client's life. */
 export function InitBizEvents(services: SignInServices): void {
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_CERTIFICATE_ERROR, (_page, url, error, answer) => {
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_CERTIFICATE_ERROR, (_page, url, error, trustCertificate) => {
     APPInitLog.info('https ssl 证书验证-失败，url:', url, ',错误信息：', error);
     if (url.includes('http')) apmTool._log2APM({ certificate_error: 1, url });
     APPInitLog.info('https sll 证书验证-拦截：url:', url);
-    answer(false);
+    trustCertificate(false);
   });
 
   // The shell ends the browser and the main process; what else the client has started ends here.

@@ -46,7 +46,7 @@ export function setupCommandLine(): void {
     storageOf: lessonStorageOf,
   });
   windows.obeyPolicies = Boolean(runtimeConfig.pagePolicies);
-  for (const [name, value] of [...SWITCHES, ...aloneInTheirProcess(), ...injectAgentConfig()])
+  for (const [name, value] of [...SWITCHES, ...isolationSwitches(), ...injectAgentConfig()])
     application.appendSwitch(name, value);
 }
 
@@ -54,7 +54,7 @@ export function setupCommandLine(): void {
  * Gives trusted origins processes of their own. Without web security, pages that share a process can reach into each
  * other, and so could use each other's rights.
  */
-function aloneInTheirProcess(): [name: string, value: string][] {
+function isolationSwitches(): [name: string, value: string][] {
   return [['isolate-origins', trustedOrigins().join(',')]];
 }
 

@@ -10,7 +10,7 @@ export const SENTENCES = {
 export type Reason = keyof typeof SENTENCES;
 
 /** The reasons, by the system's error codes. */
-export const REASONS: Partial<Record<string, Reason>> = {
+export const REASONS_BY_CODE: Partial<Record<string, Reason>> = {
   ENOSPC: 'disk-full',
   EDQUOT: 'disk-full',
   EROFS: 'not-writable',

@@ -10,7 +10,10 @@ import { recoverFromLostBrowser, showFatalError } from './fatal-error';
 
 vi.unmock('../src/shell');
 
-const { said, system } = vi.hoisted(() => ({ said: [] as string[], system: { isWindows: false } }));
+const { shownTexts, system } = vi.hoisted(() => ({
+  shownTexts: [] as string[],
+  system: { isWindows: false },
+}));
 vi.mock('../src/base/tools/environment', async original => ({
   ...(await original<object>()),
   get isWindows() {
@@ -19,16 +22,16 @@ vi.mock('../src/base/tools/environment', async original => ({
 }));
 vi.mock('../src/shell/desktop/dialogs', async original => ({
   ...(await original<object>()),
-  showErrorBoxSync: (_title: string, text: string) => said.push(text),
+  showErrorBoxSync: (_title: string, text: string) => shownTexts.push(text),
 }));
 
 let folder: string;
 
 beforeEach(() => {
-  said.length = 0;
+  shownTexts.length = 0;
   system.isWindows = false;
   folder = mkdtempSync(join(tmpdir(), 'velmora-fatal-'));
-  vi.spyOn(desktop, 'showErrorBox').mockImplementation(async (_title, text) => void said.push(text));
+  vi.spyOn(desktop, 'showErrorBox').mockImplementation(async (_title, text) => void shownTexts.push(text));
   vi.spyOn(application, 'getPath').mockImplementation(() => join(folder, 'data'));
 });
 afterEach(() => {
@@ -37,31 +40,31 @@ afterEach(() => {
 });
 
 test('the error box names the cause, and a new version is blamed only for its own faults', () => {
-  const told = vi.fn();
-  vi.stubGlobal(JUDGE, told);
+  const judge = vi.fn();
+  vi.stubGlobal(JUDGE, judge);
   showFatalError(new ShellError('engine', 'did not start'));
   showFatalError(Object.assign(new Error('the store'), { code: 'EBUSY' }));
   showFatalError(new Error('anything'));
-  expect(said).toEqual(
+  expect(shownTexts).toEqual(
     ['浏览器无法启动', '正被其他程序占用', '数据异常'].map(text => expect.stringContaining(text)),
   );
-  expect(told.mock.calls).toEqual([['no home'], ['excused']]);
+  expect(judge.mock.calls).toEqual([['no home'], ['excused']]);
   vi.unstubAllGlobals();
 });
 
 test('the error box also appears if the test file in the data folder cannot be deleted', () => {
   mkdirSync(join(folder, 'data/write-test'), { recursive: true });
   showFatalError(new Error('anything'));
-  expect(said).toEqual([expect.stringContaining('无法保存数据')]);
+  expect(shownTexts).toEqual([expect.stringContaining('无法保存数据')]);
 });
 
 test('on Windows the error box only opens when the client exits, since it would close with the client', () => {
   system.isWindows = true;
   const once = vi.spyOn(process, 'once').mockReturnThis();
   showFatalError(new Error('anything'));
-  expect(said).toEqual([]);
+  expect(shownTexts).toEqual([]);
   for (const [event, listener] of once.mock.calls) if (event === 'exit') listener();
-  expect(said).toEqual([expect.stringContaining('数据异常')]);
+  expect(shownTexts).toEqual([expect.stringContaining('数据异常')]);
 });
 
 test('the client restarts after its browser has crashed, but shows an error after the next crash', () => {
@@ -72,15 +75,15 @@ test('the client restarts after its browser has crashed, but shows an error afte
     lostAt = value;
   });
   recoverFromLostBrowser();
-  expect([relaunch.mock.calls.length, said.length]).toEqual([1, 0]);
+  expect([relaunch.mock.calls.length, shownTexts.length]).toEqual([1, 0]);
   recoverFromLostBrowser();
   expect(relaunch).toHaveBeenCalledOnce();
-  expect(said).toEqual([expect.stringContaining('浏览器无法启动')]);
+  expect(shownTexts).toEqual([expect.stringContaining('浏览器无法启动')]);
 });
 
 test('a client that the student closes does not restart when its browser crashes on the way', () => {
   vi.spyOn(application, 'isQuitting', 'get').mockReturnValue(true);
   const relaunch = vi.spyOn(application, 'relaunch').mockReturnValue();
   expect(recoverFromLostBrowser()).toBe(false);
-  expect([relaunch.mock.calls.length, said.length]).toEqual([0, 0]);
+  expect([relaunch.mock.calls.length, shownTexts.length]).toEqual([0, 0]);
 });

@@ -10,23 +10,23 @@ import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { ShellError } from '../src/shell/tools/errors';
 import { rmSync } from '../src/shell/tools/held-files';
 import { LocalDataKey } from '../src/vocabulary';
-import { REASONS, type Reason, SENTENCES } from './failure-sentences';
+import { REASONS_BY_CODE, type Reason, SENTENCES } from './failure-sentences';
 
 /** When the browser dies again within this time, another start of the client would not help. */
-const LOST_AGAIN_MS = 60_000;
+const REPEATED_LOSS_MS = 60_000;
 
 /** Size of the file that tests the disk. A tiny one would still fit on a disk that is nearly full. */
-const ENOUGH_BYTES = 100_000;
+const TEST_FILE_BYTES = 100_000;
 
-let startsAgain = false;
+let isRestarting = false;
 
 /** Tells the student why the client closes; the box stays when the client has gone. */
 export function showFatalError(error: unknown): void {
-  if (startsAgain) return;
+  if (isRestarting) return;
   const reason = reasonOf(error);
   const text = SENTENCES[reason];
   // Doesn't count against a new version, because any version would end here.
-  if (Object.values(REASONS).includes(reason)) tellTrial('excused');
+  if (Object.values(REASONS_BY_CODE).includes(reason)) tellTrial('excused');
   // The cause may be a missing browser, or a new version that starts it wrongly. A start of the version before will tell.
   else if (reason === 'no-browser') tellTrial('no home');
   // Windows ends a program's child processes with it, and the box is one. So there the client shows it last, when
@@ -37,19 +37,19 @@ export function showFatalError(error: unknown): void {
 
 /** Tests the data folder first, because a browser that can't write its profile there doesn't say so. */
 function reasonOf(error: unknown): Reason {
-  const code = errorOfFolder(application.getPath('userData'));
+  const code = folderErrorCode(application.getPath('userData'));
   // A missing network drive, for example, has codes that are not in the table.
-  if (code) return REASONS[code] ?? 'not-writable';
+  if (code) return REASONS_BY_CODE[code] ?? 'not-writable';
   if ((error as NodeJS.ErrnoException).code === 'EBUSY') return 'held';
   return error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken';
 }
 
 /** The system's error code if the folder can't be written; "" if it can. */
-function errorOfFolder(folder: string): string {
+function folderErrorCode(folder: string): string {
   const path = join(folder, 'write-test');
   try {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(path, Buffer.alloc(ENOUGH_BYTES));
+    writeFileSync(path, Buffer.alloc(TEST_FILE_BYTES));
     return '';
   } catch (error) {
     return (error as NodeJS.ErrnoException).code ?? '';
@@ -77,8 +77,8 @@ export function recoverFromLostBrowser(): boolean {
   tellTrial('failed');
   const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
-  startsAgain = Math.abs(elapsed) > LOST_AGAIN_MS;
-  if (startsAgain) application.relaunch();
+  isRestarting = Math.abs(elapsed) > REPEATED_LOSS_MS;
+  if (isRestarting) application.relaunch();
   else showFatalError(new ShellError('engine', 'the browser dies again and again'));
-  return startsAgain;
+  return isRestarting;
 }

@@ -3,23 +3,23 @@ import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/even
 import { App, type HookMap, LifecycleHook, startListenHookEvent } from './hooks';
 
 test("an event reaches the core's listeners before the hooks, and the start-up event triggers no hook", () => {
-  const heard: unknown[] = [];
+  const calls: unknown[] = [];
   const hooks = new LifecycleHook();
   const hookMap: HookMap & Record<string, unknown> = {
     setup: context => {
-      heard.push(['setup', context]);
-      globalEventHub.on(Event.APP_LOGIN, ({ uid }) => heard.push(['core', uid]));
+      calls.push(['setup', context]);
+      globalEventHub.on(Event.APP_LOGIN, ({ uid }) => calls.push(['core', uid]));
       globalEventHub.emit(Event.APP_STARTUP);
     },
-    loggedIn: context => heard.push(['loggedIn', context]),
-    locked: () => heard.push('locked'),
-    somethingElse: () => heard.push('unknown'),
+    loggedIn: context => calls.push(['loggedIn', context]),
+    locked: () => calls.push('locked'),
+    somethingElse: () => calls.push('unknown'),
   };
   const app = new App(hookMap, hooks);
   startListenHookEvent(hooks);
-  app.loggedIn(() => heard.push('added later'));
+  app.loggedIn(() => calls.push('added later'));
   globalEventHub.emit(Event.APP_LOCK_SCREEN, true);
   globalEventHub.emit(Event.APP_LOGIN, { uid: 7 });
 
-  expect(heard).toEqual([['setup', {}], ['core', 7], ['loggedIn', { uid: 7 }], 'added later']);
+  expect(calls).toEqual([['setup', {}], ['core', 7], ['loggedIn', { uid: 7 }], 'added later']);
 });

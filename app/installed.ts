@@ -11,7 +11,7 @@ import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { readTextSync } from '../src/shell/tools/held-files';
 import { finishHotUpdate } from '../src/update/hot/finish-hot-update';
 import { resourceFiles } from '../src/update/hot/resources';
-import { REASONS, type Reason, SENTENCES } from './failure-sentences';
+import { REASONS_BY_CODE, type Reason, SENTENCES } from './failure-sentences';
 
 /** Name of the data folder. It is put in when the client is packaged, because the configuration may be damaged. */
 declare const APP_NAME: string;
@@ -19,7 +19,7 @@ declare const APP_NAME: string;
 const HELPER_ARGUMENT = '--resourcesPath=';
 
 /** Where clients are unpacked. Not the roaming folder, which travels with the user. */
-const programs = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAME, 'program');
+const programsFolder = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAME, 'program');
 
 // In a program with a script inside, the second value is the program's path again, not that of a script.
 const [program, , ...args] = process.argv;
@@ -29,20 +29,23 @@ else start(process.send ? args.shift()! : 'main.js');
 
 /** Runs a script, given by its full path or as a file of the archive. */
 function start(script: string): void {
-  if (isAbsolute(script)) run(script);
+  if (isAbsolute(script)) runScript(script);
   else startClient(script);
 }
 
 /** Starts the installed version, or the one before if the trial of the installed one calls for that. */
 function startClient(script: string): void {
   const folder = prepareClient();
-  const isUnfit = isDoubted(folder);
-  const before = isUnfit || isUnclear(folder) ? lastUnpacked(programs, folder) : undefined;
-  if (before && !isDoubted(before)) {
-    if (!isUnfit) beginComparison(folder);
-    const reason = isUnfit ? 'it has started in vain too often' : 'it has not got home: does this one?';
+  const hasFailedTrial = isDoubted(folder);
+  const previousVersion =
+    hasFailedTrial || isUnclear(folder) ? lastUnpacked(programsFolder, folder) : undefined;
+  if (previousVersion && !isDoubted(previousVersion)) {
+    if (!hasFailedTrial) beginComparison(folder);
+    const reason = hasFailedTrial
+      ? 'it has started in vain too often'
+      : 'it has not got home: does this one?';
     try {
-      return void goBack(before, script, reason);
+      return void goBack(previousVersion, script, reason);
     } catch (error) {
       // A new version with faults is better than none.
       console.error('the version before does not load:', error);
@@ -55,19 +58,20 @@ function startClient(script: string): void {
 function startVersion(folder: string, script: string): void {
   beginTrial(folder);
   try {
-    run(join(folder, script));
+    runScript(join(folder, script));
   } catch (error) {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was unpacked: the next start unpacks it again.
     const isDamaged = removeDamaged(folder);
     const refusal = refusalIn(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
-    const before = lastUnpacked(programs, folder) ?? endWith(refusal ?? (isDamaged ? 'broken' : 'damaged'));
+    const previousVersion =
+      lastUnpacked(programsFolder, folder) ?? exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
     try {
-      goBack(before, script, `it does not load: ${error}`);
+      goBack(previousVersion, script, `it does not load: ${error}`);
     } catch (otherError) {
       console.error('nor does the version before:', otherError);
-      endWith(refusalIn(otherError) ?? 'damaged');
+      exitWithError(refusalIn(otherError) ?? 'damaged');
     }
   }
 }
@@ -75,10 +79,10 @@ function startVersion(folder: string, script: string): void {
 /** Runs the version before, which can still download a better one. Its log gets the reason. */
 function goBack(folder: string, script: string, reason: string): void {
   process.env.VELMORA_WAY_BACK = reason;
-  run(join(withOwnConfig(folder), script));
+  runScript(join(useShippedConfig(folder), script));
 }
 
-function run(path: string): void {
+function runScript(path: string): void {
   process.argv = [program!, path, ...args];
   createRequire(path)(path);
 }
@@ -89,19 +93,21 @@ function prepareClient(): string {
   let folder: string | undefined;
   delete process.env.VELMORA_WAY_BACK;
   try {
-    folder = unpackArchive(archive, programs);
+    folder = unpackArchive(archive, programsFolder);
     process.env.VELMORA_RUNTIME_CONFIG ||= config;
     JSON.parse(readTextSync(process.env.VELMORA_RUNTIME_CONFIG));
     process.env.VELMORA_APP_ROOT = folder;
     return folder;
   } catch (error) {
     console.error('archive and configuration are not both of use:', error);
-    return withOwnConfig(folder ?? lastUnpacked(programs) ?? endWith(refusalIn(error) ?? 'damaged'));
+    return useShippedConfig(
+      folder ?? lastUnpacked(programsFolder) ?? exitWithError(refusalIn(error) ?? 'damaged'),
+    );
   }
 }
 
 /** Makes the client use the configuration that came with its files, which has their version number. */
-function withOwnConfig(folder: string): string {
+function useShippedConfig(folder: string): string {
   delete process.env.VELMORA_RUNTIME_CONFIG;
   process.env.VELMORA_APP_ROOT = folder;
   return folder;
@@ -109,11 +115,11 @@ function withOwnConfig(folder: string): string {
 
 /** Why the system lets no version start. */
 function refusalIn(error: unknown): Reason | undefined {
-  return REASONS[(error as NodeJS.ErrnoException).code ?? ''];
+  return REASONS_BY_CODE[(error as NodeJS.ErrnoException).code ?? ''];
 }
 
 /** Tells the student why nothing starts, and ends the program. */
-function endWith(reason: Reason): never {
+function exitWithError(reason: Reason): never {
   showErrorBoxSync('提示', SENTENCES[reason]);
   process.exit(1);
 }

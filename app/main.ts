@@ -9,21 +9,21 @@ import { App } from './bridge';
 import { businessHooks } from './business';
 import { showFatalError } from './fatal-error';
 import { shellCore } from './shell-core';
-import { initialize, load } from './start-up';
+import { initialize, loadConfigAndLogs } from './start-up';
 
-/** Milliseconds until the warm-up. By then the client only waits for the browser to start. */
-const BROWSER_STARTS = 50;
+/** By then the client only waits for the browser to start. */
+const WARM_UP_DELAY_MS = 50;
 
 // The store, the logs and the browser's profile hold the student's session: other users of the computer can't read them.
 process.umask(0o077);
 
-load();
+loadConfigAndLogs();
 
-let setUp: Promise<void> | undefined;
+let initialization: Promise<void> | undefined;
 const app = new App({
   ...businessHooks,
   setup: () => {
-    setUp = initialize();
+    initialization = initialize();
   },
 });
 
@@ -31,14 +31,14 @@ shellCore._whenLockCheck(() => {
   app.start();
   // The shell starts last, because its first event needs all listeners in place.
   application
-    .start(setUp)
+    .start(initialization)
     .finally(noteNewBrowser)
     .then(expectWindow, error => {
       APPInitLog.error('The client can not start:', error);
       showFatalError(error);
       application.exit(1);
     });
-  setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);
+  setTimeout(() => warmUp().catch(() => {}), WARM_UP_DELAY_MS);
 });
 
 /** Browsers update themselves. When the client has a new fault, the log shows whether a new browser may be its cause. */

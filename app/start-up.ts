@@ -14,11 +14,11 @@ import { dataService } from './data-service';
 import { shellCore } from './shell-core';
 import { signInServices } from './wiring';
 
-/** Courseware and downloads wait until the first windows have had their turn. Milliseconds. */
-const SUBMODULES_DELAY = 1000;
+/** Courseware and downloads wait until the first windows have had their turn. */
+const SUBMODULES_DELAY_MS = 1000;
 
 /** What comes before everything else, also in a second start of the client: configuration and logs. */
-export function load(): void {
+export function loadConfigAndLogs(): void {
   studentAppConfig._bootstrap();
   try {
     InitAllLogger();
@@ -53,11 +53,11 @@ export async function initialize(): Promise<void> {
   dataService._bootstrap();
   perfManager.mark('dataBootstrapEnd');
   process.chdir(PROJECT_PATH);
-  const shellIsSetUp = shellCore._bootstrap();
+  const shellSetUp = shellCore._bootstrap();
   perfManager.mark('electronBootstrapEnd');
   initStages();
   perfManager.mark('initAppManagerEnd');
-  await shellIsSetUp;
+  await shellSetUp;
 }
 
 /** The order of these subscriptions is the order in which the core answers each announcement. */
@@ -65,7 +65,7 @@ function initStages(): void {
   appManager.bindEvent();
   InitBizEvents(signInServices);
   globalEventHub.on(IAppGlobalEventEnumV2.APP_READY, () => {
-    setTimeout(() => appManager.initSubmodules(), SUBMODULES_DELAY);
+    setTimeout(() => appManager.initSubmodules(), SUBMODULES_DELAY_MS);
     inBackground('business start-up', InitBiz());
   });
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_STARTUP);

@@ -9,10 +9,10 @@ import { certificate } from '../test/support/certificate';
 import { proxyMainProcess } from './test-proxy';
 
 test('requests of the main process and of its helper processes pass the test proxy', async () => {
-  const passed: (string | undefined)[] = [];
+  const tunnelTargets: (string | undefined)[] = [];
   const proxy = await addressOf(
     http.createServer().on('connect', ({ url }, socket) => {
-      passed.push(url);
+      tunnelTargets.push(url);
       socket.write('HTTP/1.1 200 OK\r\n\r\n');
       socket.pipe(connect(Number(url?.split(':')[1]), '127.0.0.1')).pipe(socket);
     }),
@@ -25,11 +25,13 @@ test('requests of the main process and of its helper processes pass the test pro
   const answers = [
     await (await fetch(`http://${plain}`)).text(),
     await (await request(`http://${plain}`, { dispatcher: connections() })).body.text(),
-    await read(done => http.get(`http://${plain}`, { agent: new http.Agent({ keepAlive: true }) }, done)),
-    await read(done => https.get(`https://${secure}`, { rejectUnauthorized: false }, done)),
+    await read(onResponse =>
+      http.get(`http://${plain}`, { agent: new http.Agent({ keepAlive: true }) }, onResponse),
+    ),
+    await read(onResponse => https.get(`https://${secure}`, { rejectUnauthorized: false }, onResponse)),
   ];
   expect(answers).toEqual(['plain', 'plain', 'plain', 'secure']);
-  expect(passed).toEqual([plain, plain, plain, secure]);
+  expect(tunnelTargets).toEqual([plain, plain, plain, secure]);
 });
 
 async function addressOf(server: Server): Promise<string> {
@@ -38,5 +40,5 @@ async function addressOf(server: Server): Promise<string> {
   return `127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-const read = async (get: (done: (answer: IncomingMessage) => void) => http.ClientRequest) =>
+const read = async (get: (onResponse: (answer: IncomingMessage) => void) => http.ClientRequest) =>
   text(await new Promise<IncomingMessage>((resolve, reject) => get(resolve).on('error', reject)));

@@ -32,8 +32,8 @@ connectBase({
 connectDownloads({ cdn: cdnRetryService });
 
 const checkUpdate = (event: UpdateEvent) => updateFlow.checkUpdate(event);
-export const action = new ActionWindow(isolatedInit);
-export const debug = new DebugWindow(() => action.bootstrap());
+export const actionWindow = new ActionWindow(isolatedInit);
+export const debugWindow = new DebugWindow(() => actionWindow.bootstrap());
 
 connectHomeWindow({
   // Called before the home page is loaded, so that the page's calls are answered.
@@ -42,8 +42,8 @@ connectHomeWindow({
     else ipcInit();
     startDownloadedLessons();
   },
-  startTools: () => debug.bootstrap(),
-  classroomReady: () => EV2AppInit.setup(),
+  registerDebugShortcut: () => debugWindow.bootstrap(),
+  prepareClassroom: () => EV2AppInit.setup(),
   checkUpdate,
 });
 

@@ -16,17 +16,17 @@ vi.mock('../courseware/offline/downloaded-lessons', () => ({
 test('the home page hears of all downloads once, and a page over it as soon as it has asked for one', () => {
   const { page: home } = new FakeWindow({ width: 1280, height: 800 });
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue({ page: home } as never);
-  const over = new FakePage('view', {});
-  const ask = (page: Page, lesson: string) =>
+  const pageAbove = new FakePage('view', {});
+  const startDownload = (page: Page, lesson: string) =>
     downloadsForPages.startDownload(
       { page, reply: (...message) => page.send(...message) } as MessageEvent,
       lesson,
     );
-  ask(home, 'a');
-  ask(over, 'b');
-  ask(home, 'c');
-  over.end();
-  ask(home, 'd');
-  const heardBy = ({ sent }: FakePage) => sent.map(([, lesson]) => lesson).join('');
-  expect([home, over].map(heardBy)).toEqual(['abcd', 'bc']);
+  startDownload(home, 'a');
+  startDownload(pageAbove, 'b');
+  startDownload(home, 'c');
+  pageAbove.end();
+  startDownload(home, 'd');
+  const lessonsSentTo = ({ sent }: FakePage) => sent.map(([, lesson]) => lesson).join('');
+  expect([home, pageAbove].map(lessonsSentTo)).toEqual(['abcd', 'bc']);
 });

@@ -14,7 +14,7 @@ import { windowAdapter } from './window-adapter';
 
 let manager: DownloadedLessons | undefined;
 /** The last request of each page that has asked for a download. */
-const requests = new Map<Page, MessageEvent>();
+const lastRequests = new Map<Page, MessageEvent>();
 
 /**
  * Called when the home window opens, so that the downloads of the last run are in order before the page asks for them.
@@ -24,8 +24,8 @@ export function startDownloadedLessons(): void {
 }
 
 function createManager(): DownloadedLessons {
-  const created = new DownloadedLessons({
-    send: tellPages,
+  const lessons = new DownloadedLessons({
+    send: sendToPages,
     retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
     foldersAreKnown: transferOldPath,
     async report(figures) {
@@ -33,39 +33,39 @@ function createManager(): DownloadedLessons {
       apmTool._log2APMV2({ point: 'lecture_download_metrics', ...figures, cpu, memory });
     },
   });
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => created.studentSignedIn());
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => lessons.studentSignedIn());
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => lessons.setAllStop());
   // When the system ends the client, APP_WILL_QUIT comes before APP_QUIT, and ends the download process. The lessons
   // are stopped at the same time, so that they don't count as failed.
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => created.setAllStop());
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => lessons.setAllStop());
   // For work that needs the whole bandwidth. Nothing sends this event yet.
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
-    if (isNeeded) created.setAllStop();
+    if (isNeeded) lessons.setAllStop();
   });
-  return created;
+  return lessons;
 }
 
 /** Sends news of all downloads to the home page, and to the pages over it that have asked for a download. */
-function tellPages(channel: string, message: unknown): void {
+function sendToPages(channel: string, message: unknown): void {
   const home = windowAdapter.beforeClassMainWindow()?.page;
   home?.send(channel, message);
-  for (const [page, request] of requests) {
-    if (page.isDestroyed) requests.delete(page);
+  for (const [page, request] of lastRequests) {
+    if (page.isDestroyed) lastRequests.delete(page);
     else if (page !== home) request.reply(channel, message);
   }
 }
 
-type Request = 'startDownload' | 'stopDownload' | 'downloadNotes';
-const handOn = (method: Request) => (event: MessageEvent, data: unknown) => {
-  requests.set(event.page, event);
+type DownloadMethod = 'startDownload' | 'stopDownload' | 'downloadNotes';
+const forwardTo = (method: DownloadMethod) => (event: MessageEvent, data: unknown) => {
+  lastRequests.set(event.page, event);
   startDownloadedLessons();
   inBackground('downloaded lessons', manager![method](data as never));
 };
 
 export const downloadsForPages = {
-  startDownload: handOn('startDownload'),
-  stopDownload: handOn('stopDownload'),
-  downloadNotes: handOn('downloadNotes'),
+  startDownload: forwardTo('startDownload'),
+  stopDownload: forwardTo('stopDownload'),
+  downloadNotes: forwardTo('downloadNotes'),
 };
 
 export async function removeLessons(uid: string, ids: unknown[]): Promise<unknown[]> {

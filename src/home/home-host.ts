@@ -6,12 +6,12 @@ import { getOnlineURL, swapHost } from './home-address';
 
 const ANSWER_LIMIT_MS = 10_000;
 /** How servers refuse a request with too many cookies. */
-const TOO_LONG = [400, 413, 431];
+const TOO_LONG_STATUSES = [400, 413, 431];
 
 /** The status with which the home page's host answers; infinite if it doesn't. */
-export async function statusOfHome(cookies: boolean): Promise<number> {
+export async function statusOfHome(withCookies: boolean): Promise<number> {
   try {
-    const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies });
+    const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies: withCookies });
     await answer.body?.cancel();
     return answer.status;
   } catch {
@@ -26,8 +26,9 @@ const homeURL = () => swapHost(getOnlineURL());
  * service's domain can set too many, for a year, and the student couldn't delete them.
  */
 export async function forgetRefusedCookies(): Promise<void> {
-  const areRefused = TOO_LONG.includes(await statusOfHome(true)) && (await statusOfHome(false)) < 400;
-  if (!areRefused) return;
+  const areCookiesRefused =
+    TOO_LONG_STATUSES.includes(await statusOfHome(true)) && (await statusOfHome(false)) < 400;
+  if (!areCookiesRefused) return;
   const url = homeURL();
   for (const { name } of await shellCookies.get(url)) {
     if (name !== SESSION_COOKIE) await shellCookies.remove(url, name);

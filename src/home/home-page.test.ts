@@ -17,12 +17,12 @@ const OFFLINE = runtimeConfig.appOfflineMainHome;
 const ERROR = renderProtocol.programError;
 
 let home: FakeWindow;
-let shown: HomePage;
+let homePage: HomePage;
 let loaded: string[];
 /** What the home page's host answers; 0: nothing. */
 let status: number;
 /** How often it was asked. */
-let asked: number;
+let requestCount: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -32,7 +32,7 @@ beforeEach(() => {
   localData.del('offlineCachOrErrorPage');
   loaded = [];
   status = 200;
-  asked = 0;
+  requestCount = 0;
   home = fakeShell.windows.create();
   home.page.url = 'https://home.example/';
   home.page.answer = () => true;
@@ -47,12 +47,12 @@ beforeEach(() => {
   });
   Object.assign(fakeShell.network, {
     request: async () => {
-      asked++;
+      requestCount++;
       if (!status) throw new Error('nobody there');
       return { status };
     },
   });
-  shown = new HomePage(home);
+  homePage = new HomePage(home);
 });
 
 afterEach(() => {
@@ -72,15 +72,15 @@ test('a home page that fails behind the launch window is replaced at once', () =
   studentAppConfig._bootstrap();
   launchWindow.bootstrap();
   appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
-  shown.showLoadFailure(home.page);
+  homePage.showLoadFailure(home.page);
   expect(loaded).toEqual([ERROR]);
 });
 
 test('the offline page stays until the home page answers, even when the network is reported as back', async () => {
   status = 0;
-  shown.goOffline(home.id);
+  homePage.goOffline(home.id);
   expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
-  shown.goOnline();
+  homePage.goOnline();
   await seconds(20);
   expect(loaded).toEqual([OFFLINE]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
@@ -91,11 +91,11 @@ test('the offline page stays until the home page answers, even when the network 
 });
 
 test.each([
-  ['offline', OFFLINE, () => shown.goOnline()],
-  ['error', ERROR, () => shown.reload()],
+  ['offline', OFFLINE, () => homePage.goOnline()],
+  ['error', ERROR, () => homePage.reload()],
 ])('two clicks on the button of the %s page load the home page once', async (_name, page, press) => {
-  if (page === OFFLINE) shown.goOffline(home.id);
-  else shown.showLoadFailure(home.page);
+  if (page === OFFLINE) homePage.goOffline(home.id);
+  else homePage.showLoadFailure(home.page);
   press();
   press();
   await seconds(0);
@@ -103,12 +103,12 @@ test.each([
 });
 
 test('a late answer of the home page does not reload it if the student has already returned to it', async () => {
-  shown.goOffline(home.id);
+  homePage.goOffline(home.id);
   let answer = (_found: { status: number }) => {};
   Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
   await seconds(3);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
-  shown.reload();
+  homePage.reload();
   expect(loaded).toEqual([OFFLINE, ONLINE]);
   answer({ status: 200 });
   await seconds(10);
@@ -117,10 +117,10 @@ test('a late answer of the home page does not reload it if the student has alrea
 
 test('a home page that cannot be loaded is replaced by the error page until its host answers again', async () => {
   status = 502;
-  shown.showLoadFailure(home.page);
+  homePage.showLoadFailure(home.page);
   await seconds(300);
   // A host that refuses is asked less and less often, so that it can recover.
-  expect(asked).toBeLessThan(50);
+  expect(requestCount).toBeLessThan(50);
   status = 200;
   await seconds(30);
   expect(loaded).toEqual([ERROR, ONLINE]);
@@ -129,10 +129,10 @@ test('a home page that cannot be loaded is replaced by the error page until its 
 test('a launch link with which the home page cannot be loaded is tried once more, and then forgotten', async () => {
   windowAdapter.home.BW = home;
   windowAdapter.home.secondInstance([`${runtimeConfig.appUrlScheme}://open?from=link`]);
-  for (const end of [/&from=link$/, /&timestamp=\d+$/]) {
-    shown.showLoadFailure(home.page);
+  for (const ending of [/&from=link$/, /&timestamp=\d+$/]) {
+    homePage.showLoadFailure(home.page);
     await seconds(3);
-    expect(loaded.at(-1)).toMatch(end);
+    expect(loaded.at(-1)).toMatch(ending);
   }
 });
 
@@ -147,7 +147,7 @@ test('a home page that stays blank is replaced by the error page, and only the s
   home.page.answer = () => true;
   await seconds(30);
   expect(loaded).toEqual([ERROR]);
-  shown.reload();
+  homePage.reload();
   await seconds(0);
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
@@ -156,19 +156,19 @@ test.each<[string, (cookies: boolean) => number, string[]]>([
   ['because of cookies are deleted, but not the session', cookies => (cookies ? 431 : 200), [SESSION_COOKIE]],
   ['without cookies, too, stay', () => 400, ['a', SESSION_COOKIE, 'b']],
   ['only while it is overloaded stay', cookies => (cookies ? 502 : 200), ['a', SESSION_COOKIE, 'b']],
-])('the cookies of a home page whose host refuses requests %s', async (_name, answer, left) => {
+])('the cookies of a home page whose host refuses requests %s', async (_name, answer, remaining) => {
   let stored = ['a', SESSION_COOKIE, 'b'];
   vi.spyOn(shellCookies, 'get').mockImplementation(async () => stored.map(name => ({ name, value: '' })));
   vi.spyOn(shellCookies, 'remove').mockImplementation(async (_url, name) => {
-    stored = stored.filter(it => it !== name);
+    stored = stored.filter(cookie => cookie !== name);
     return true;
   });
   Object.assign(fakeShell.network, {
     request: async ({ cookies }: { cookies: boolean }) => ({ status: answer(cookies) }),
   });
-  shown.showLoadFailure(home.page);
+  homePage.showLoadFailure(home.page);
   await seconds(1);
-  expect(stored).toEqual(left);
+  expect(stored).toEqual(remaining);
 });
 
 test('a home page whose scripts come over a slow line gets time to draw', async () => {
@@ -234,15 +234,18 @@ test.each([
   ['the home page of a host that answers', 200, 'https://home.example/', [ERROR]],
   ['the home page of a host that does not answer', 0, 'https://home.example/', [ERROR, OFFLINE]],
   ['the offline page', 0, OFFLINE, [ERROR]],
-])('if no other site answers and %s is blank, pages do not loop endlessly', async (_, now, url, pages) => {
-  vi.mocked(baseCheckWork.checkHttpStatus).mockResolvedValue(false);
-  status = now;
-  home.page.url = url;
-  home.page.answer = () => url !== OFFLINE && home.page.url === OFFLINE;
-  home.page.emit('did-navigate', url);
-  await seconds(60);
-  expect(loaded).toEqual(pages);
-});
+])(
+  'if no other site answers and %s is blank, pages do not loop endlessly',
+  async (_, hostStatus, url, pages) => {
+    vi.mocked(baseCheckWork.checkHttpStatus).mockResolvedValue(false);
+    status = hostStatus;
+    home.page.url = url;
+    home.page.answer = () => url !== OFFLINE && home.page.url === OFFLINE;
+    home.page.emit('did-navigate', url);
+    await seconds(60);
+    expect(loaded).toEqual(pages);
+  },
+);
 
 test('a first load without an answer leads to the error page after ten seconds, and a later one does not', async () => {
   home.page.emit('did-start-loading');
@@ -282,21 +285,21 @@ test('a load that the engine never begins leads to the error page', async () => 
 });
 
 test('a network or load failure during a class is handled after the class', async () => {
-  const heard = vi.fn();
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
+  const onOffline = vi.fn();
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, onOffline);
   const room = openClassroom();
-  shown.goOffline(home.id);
-  expect([loaded, heard.mock.calls.length]).toEqual([[], 1]);
+  homePage.goOffline(home.id);
+  expect([loaded, onOffline.mock.calls.length]).toEqual([[], 1]);
   room.destroy();
   home.show();
   await seconds(3);
   expect(loaded).toEqual([OFFLINE, ONLINE]);
 
   const nextRoom = openClassroom();
-  shown.showLoadFailure(nextRoom.page);
+  homePage.showLoadFailure(nextRoom.page);
   home.show();
   expect(loaded).toHaveLength(2);
-  shown.showLoadFailure(home.page);
+  homePage.showLoadFailure(home.page);
   expect(loaded).toHaveLength(2);
   nextRoom.destroy();
   home.show();
@@ -305,35 +308,35 @@ test('a network or load failure during a class is handled after the class', asyn
 
 test.each([
   ['is still missing', () => {}, [OFFLINE]],
-  ['is back', () => shown.goOnline(), []],
+  ['is back', () => homePage.goOnline(), []],
 ])(
   'a game goes on without a network, and if that %s at its end, the home window shows the right page',
-  async (_, happens, pages) => {
-    const heard = vi.fn();
-    globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
+  async (_, beforeItsEnd, pages) => {
+    const onOffline = vi.fn();
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, onOffline);
     studentAppConfig._bootstrap();
     beforeClassBvManager.setBW(home);
     const game = await beforeClassBvManager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
-    shown.goOffline(home.id);
-    shown.goOffline(home.id);
+    homePage.goOffline(home.id);
+    homePage.goOffline(home.id);
     home.hide();
     home.show();
-    expect([loaded, heard.mock.calls]).toEqual([[], []]);
-    happens();
+    expect([loaded, onOffline.mock.calls]).toEqual([[], []]);
+    beforeItsEnd();
     await beforeClassBvManager.destroyBrowserView(game!.id);
     expect(loaded).toEqual(pages);
-    expect(heard).toHaveBeenCalledTimes(pages.length);
+    expect(onOffline).toHaveBeenCalledTimes(pages.length);
   },
 );
 
 test('a downloaded lesson goes on when the network is back, and the home page is loaded after it', async () => {
   status = 0;
-  shown.goOffline(home.id);
+  homePage.goOffline(home.id);
   home.page.url = `${OFFLINE}#/cache`;
-  shown.goOffline(home.id);
+  homePage.goOffline(home.id);
   const room = openClassroom();
   status = 200;
-  shown.goOnline();
+  homePage.goOnline();
   await seconds(30);
   expect(loaded).toEqual([OFFLINE]);
   room.destroy();
@@ -344,13 +347,13 @@ test('a downloaded lesson goes on when the network is back, and the home page is
 
 test('without a network the error page leads back to the downloaded lessons', async () => {
   status = 0;
-  shown.goOffline(home.id);
+  homePage.goOffline(home.id);
   for (let loss = 0; loss < 2; loss++) {
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(3);
   }
   expect(loaded.at(-1)).toBe(ERROR);
-  shown.reload();
+  homePage.reload();
   expect(loaded.at(-1)).toBe(OFFLINE);
 });
 
@@ -375,8 +378,8 @@ test('a hanging home page is reloaded when it is visible, but not behind a class
 });
 
 test('a home page that crashes behind a class, and then in front of the student, is reloaded each time', async () => {
-  for (const seen of [home.hide, home.show]) {
-    seen.call(home);
+  for (const setVisibility of [home.hide, home.show]) {
+    setVisibility.call(home);
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(3);
   }
@@ -385,54 +388,54 @@ test('a home page that crashes behind a class, and then in front of the student,
 
 test('a home page that crashes twice out of sight is loaded again, even if its window is shown before that is noticed', async () => {
   home.hide();
-  const lose = () => home.page.emit('process-gone', { reason: 'crashed' });
-  lose();
+  const crash = () => home.page.emit('process-gone', { reason: 'crashed' });
+  crash();
   await seconds(3);
-  const shown = vi.spyOn(home, 'emit').mockReturnValueOnce(false);
+  const emit = vi.spyOn(home, 'emit').mockReturnValueOnce(false);
   home.show();
-  lose();
-  shown.mockRestore();
+  crash();
+  emit.mockRestore();
   home.emit('show');
   expect(loaded).toEqual(['https://home.example/', ONLINE]);
 });
 
 test('a crashed home page is reloaded, and replaced by the error page if it keeps crashing in view', async () => {
-  const lose = async (pause = 3) => {
+  const crash = async (pause = 3) => {
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(pause);
   };
   // The window's own process ends right after the page's. Both count as one loss.
-  await lose(0.1);
-  await lose();
+  await crash(0.1);
+  await crash();
   expect(loaded.splice(0)).toEqual(['https://home.example/', 'https://home.example/']);
   openClassroom();
-  await lose();
-  await lose();
+  await crash();
+  await crash();
   expect(loaded).toEqual([]);
   made.windows.at(-1)!.destroy();
   home.show();
   expect(loaded).toEqual([ONLINE]);
-  await lose();
-  await lose();
+  await crash();
+  await crash();
   expect(loaded.slice(1)).toEqual([ONLINE, ERROR]);
 });
 
 test('a view that cannot be loaded does not replace the home page', () => {
-  shown.showLoadFailure(fakeShell.windows.createView().page);
+  homePage.showLoadFailure(fakeShell.windows.createView().page);
   expect(loaded).toEqual([]);
 });
 
 test('reload loads the home page only if the offline page or the error page is shown', () => {
-  shown.reload();
+  homePage.reload();
   expect(loaded).toEqual([]);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
-  shown.reload();
+  homePage.reload();
   expect(loaded).toEqual([ONLINE]);
 });
 
 test('an error page that is drawn slowly is not replaced, and the home page still returns', async () => {
   status = 0;
-  shown.showLoadFailure(home.page);
+  homePage.showLoadFailure(home.page);
   home.page.answer = () => false;
   await seconds(40);
   expect(loaded).toEqual([ERROR]);

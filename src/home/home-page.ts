@@ -23,7 +23,7 @@ import { windowAdapter } from './window-adapter';
 
 const LOAD_FAILED = '页面加载失败';
 /** A home page that crashes twice within this time isn't loaded a third time. */
-const LOST_AGAIN_MS = 60_000;
+const REPEATED_LOSS_MS = 60_000;
 /**
  * The window's own process may end shortly after the page's, and then the page's next load is lost as well. Within this
  * time both count as one loss.
@@ -38,13 +38,13 @@ const LONG_AGO = Number.NEGATIVE_INFINITY;
 export class HomePage {
   private readonly page: Page;
   /** The home page could not be loaded while a classroom was open. It is loaded when the student comes back. */
-  private isMissing = false;
+  private isLoadPostponed = false;
   /** The client doesn't go back to the home page by itself. The student has to press the button. */
   private isGivenUp = false;
   private lostAt = LONG_AGO;
   /** When the home page last arrived without some of its scripts or styles. */
   private partialAt = LONG_AGO;
-  private partialInARow = 0;
+  private partialLoadsInARow = 0;
   /**
    * Whether the student sees the home window. The events "show" and "hide" set this, a little later than `isVisible()`
    * changes. So when a class crashes and takes the home page's process with it, the home page counts as out of sight,
@@ -52,7 +52,7 @@ export class HomePage {
    */
   private isSeen: boolean;
   /** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
-  private forgetLoss: Unsubscribe = () => {};
+  private cancelGoingOffline: Unsubscribe = () => {};
   private readonly wayBack = new WayBack(statusOutsideClass, () => {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
     this.showOnlinePage();
@@ -62,14 +62,14 @@ export class HomePage {
     const { page } = window;
     this.page = page;
     this.isSeen = window.isVisible();
-    watchArrival(page, what => {
-      BeforeClassLog.error('[课前页]页面没有正常显示:', what);
-      if (what === 'lost') this.replaceLostPage();
-      else if (what === 'partial') inBackground('rest of the home page', this.replacePartialPage());
+    watchArrival(page, problem => {
+      BeforeClassLog.error('[课前页]页面没有正常显示:', problem);
+      if (problem === 'lost') this.replaceLostPage();
+      else if (problem === 'partial') inBackground('rest of the home page', this.replacePartialPage());
       // The home page shares its process with classes. When a class has made that process hang, the home page would
       // still hang after the class, so it is loaded again.
-      else if (what === 'hangs') window.isVisible() && loadAgain();
-      else this.showLoadFailure(page, what === 'blank' && !isFallbackPage(page.url));
+      else if (problem === 'hangs') window.isVisible() && reloadHomePage();
+      else this.showLoadFailure(page, problem === 'blank' && !isFallbackPage(page.url));
     });
     page.on('did-navigate', () => (this.isWaiting ? this.wayBack.begin() : this.wayBack.end()));
     page.on('process-gone', () => this.replaceLostPage());
@@ -90,7 +90,7 @@ export class HomePage {
 
   private showOnlinePage(): void {
     this.wayBack.end();
-    this.isMissing = false;
+    this.isLoadPostponed = false;
     appState.setState(STATE.APP.IS_ONLINE, 'online');
     windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
     // The next load goes without the launch link: this one may fail because of it, for example if the link is too long.
@@ -107,27 +107,28 @@ export class HomePage {
    * Shows the error page. If the host answers, but with a page that can't be used, the client doesn't try again by
    * itself: the student decides when.
    */
-  private showErrorPage(hostAnswers: boolean): void {
-    this.isGivenUp = hostAnswers;
+  private showErrorPage(hasHostAnswered: boolean): void {
+    this.isGivenUp = hasHostAnswered;
     windowAdapter.beforeClassLoadURL(renderProtocol.programError);
   }
 
   /** A view or a classroom that cannot be loaded leaves the home page alone. */
-  showLoadFailure(page: Page, hostAnswers = false): void {
+  showLoadFailure(page: Page, hasHostAnswered = false): void {
     appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
     if (page !== this.page) return;
-    this.isMissing = isClassroomOpen();
-    if (this.isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
+    this.isLoadPostponed = isClassroomOpen();
+    if (this.isLoadPostponed) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
     const isHome = !isFallbackPage(page.url);
     if (isHome) inBackground('cookies that keep the student out', forgetRefusedCookies());
-    this.showErrorPage(hostAnswers);
-    if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hostAnswers));
+    this.showErrorPage(hasHostAnswered);
+    if (isHome) inBackground('lessons without a network', this.showLessonsWithoutNetwork(hasHostAnswered));
   }
 
   /** If the router is there but nothing behind it, shows the downloaded lessons, as at a start without a network. */
-  private async showLessonsWithoutNetwork(hasAnswered: boolean): Promise<void> {
+  private async showLessonsWithoutNetwork(hasHostAnswered: boolean): Promise<void> {
     // Some networks block all hosts but that of the home page.
-    const hasNetwork = (await baseCheckWork.checkHttpStatus()) || (hasAnswered && (await homeAnswers()));
+    const hasNetwork =
+      (await baseCheckWork.checkHttpStatus()) || (hasHostAnswered && (await isHomeReachable()));
     if (hasNetwork || !isErrorPage(this.page.url) || isClassroomOpen()) return;
     appState.setState(STATE.APP.IS_ONLINE, 'offline');
     this.showOfflinePage();
@@ -139,12 +140,12 @@ export class HomePage {
    * the computer.
    */
   private replaceLostPage(): void {
-    const since = performance.now() - this.lostAt;
-    const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
-    if (since >= SAME_LOSS_MS) this.lostAt = performance.now();
-    if (!isRepeated) loadAgain();
+    const sinceLoss = performance.now() - this.lostAt;
+    const isRepeated = sinceLoss >= SAME_LOSS_MS && sinceLoss < REPEATED_LOSS_MS;
+    if (sinceLoss >= SAME_LOSS_MS) this.lostAt = performance.now();
+    if (!isRepeated) reloadHomePage();
     else if (this.isSeen) this.showErrorPage(true);
-    else this.isMissing = true;
+    else this.isLoadPostponed = true;
   }
 
   /**
@@ -155,12 +156,12 @@ export class HomePage {
    */
   private async replacePartialPage(): Promise<void> {
     const { url } = this.page;
-    const isRepeated = this.isSeen && performance.now() - this.partialAt < LOST_AGAIN_MS;
+    const isRepeated = this.isSeen && performance.now() - this.partialAt < REPEATED_LOSS_MS;
     this.partialAt = performance.now();
-    this.partialInARow = isRepeated ? this.partialInARow + 1 : 1;
-    if (this.partialInARow > 2) return;
+    this.partialLoadsInARow = isRepeated ? this.partialLoadsInARow + 1 : 1;
+    if (this.partialLoadsInARow > 2) return;
     if (isRepeated) await sleep(SECOND_RELOAD_MS);
-    const isBack = await homeAnswers();
+    const isBack = await isHomeReachable();
     // The student may have gone on meanwhile, or be typing.
     if (this.page.url !== url || !(await lacksParts(this.page))) return;
     if (isBack) this.showOnlinePage();
@@ -176,8 +177,8 @@ export class HomePage {
     // doesn't count.
     this.lostAt = LONG_AGO;
     this.partialAt = LONG_AGO;
-    if (this.isMissing) {
-      this.isMissing = false;
+    if (this.isLoadPostponed) {
+      this.isLoadPostponed = false;
       if (isOffline()) this.showOfflinePage();
       else this.showOnlinePage();
     } else if (isFallbackPage(this.page.url)) {
@@ -192,19 +193,19 @@ export class HomePage {
    * and then goes back to it. Called too when such a page asks whether there is a network.
    */
   lookForHome(): void {
-    if (this.isWaiting) this.wayBack.ask();
+    if (this.isWaiting) this.wayBack.checkNow();
   }
 
   /** Does nothing while the home page itself is shown. */
   reload(): void {
     const { url } = this.page;
-    const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
-    if (marked?.state !== 'yes' && url.toLowerCase().indexOf('error') <= 0) return;
+    const mark = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
+    if (mark?.state !== 'yes' && url.toLowerCase().indexOf('error') <= 0) return;
     IpcLog.info('v1', '课前页重新加载页面');
     if (!isErrorPage(url)) this.showOnlinePage();
     // The offline page has the downloaded lessons, and leads back to the home page too.
     else if (isOffline()) this.showOfflinePage();
-    else this.wayBack.ask();
+    else this.wayBack.checkNow();
   }
 
   /**
@@ -213,9 +214,9 @@ export class HomePage {
    */
   goOnline(): void {
     IpcLog.info('v1', '在线');
-    this.forgetLoss();
+    this.cancelGoingOffline();
     if (isFallbackPage(this.page.url)) {
-      this.wayBack.ask();
+      this.wayBack.checkNow();
       return;
     }
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
@@ -227,15 +228,15 @@ export class HomePage {
    * a class it is remembered, and takes effect after the class. A game needs no network, because it is on the disk: the
    * home page goes offline only after the game, if there is still no network.
    */
-  goOffline(asker: number | string): void {
+  goOffline(pageId: number | string): void {
     IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
-    this.forgetLoss();
+    this.cancelGoingOffline();
     if (beforeClassBvManager.isCovered) {
-      this.forgetLoss = beforeClassBvManager.games.once('uncovered', () => this.goOffline(asker));
+      this.cancelGoingOffline = beforeClassBvManager.games.once('uncovered', () => this.goOffline(pageId));
       return;
     }
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
-    if (asker !== this.page.id) return;
+    if (pageId !== this.page.id) return;
     appState.setState(STATE.APP.IS_ONLINE, 'offline');
     if (isClassroomOpen()) IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
     else if (!isOfflineHome(this.page.url)) this.showOfflinePage();
@@ -244,7 +245,8 @@ export class HomePage {
 
 const isOffline = () => appState.getState(STATE.APP.IS_ONLINE) === 'offline';
 
-const loadAgain = () => windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
+const reloadHomePage = () =>
+  windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
 
 /**
  * Whether a second window is open, not counting the launch window and developers' windows. Usually it is a classroom's.
@@ -254,7 +256,7 @@ const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) &&
   studentsWindows().filter(window => !isLaunchWindow(window)).length > 1;
 
-const homeAnswers = async () => (await statusOutsideClass()) < 400;
+const isHomeReachable = async () => (await statusOutsideClass()) < 400;
 
 /** As `statusOfHome`, but infinite during a class or a downloaded lesson, which must not be interrupted. */
 async function statusOutsideClass(): Promise<number> {

@@ -54,11 +54,11 @@ test('a page that never finishes loading is shown after five seconds', async () 
 
 test('the launch window stays open until the home window is on the screen', async () => {
   home.bootstrap();
-  let comesUp = () => {};
-  vi.spyOn(homeWindow(), 'whenShown').mockReturnValue(new Promise(resolve => (comesUp = resolve)));
+  let finishShowing = () => {};
+  vi.spyOn(homeWindow(), 'whenShown').mockReturnValue(new Promise(resolve => (finishShowing = resolve)));
   vi.advanceTimersByTime(5000);
   expect(await openWindows()).toHaveLength(2);
-  comesUp();
+  finishShowing();
   expect(await openWindows()).toEqual([homeWindow()]);
 });
 
@@ -70,9 +70,9 @@ test('a home page that keeps loading is shown three seconds after "dom-ready", a
   await vi.advanceTimersByTimeAsync(3000);
   expect(homeWindow().isVisible()).toBe(true);
   expect(appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)).toBe(true);
-  const greetings = page.scripts.length;
+  const scriptCount = page.scripts.length;
   page.emit('did-finish-load');
-  expect(page.scripts).toHaveLength(greetings);
+  expect(page.scripts).toHaveLength(scriptCount);
 });
 
 test('the old page, or the colour of the launch window, stays until the next page shows something', async () => {
@@ -85,15 +85,15 @@ test('the old page, or the colour of the launch window, stays until the next pag
   const drawn = new Promise<boolean>(resolve => (draw = resolve));
   vi.spyOn(page, 'executeJavaScript').mockReturnValue(drawn);
   const makeWhite = vi.spyOn(window, 'setBackgroundColor');
-  const released = vi.fn();
-  whenShowable().then(released);
+  const onPictureReleased = vi.fn();
+  whenShowable().then(onPictureReleased);
   page.emit('dom-ready');
   page.emit('did-finish-load');
   await vi.advanceTimersByTimeAsync(100);
-  for (const done of [released, makeWhite]) expect(done).not.toHaveBeenCalled();
+  for (const done of [onPictureReleased, makeWhite]) expect(done).not.toHaveBeenCalled();
   draw(true);
   await vi.advanceTimersByTimeAsync(0);
-  for (const done of [released, makeWhite]) expect(done).toHaveBeenCalledOnce();
+  for (const done of [onPictureReleased, makeWhite]) expect(done).toHaveBeenCalledOnce();
 });
 
 test('a hash that the student has chosen while the home page was loading is kept', () => {

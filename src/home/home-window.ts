@@ -55,7 +55,7 @@ export class BeforeClassWindow extends WindowController {
    */
   private launchArguments: readonly string[] = [];
   private picturesTimer: NodeJS.Timeout | undefined;
-  private isDoneWithPage = false;
+  private hasFinishedPage = false;
 
   constructor(readonly generation: WindowGeneration = 'new') {
     super('beforeClass');
@@ -154,29 +154,29 @@ export class BeforeClassWindow extends WindowController {
     window.on('focus', () => {
       BeforeClassLog.info('[课前页]聚焦');
       window.page.zoomFactor = 1;
-      this.sizeBack(window);
+      this.resetSize(window);
     });
     window.on('restore', () => {
       BeforeClassLog.info('[课前页]最小化恢复');
-      this.sizeBack(window);
+      this.resetSize(window);
     });
     window.on('show', () => window.page.send('bwEvent', 'show'));
     window.on('hide', () => window.page.send('bwEvent', 'hide'));
   }
 
-  private followFullScreen(window: Window, on: boolean): void {
-    BeforeClassLog.info(on ? '[课前页]html api 进入全屏' : '[课前页]html api 退出全屏');
+  private followFullScreen(window: Window, isFullScreen: boolean): void {
+    BeforeClassLog.info(isFullScreen ? '[课前页]html api 进入全屏' : '[课前页]html api 退出全屏');
     setTimeout(() => {
       if (window.isDestroyed) return;
-      if (on) window.setResizable(true);
-      window.setFullScreen(on);
-      if (on) window.maximize();
+      if (isFullScreen) window.setResizable(true);
+      window.setFullScreen(isFullScreen);
+      if (isFullScreen) window.maximize();
       else window.setResizable(false);
     }, FULL_SCREEN_DELAY_MS);
   }
 
   /** Sets the window to its smallest size, which it gets for a size of 0. A maximised window stays as it is. */
-  private sizeBack(window: Window): void {
+  private resetSize(window: Window): void {
     if (!isMac && !window.isMaximized() && !window.isFullScreen()) window.setSize(0, 0);
   }
 
@@ -203,7 +203,7 @@ export class BeforeClassWindow extends WindowController {
     });
     page.on('did-navigate', () => {
       clearTimeout(this.picturesTimer);
-      this.isDoneWithPage = false;
+      this.hasFinishedPage = false;
       BeforeClassLog.info('[课前页]bw-did-navigate');
     });
     page.on('did-finish-load', () => this.onLoaded(window));
@@ -238,8 +238,8 @@ export class BeforeClassWindow extends WindowController {
 
   /** Runs once for each document: when it has finished, or when only pictures are missing for a while. */
   private onLoaded(window: Window): void {
-    if (this.isDoneWithPage) return;
-    this.isDoneWithPage = true;
+    if (this.hasFinishedPage) return;
+    this.hasFinishedPage = true;
     clearTimeout(this.picturesTimer);
     BeforeClassLog.info('[课前页]bw-did-finish-load');
     if (!isFallbackPage(window.page.url)) this.forgetLink();
@@ -311,7 +311,7 @@ export class BeforeClassWindow extends WindowController {
 
   @tryCatchDecorator()
   BeforeClassReady(): void {
-    upcalls.classroomReady();
+    upcalls.prepareClassroom();
   }
 
   /** Sends the system information to the home page, which then checks for an update. */
@@ -349,11 +349,14 @@ export class BeforeClassWindow extends WindowController {
       window.page.loadURL(url).catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
     }
     // In class the home window is hidden.
-    const front = window.isVisible() ? window : (windows.all().findLast(one => one.isVisible()) ?? window);
+    const frontWindow = window.isVisible()
+      ? window
+      : (windows.all().findLast(other => other.isVisible()) ?? window);
     // A student who starts the client again wants to see it.
-    if (!front.isVisible() && appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) front.show();
-    if (front.isMinimized()) front.restore();
-    if (!front.isFocused()) front.focus();
+    if (!frontWindow.isVisible() && appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD))
+      frontWindow.show();
+    if (frontWindow.isMinimized()) frontWindow.restore();
+    if (!frontWindow.isFocused()) frontWindow.focus();
   }
 
   /** Only Windows has had embedded plug-ins that draw into the window. */

@@ -23,23 +23,23 @@ const REPLACED_WITHIN_MS = 500;
  * ended while the document came; the engine reports that only as an aborted load. "hangs": a page that was there no
  * longer answers.
  */
-export type Missing = 'silent' | 'blank' | 'partial' | 'lost' | 'hangs';
+export type ArrivalProblem = 'silent' | 'blank' | 'partial' | 'lost' | 'hangs';
 
 /**
  * Reports when the home page doesn't appear. While a home page is shown, the host may take longer for the next
  * document.
  */
-export function watchArrival(page: Page, tell: (what: Missing) => void): void {
-  let isThere = false;
+export function watchArrival(page: Page, report: (problem: ArrivalProblem) => void): void {
+  let isHomeShown = false;
   let timer: NodeJS.Timeout | undefined;
-  let mayDrawUntil = 0;
-  let hangs = false;
-  const stop = () => clearTimeout(timer);
-  const after = (limit: number, look: () => void) => {
-    stop();
-    timer = setTimeout(look, limit);
+  let drawingDeadline = 0;
+  let isHanging = false;
+  const stopTimer = () => clearTimeout(timer);
+  const runAfter = (limit: number, check: () => void) => {
+    stopTimer();
+    timer = setTimeout(check, limit);
   };
-  const lookAtPage = async () => {
+  const checkPage = async () => {
     const { url } = page;
     // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
@@ -48,57 +48,59 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     const isRefusal = isFilled === false && (await askPage(page, IS_REFUSAL));
     if (isFilled || page.isDestroyed || page.url !== url) return;
     // A page can't answer while it shows a dialog or the printer's window.
-    const isAsking = isFilled === undefined && !hangs;
-    if (isAsking || (performance.now() < mayDrawUntil && !isRefusal)) after(DRAWING_LIMIT_MS, lookAtPage);
-    else tell('blank');
+    const isShowingDialog = isFilled === undefined && !isHanging;
+    if (isShowingDialog || (performance.now() < drawingDeadline && !isRefusal))
+      runAfter(DRAWING_LIMIT_MS, checkPage);
+    else report('blank');
   };
 
-  const lookForParts = async () => {
+  const checkParts = async () => {
     const { url } = page;
-    if ((await lacksParts(page)) && page.url === url) tell('partial');
+    if ((await lacksParts(page)) && page.url === url) report('partial');
   };
 
   // Called before the first event, because a load that the engine never begins emits none.
-  const expectLoad = () => after(LOADING_LIMIT_MS, () => tell('silent'));
+  const expectLoad = () => runAfter(LOADING_LIMIT_MS, () => report('silent'));
 
   expectLoad();
   page.on('did-start-loading', () => {
-    if (!isThere) after(ANSWER_LIMIT_MS, () => tell('silent'));
+    if (!isHomeShown) runAfter(ANSWER_LIMIT_MS, () => report('silent'));
   });
   page.on('did-navigate', url => {
     // From the notice of a blocked page the student can only go back to the home page.
-    isThere = !isFallbackPage(url) && !url.startsWith(renderProtocol.unSafe);
-    mayDrawUntil = performance.now() + LOADING_LIMIT_MS;
-    after(LOADING_LIMIT_MS, lookAtPage);
+    isHomeShown = !isFallbackPage(url) && !url.startsWith(renderProtocol.unSafe);
+    drawingDeadline = performance.now() + LOADING_LIMIT_MS;
+    runAfter(LOADING_LIMIT_MS, checkPage);
   });
   page.on('did-finish-load', () => {
     // Over a slow line the scripts have only come now, and a question that has waited for them is answered at once.
-    mayDrawUntil = Math.max(mayDrawUntil, performance.now() + DRAWING_LIMIT_MS);
-    after(DRAWING_LIMIT_MS, lookAtPage);
-    inBackground('look for parts of the home page', lookForParts());
+    drawingDeadline = Math.max(drawingDeadline, performance.now() + DRAWING_LIMIT_MS);
+    runAfter(DRAWING_LIMIT_MS, checkPage);
+    inBackground('look for parts of the home page', checkParts());
   });
   page.on('did-fail-load', ({ isMainFrame, code }) => {
     if (!isMainFrame) return;
-    if (code === LOAD_ABORTED && !isThere) after(REPLACED_WITHIN_MS, () => page.isLoading || tell('lost'));
+    if (code === LOAD_ABORTED && !isHomeShown)
+      runAfter(REPLACED_WITHIN_MS, () => page.isLoading || report('lost'));
     else {
       // The connection was lost in the middle of the document. The part that has come is shown, but may be blank.
-      mayDrawUntil = 0;
-      after(DRAWING_LIMIT_MS, lookAtPage);
+      drawingDeadline = 0;
+      runAfter(DRAWING_LIMIT_MS, checkPage);
     }
   });
   page.on('process-gone', () => {
-    isThere = false;
+    isHomeShown = false;
     expectLoad();
   });
   page.on('unresponsive', () => {
-    hangs = true;
+    isHanging = true;
     // The scripts of a new page may keep a weak computer busy. Another load would begin anew and take as long.
-    const rest = page.isLoading ? LOADING_LIMIT_MS : mayDrawUntil - performance.now();
-    if (rest > 0) after(rest, lookAtPage);
-    else tell('hangs');
+    const remaining = page.isLoading ? LOADING_LIMIT_MS : drawingDeadline - performance.now();
+    if (remaining > 0) runAfter(remaining, checkPage);
+    else report('hangs');
   });
   page.on('responsive', () => {
-    hangs = false;
+    isHanging = false;
   });
-  page.on('destroyed', stop);
+  page.on('destroyed', stopTimer);
 }

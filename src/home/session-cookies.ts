@@ -19,8 +19,8 @@ function homeOrigin(): string {
  * Finds the session cookie. That of the host itself comes first: one for the whole domain may be of an earlier session.
  */
 async function findSession(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
-  const found = (await cookies.get(url)).filter(({ name }) => name === SESSION_COOKIE);
-  return found.find(cookie => !isOfDomain(cookie)) ?? found[0];
+  const sessions = (await cookies.get(url)).filter(({ name }) => name === SESSION_COOKIE);
+  return sessions.find(cookie => !isOfDomain(cookie)) ?? sessions[0];
 }
 
 const isOfDomain = ({ domain }: Cookie) => domain?.startsWith('.');
@@ -45,9 +45,9 @@ export class SessionHandle {
 
   private async sessionOfHomePage(): Promise<string> {
     const origin = homeOrigin();
-    const found = await findSession(origin, this.cookies);
-    if (!found?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);
-    return found?.value ?? '';
+    const session = await findSession(origin, this.cookies);
+    if (!session?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);
+    return session?.value ?? '';
   }
 }
 
@@ -78,13 +78,13 @@ export async function handleSameSite(origin = homeOrigin(), cookies = shellCooki
 
   const { value, expirationDate } = session;
   for (const url of isCore ? CORE_DOMAIN : [origin]) {
-    const there = await findSession(url, cookies);
-    if (there?.value === value && there.sameSite === 'no_restriction' && isOfDomain(there)) continue;
-    const place = { url, domain: siteOf(url), path: '/' };
-    const reach = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
+    const existing = await findSession(url, cookies);
+    if (existing?.value === value && existing.sameSite === 'no_restriction' && isOfDomain(existing)) continue;
+    const scope = { url, domain: siteOf(url), path: '/' };
+    const access = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
     inBackground(
       'session cookie',
-      cookies.set({ name: SESSION_COOKIE, value, expirationDate, ...place, ...reach }),
+      cookies.set({ name: SESSION_COOKIE, value, expirationDate, ...scope, ...access }),
     );
   }
 }

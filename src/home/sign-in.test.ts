@@ -13,11 +13,11 @@ import { upcalls } from './upcalls';
 
 vi.unmock('../shell');
 
-const happened: string[] = [];
-const note = (what: string) => async () => void happened.push(what);
+const events: string[] = [];
+const record = (what: string) => async () => void events.push(what);
 const page = {
-  send: (channel: string, { fromid }: { fromid: number }) => happened.push(`${channel} to ${fromid}`),
-  executeJavaScript: note('snapshot'),
+  send: (channel: string, { fromid }: { fromid: number }) => events.push(`${channel} to ${fromid}`),
+  executeJavaScript: record('snapshot'),
 } as unknown as Page;
 
 beforeEach(() => {
@@ -28,29 +28,29 @@ beforeEach(() => {
   vi.spyOn(network.cookies, 'set').mockResolvedValue();
   vi.spyOn(network.cookies, 'clear').mockResolvedValue();
   vi.spyOn(windows, 'byId').mockReturnValue(null);
-  vi.spyOn(doubleCloud, 'updateBeforeClassRules').mockImplementation(note('rules'));
-  vi.spyOn(grayControl, 'whenLogin').mockImplementation(note('switches'));
+  vi.spyOn(doubleCloud, 'updateBeforeClassRules').mockImplementation(record('rules'));
+  vi.spyOn(grayControl, 'whenLogin').mockImplementation(record('switches'));
   vi.spyOn(upcalls, 'checkUpdate').mockRejectedValue(new Error('no update service'));
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, ({ uid }) => void happened.push(`LOGIN ${uid}`));
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, ({ uid }) => void events.push(`LOGIN ${uid}`));
 });
 
 afterEach(() => {
   handleLogout();
   vi.restoreAllMocks();
   appGlobalEvent.removeAllListeners(IAppGlobalEventEnumV2.APP_LOGIN);
-  happened.length = 0;
+  events.length = 0;
 });
 
 const signIn = (uid: string) => handleLogin(page, ['2', ['138', uid, '']]);
 
 test('a sign-in is announced after the page has the system information, and rules and switches are loaded', async () => {
   await signIn('7');
-  expect(happened).toEqual(['SystemInfo to 2', 'rules', 'switches', 'LOGIN 7', 'snapshot']);
+  expect(events).toEqual(['SystemInfo to 2', 'rules', 'switches', 'LOGIN 7', 'snapshot']);
 });
 
 test('a second sign-in of the same student is ignored while the first one is not finished', async () => {
   await Promise.all([signIn('7'), signIn('7')]);
-  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
 });
 
 test('a student who signs in again with a new session uses the new one', async () => {
@@ -61,11 +61,11 @@ test('a student who signs in again with a new session uses the new one', async (
 
 test('a sign-in is dropped when another student signs in or the student signs out meanwhile', async () => {
   await Promise.all([signIn('7'), signIn('8')]);
-  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
+  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
   const late = signIn('9');
   handleLogout();
   await late;
-  expect(happened).not.toContain('LOGIN 9');
+  expect(events).not.toContain('LOGIN 9');
   expect(appState.getState(STATE.USER.COOKIE)).toBe('');
 });
 
@@ -73,11 +73,11 @@ test('a student who signs in, out and in again is announced once, and nobody whi
   const first = signIn('7');
   handleLogout();
   await Promise.all([first, signIn('7')]);
-  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
   const late = signIn('8');
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, { prevent: () => {}, waitFor: () => {} });
   await late;
-  expect(happened).not.toContain('LOGIN 8');
+  expect(events).not.toContain('LOGIN 8');
 });
 
 test.each(['', undefined, '0'])(
@@ -94,7 +94,7 @@ test('a silent service holds a sign-in up for a few seconds at most', async () =
   vi.spyOn(grayControl, 'whenLogin').mockReturnValue(new Promise(() => {}));
   const start = Date.now();
   await signIn('7');
-  expect(happened).toContain('LOGIN 7');
+  expect(events).toContain('LOGIN 7');
   expect(Date.now() - start).toBeLessThan(6000);
 });
 
@@ -104,5 +104,5 @@ test('a sign-out leaves nothing of the session, and the same student can sign in
   expect(appState.getState(STATE.USER.COOKIE)).toBe('');
   expect(studentAppConfig._getUid()).toBe('');
   await signIn('7');
-  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7', 'LOGIN 7']);
+  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7', 'LOGIN 7']);
 });

@@ -24,10 +24,10 @@ export type SignInArgs = [
 ];
 
 /** Number of the latest sign-in or sign-out. A sign-in that is still under way ends when this number has changed. */
-let latest = 0;
+let latestAttempt = 0;
 
 globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => {
-  latest++;
+  latestAttempt++;
 });
 
 /** The home page has signed a student in: the rest of the client follows. */
@@ -48,18 +48,18 @@ export async function handleLogin(
     await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
     return;
   }
-  const number = ++latest;
-  const isOver = () => number !== latest;
+  const attempt = ++latestAttempt;
+  const isOutdated = () => attempt !== latestAttempt;
   // Done before the first `await`, so that a second call for the same student is refused meanwhile.
   rememberUser(uid);
 
   await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
   inBackground('plug-in description', ppapiHandle.createPPAPIJson());
-  if (isOver()) return;
+  if (isOutdated()) return;
   sender.send('SystemInfo', { ...appState.getState(STATE.APP.QEL_SYS_INFO), fromid: Number(windowId) });
   await withinLimit('session', () => sessionHandle.handleLogined(cookie), true);
   await fetchSettings(uid);
-  if (isOver()) return;
+  if (isOutdated()) return;
 
   const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
   upcalls.checkUpdate({ trigger, uid }).catch(error => {
@@ -81,8 +81,8 @@ async function fetchSettings(uid: string | number): Promise<void> {
 }
 
 function rememberUser(uid: string | number): void {
-  const stored = { ...(localData.get(LocalDataKey.APP_INFO) as object | undefined), uid };
-  localData.set(LocalDataKey.APP_INFO, stored);
+  const appInfo = { ...(localData.get(LocalDataKey.APP_INFO) as object | undefined), uid };
+  localData.set(LocalDataKey.APP_INFO, appInfo);
   appState.setState(STATE.USER.UID, uid);
   appState.setState(STATE.USER.HAS_LOGIN, String(uid));
   studentAppConfig._setUid(Number(uid));
@@ -97,7 +97,7 @@ function reportAs(uid: string | number): void {
 
 /** Forgets the whole session, so that the same student can sign in again. */
 export function handleLogout(): void {
-  latest++;
+  latestAttempt++;
   for (const key of [STATE.USER.UID, STATE.USER.HAS_LOGIN])
     appState.setState(key, APP_STATE_DEFAULT_VALUES[key]!);
   studentAppConfig._setUid('');

@@ -5,21 +5,21 @@ import type { UpdateAnswer, UpdateEvent } from '../vocabulary';
 export interface HomeUpcalls {
   /** Serves the calls of the home page; called for every window that is made, before its page can call. */
   startPageActions(window: Window): void;
-  /** Called when the home window has opened: registers the shortcut of the debug window. */
-  startTools(): void;
-  /** Called when the first document of the home page is ready: prepares the client for classes. */
-  classroomReady(): void;
+  /** Called when the home window has opened. */
+  registerDebugShortcut(): void;
+  /** Called when the first document of the home page is ready. */
+  prepareClassroom(): void;
   /** Called after a sign-in. Offers an update that is due in its own window, and hides the home window meanwhile. */
   checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
 }
 
 export const upcalls: HomeUpcalls = {
   startPageActions: () => {},
-  startTools: () => {},
-  classroomReady: () => {},
+  registerDebugShortcut: () => {},
+  prepareClassroom: () => {},
   checkUpdate: async () => ({ IS_UPDATE: 0 }),
 };
 
-export function connectHomeWindow(others: Partial<HomeUpcalls>): void {
-  Object.assign(upcalls, others);
+export function connectHomeWindow(functions: Partial<HomeUpcalls>): void {
+  Object.assign(upcalls, functions);
 }

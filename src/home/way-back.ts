@@ -1,48 +1,48 @@
 import { inBackground } from '../base/log/background';
 
-const ASK_EVERY_MS = 3000;
+const CHECK_INTERVAL_MS = 3000;
 /** Turns of the timer: half a minute. */
-const LONGEST_PAUSE = 10;
+const MAX_SKIPPED_TURNS = 10;
 
 /** While the home page can't be loaded, asks for it every few seconds, and goes back to it once its host no longer refuses. */
 export class WayBack {
   private timer: NodeJS.Timeout | undefined;
-  private question: Promise<void> | undefined;
+  private currentCheck: Promise<void> | undefined;
   /** How often the host has refused the home page. */
   private refusals = 0;
-  /** Turns of the timer that are left out. */
-  private pause = 0;
+  private turnsToSkip = 0;
 
-  /** `status` resolves to the status of the host's answer, or to infinity if there is none. */
+  /** `getStatus` resolves to the status of the host's answer, or to infinity if there is none. */
   constructor(
-    private readonly status: () => Promise<number>,
-    private readonly go: () => void,
+    private readonly getStatus: () => Promise<number>,
+    private readonly goHome: () => void,
   ) {}
 
   begin(): void {
-    this.timer ??= setInterval(() => --this.pause > 0 || this.ask(), ASK_EVERY_MS).unref();
+    this.timer ??= setInterval(() => --this.turnsToSkip > 0 || this.checkNow(), CHECK_INTERVAL_MS).unref();
   }
 
   end(): void {
     clearInterval(this.timer);
     this.timer = undefined;
-    this.refusals = this.pause = 0;
+    this.refusals = this.turnsToSkip = 0;
     // Ignores the answer that is still to come: it would reload the home page while the student uses it.
-    this.question = undefined;
+    this.currentCheck = undefined;
   }
 
-  /** Does nothing while an earlier question has no answer yet. */
-  ask(): void {
-    if (this.question) return;
-    const question = this.status().then(status => {
-      if (this.question !== question) return;
-      this.question = undefined;
-      if (status < 400) this.go();
+  /** Does nothing while an earlier check is still under way. */
+  checkNow(): void {
+    if (this.currentCheck) return;
+    const check = this.getStatus().then(status => {
+      if (this.currentCheck !== check) return;
+      this.currentCheck = undefined;
+      if (status < 400) this.goHome();
       // The host is probably overloaded, and all students wait for it. So each client asks less and less often, and at times
       // of its own.
-      else if (Number.isFinite(status)) this.pause = Math.random() * Math.min(++this.refusals, LONGEST_PAUSE);
+      else if (Number.isFinite(status))
+        this.turnsToSkip = Math.random() * Math.min(++this.refusals, MAX_SKIPPED_TURNS);
     });
-    this.question = question;
-    inBackground('way back to the home page', question);
+    this.currentCheck = check;
+    inBackground('way back to the home page', check);
   }
 }

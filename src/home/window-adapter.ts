@@ -67,7 +67,7 @@ export class WindowAdapter {
   beforeClassWindow(): void {
     if (this.bwManager) BwManagerLog.info('[新窗口管理]: 课前窗口');
     this.home.bootstrap();
-    upcalls.startTools();
+    upcalls.registerDebugShortcut();
   }
 
   beforeClassSecondInstance(argv: readonly string[]): void {

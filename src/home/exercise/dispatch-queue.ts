@@ -30,11 +30,11 @@ const DEFAULTS = { concurrency: 1, timeout: 30_000, autostart: true };
 /** Runs tasks one after the other, and remembers for each kind of task how the last one has ended. */
 export class DispatchQueueManager {
   private readonly config: typeof DEFAULTS;
-  private waiting: Job[] = [];
-  private running = new Set<Job>();
+  private waitingJobs: Job[] = [];
+  private runningJobs = new Set<Job>();
   private readonly statuses = new Map<string, BusinessTaskStatus>();
   /** Ids of the tasks that have not ended. */
-  private readonly pending = new Set<string>();
+  private readonly pendingIds = new Set<string>();
   private readonly counts = { totalTasks: 0, completedTasks: 0, failedTasks: 0 };
   private readonly executionTimes: number[] = [];
 
@@ -47,27 +47,27 @@ export class DispatchQueueManager {
     const id = `${task.type}_${Date.now()}_${Math.random().toString(36).slice(2, 8)}`;
     BeforeClassLog.debug(`Queue task addTask: ${id}`);
     this.counts.totalTasks++;
-    this.pending.add(id);
+    this.pendingIds.add(id);
     return new Promise((resolve, reject) => {
       const run = () => this.execute(task, id).then(resolve, reject);
-      this.waiting.push({ run, drop: () => resolve(false) });
+      this.waitingJobs.push({ run, drop: () => resolve(false) });
       if (this.config.autostart) this.start();
     });
   }
 
   /** How many tasks run or wait. Tasks that are late, or that began before `clear`, don't count. */
   getQueueLength(): number {
-    return this.waiting.length + this.running.size;
+    return this.waitingJobs.length + this.runningJobs.size;
   }
 
   /** How many tasks there were in the life of this queue, and how long they took in milliseconds. */
   get stats() {
-    const { counts, pending, executionTimes } = this;
+    const { counts, pendingIds, executionTimes } = this;
     const totalExecutionTime = executionTimes.reduce((total, time) => total + time, 0);
     const averageExecutionTime = totalExecutionTime / (executionTimes.length || 1);
     return {
       ...counts,
-      pendingTasks: pending.size,
+      pendingTasks: pendingIds.size,
       totalExecutionTime,
       averageExecutionTime,
       executionTimes,
@@ -76,12 +76,12 @@ export class DispatchQueueManager {
 
   /** Drops the tasks that wait; the one that runs goes on to its end. */
   clear(): void {
-    const dropped = this.waiting;
-    this.waiting = [];
-    this.running = new Set();
+    const droppedJobs = this.waitingJobs;
+    this.waitingJobs = [];
+    this.runningJobs = new Set();
     this.statuses.clear();
-    this.pending.clear();
-    for (const job of dropped) job.drop();
+    this.pendingIds.clear();
+    for (const job of droppedJobs) job.drop();
     BeforeClassLog.debug('Queue and all states cleared completely');
   }
 
@@ -102,37 +102,37 @@ export class DispatchQueueManager {
 
   /** Starts as many tasks as may run at once. The others follow as these end. */
   start(): void {
-    while (this.running.size < this.config.concurrency) {
-      const job = this.waiting.shift();
+    while (this.runningJobs.size < this.config.concurrency) {
+      const job = this.waitingJobs.shift();
       if (!job) return;
       this.run(job);
     }
   }
 
   private run(job: Job): void {
-    // The set of this task. After `clear`, `this.running` is another one, for later tasks.
-    const { running } = this;
-    running.add(job);
-    const makeRoom = () => {
-      if (running.delete(job)) this.start();
+    // The set of this task. After `clear`, `this.runningJobs` is a new set, for later tasks.
+    const { runningJobs } = this;
+    runningJobs.add(job);
+    const startNext = () => {
+      if (runningJobs.delete(job)) this.start();
     };
     const timer = setTimeout(() => {
       BeforeClassLog.error('Queue task timed out');
-      makeRoom();
+      startNext();
     }, this.config.timeout);
     void job.run().finally(() => {
       clearTimeout(timer);
-      makeRoom();
+      startNext();
     });
   }
 
   private async execute<Result>(task: BusinessTask<Result>, id: string): Promise<Result> {
     const { type, onSuccess, onError } = task;
-    const started = Date.now();
-    const end = (count: 'completedTasks' | 'failedTasks', status: BusinessTaskStatus) => {
-      this.executionTimes.push(Date.now() - started);
+    const startedAt = Date.now();
+    const recordEnd = (count: 'completedTasks' | 'failedTasks', status: BusinessTaskStatus) => {
+      this.executionTimes.push(Date.now() - startedAt);
       this.counts[count]++;
-      this.pending.delete(id);
+      this.pendingIds.delete(id);
       this.setBusinessTaskStatus(type, status);
     };
     this.setBusinessTaskStatus(type, BusinessTaskStatus.RUNNING);
@@ -140,19 +140,22 @@ export class DispatchQueueManager {
     try {
       result = await task.execute();
     } catch (error) {
-      end('failedTasks', BusinessTaskStatus.FAILED);
+      recordEnd('failedTasks', BusinessTaskStatus.FAILED);
       BeforeClassLog.error(`Task Error [${type}](${id}): ${messageOf(error)}`);
-      tell(onError, id, error);
+      callListener(onError, id, error);
       throw error;
     }
-    end('completedTasks', result ? BusinessTaskStatus.SUCCESS : BusinessTaskStatus.FAILED);
-    tell(onSuccess, id);
+    recordEnd('completedTasks', result ? BusinessTaskStatus.SUCCESS : BusinessTaskStatus.FAILED);
+    callListener(onSuccess, id);
     return result;
   }
 }
 
 /** A listener that fails must not change what becomes of the task. */
-function tell<Args extends unknown[]>(listener: ((...args: Args) => void) | undefined, ...args: Args): void {
+function callListener<Args extends unknown[]>(
+  listener: ((...args: Args) => void) | undefined,
+  ...args: Args
+): void {
   try {
     listener?.(...args);
   } catch (error) {

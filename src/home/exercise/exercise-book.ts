@@ -49,9 +49,9 @@ export interface ExerciseBookNeeds {
 }
 
 /** The book's folder among those of the lessons. */
-export const BOOK = 'exercise';
-const COCOSRESET = 'exerciseBookCocosReset';
-const QUEUE = { concurrency: 1, timeout: 20_000 };
+export const BOOK_FOLDER = 'exercise';
+const RESET_ACTION = 'exerciseBookCocosReset';
+const QUEUE_OPTIONS = { concurrency: 1, timeout: 20_000 };
 
 const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
   [source, bundle].filter((item): item is ListedPackage => Boolean(item));
@@ -59,22 +59,22 @@ const packageKey = (item: ListedPackage) => `${item.sourceType}_${digestOf(item)
 
 export class ExerciseBusiness {
   /** By package key: whether the last list that contained the package has been downloaded completely. */
-  private readonly ready = new Map<string, boolean>();
+  private readonly readiness = new Map<string, boolean>();
   /** The latest package of each source type. */
-  private readonly latest = new Map<number, PlacedPackage>();
-  private readonly questions = new Map<number, ListedPackage[]>();
-  private readonly queue = new DispatchQueueManager(QUEUE);
-  private resetting: Promise<boolean> | undefined;
+  private readonly latestPackages = new Map<number, PlacedPackage>();
+  private readonly questionPackages = new Map<number, ListedPackage[]>();
+  private readonly queue = new DispatchQueueManager(QUEUE_OPTIONS);
+  private currentReset: Promise<boolean> | undefined;
   /** Counts how often a page has started over. Downloads from before that may still fail, which has to be ignored. */
-  private beginnings = 0;
+  private restartCount = 0;
 
   constructor(private readonly needs: ExerciseBookNeeds) {}
 
   bootstrap(): void {
     this.needs.events.on(H5_PLUGIN_ACTION.SEND, ({ action, params }: { action: string; params: unknown }) => {
-      if (action !== COCOSRESET) return;
+      if (action !== RESET_ACTION) return;
       BeforeClassLog.info(`_initH5PluginAction action: ${action} params: ${JSON.stringify(params)}`);
-      inBackground(COCOSRESET, this.exerciseBookCocosReset());
+      inBackground(RESET_ACTION, this.exerciseBookCocosReset());
     });
   }
 
@@ -83,8 +83,8 @@ export class ExerciseBusiness {
   /** Downloads the packages that all questions need, above all the game engine. */
   exerciseBookProgramList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
     const { data } = request as { data: ListedPackage[] };
-    this.beginAnew();
-    return this.queued(ITASKS.PROGRAM_LIST, async () => {
+    this.startOver();
+    return this.runQueued(ITASKS.PROGRAM_LIST, async () => {
       const isReady = await this.download(data);
       await this.registerGame();
       if (!isReady) BeforeClassLog.error('_exerciseBookProgramList downloadError!');
@@ -94,10 +94,11 @@ export class ExerciseBusiness {
 
   exerciseBookSourceList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
     const { type, data } = (request as SourceListRequest).data;
-    return this.queued(ITASKS.SOURCE_LIST, async () => {
+    return this.runQueued(ITASKS.SOURCE_LIST, async () => {
       if (type !== ISourceListType.EXAMPAPER) return true;
       for (const question of data) {
-        if (!this.isTidResourceDownloaded(question.tid)) this.keep(question.tid, sourcesOf(question));
+        if (!this.isTidResourceDownloaded(question.tid))
+          this.rememberPackages(question.tid, sourcesOf(question));
       }
       const isReady = await this.download(data.flatMap(sourcesOf));
       const tids = data.map(({ tid }) => tid).join(',');
@@ -107,7 +108,7 @@ export class ExerciseBusiness {
   };
 
   exerciseBookChangeTid = async (_sender?: Page, request?: unknown): Promise<boolean> =>
-    this.queued(ITASKS.CHANGE_TID, () => this.changeTid(request as ChangeTidRequest));
+    this.runQueued(ITASKS.CHANGE_TID, () => this.changeTid(request as ChangeTidRequest));
 
   private async changeTid({ type, tid, data }: ChangeTidRequest): Promise<boolean> {
     const kind = Number(type);
@@ -116,7 +117,7 @@ export class ExerciseBusiness {
       return false;
     }
     if (this.isTidResourceDownloaded(tid)) return true;
-    if (kind === ISourceListType.SINGLE) this.keep(tid, sourcesOf(data));
+    if (kind === ISourceListType.SINGLE) this.rememberPackages(tid, sourcesOf(data));
     const items = this.getTidResourceData(tid);
     if (kind === ISourceListType.EXAMPAPER && !items?.length) {
       BeforeClassLog.error(`_exerciseBookChangeTid, tid=${tid} no resource cache or empty cache!!!`);
@@ -128,13 +129,13 @@ export class ExerciseBusiness {
   }
 
   exerciseBookRemoveTid = async (_sender?: Page, request?: unknown): Promise<true> => {
-    this.questions.delete(Number((request as { tid: Tid }).tid));
+    this.questionPackages.delete(Number((request as { tid: Tid }).tid));
     return true;
   };
 
   /** Queues a download. An unexpected error, such as a fault of the disk, is a failed download for the page. */
-  private async queued(type: ITASKS, execute: () => Promise<boolean>): Promise<boolean> {
-    const { beginnings } = this;
+  private async runQueued(type: ITASKS, execute: () => Promise<boolean>): Promise<boolean> {
+    const { restartCount } = this;
     let isReady = false;
     const task = async () => {
       try {
@@ -142,61 +143,63 @@ export class ExerciseBusiness {
       } catch (error) {
         BeforeClassLog.error(`_${type} error: ${messageOf(error)}`);
       }
-      return isReady || beginnings !== this.beginnings;
+      return isReady || restartCount !== this.restartCount;
     };
     await this.queue.addTask({ type, execute: task });
     return isReady;
   }
 
-  private beginAnew(): void {
-    this.beginnings++;
+  private startOver(): void {
+    this.restartCount++;
     this.queue.clear();
   }
 
   private async download(items: readonly ListedPackage[] | undefined): Promise<boolean> {
     const { sources, game } = this.needs;
-    const list = sources._formatSourceData(items, BOOK, game.config);
-    for (const item of list) this.latest.set(item.extData.sourceType, item);
+    const list = sources._formatSourceData(items, BOOK_FOLDER, game.config);
+    for (const item of list) this.latestPackages.set(item.extData.sourceType, item);
     const keys = list.map(({ extData }) => packageKey(extData));
-    if (keys.every(key => this.ready.get(key))) {
+    if (keys.every(key => this.readiness.get(key))) {
       BeforeClassLog.info('_lectureDownload check all source Ready keys=', keys);
       return true;
     }
-    const { beginnings } = this;
+    const { restartCount } = this;
     const isReady = await sources.commonDownload(list);
-    if (isReady || beginnings === this.beginnings) for (const key of keys) this.ready.set(key, isReady);
+    if (isReady || restartCount === this.restartCount)
+      for (const key of keys) this.readiness.set(key, isReady);
     return isReady;
   }
 
-  private keep(tid: Tid, items: ListedPackage[]): void {
-    this.questions.set(Number(tid), items);
+  private rememberPackages(tid: Tid, items: ListedPackage[]): void {
+    this.questionPackages.set(Number(tid), items);
   }
 
   getTidResourceData(tid: Tid): ListedPackage[] | undefined {
-    return this.questions.get(Number(tid));
+    return this.questionPackages.get(Number(tid));
   }
 
   isTidResourceDownloaded(tid: Tid): boolean {
     const items = this.getTidResourceData(tid) ?? [];
-    const isReady = items.length > 0 && items.every(item => this.ready.get(packageKey(item)));
+    const isReady = items.length > 0 && items.every(item => this.readiness.get(packageKey(item)));
     BeforeClassLog.info(`[ExerciseBusiness] isTidResourceDownloaded: ${tid} ${isReady}`);
     return isReady;
   }
 
   /** Registers the game. If that fails, the exercise book is closed and the pages are told. */
   private async registerGame(): Promise<void> {
-    const types = [...this.latest.keys()];
-    const others = findNowContainersWithoutCocos(types);
-    if (others.length > 0) BeforeClassLog.info(`_registerNowContainer find CODES ${others.join('_')}`);
-    const engines = findNowCocosContainers(types).map(type => this.latest.get(Number(type))!);
+    const types = [...this.latestPackages.keys()];
+    const otherTypes = findNowContainersWithoutCocos(types);
+    if (otherTypes.length > 0)
+      BeforeClassLog.info(`_registerNowContainer find CODES ${otherTypes.join('_')}`);
+    const engines = findNowCocosContainers(types).map(type => this.latestPackages.get(Number(type))!);
     const status = await this.needs.game._registerToManager(engines);
     if (status === ICocosRegisterStatus.SUCCESS || status === ICocosRegisterStatus.ALREADY_REGISTERED) return;
     BeforeClassLog.error(`_registerNowContainer cocos error:${status}`);
-    const end = async () => {
+    const closeBook = async () => {
       await this.closeAllExerciseBook();
       this.needs.events.emitTo('*', 'EXIT_ALL_BIZ');
     };
-    inBackground('end of the exercise book', end());
+    inBackground('end of the exercise book', closeBook());
   }
 
   // --- the game
@@ -210,13 +213,13 @@ export class ExerciseBusiness {
   });
 
   private async open(request: OpenQuestionRequest): Promise<IOpenCocosResultType> {
-    await this.resetting?.catch(() => {});
+    await this.currentReset?.catch(() => {});
     const { tid, viewModule } = request.data;
-    const failed = this.queue.getFailedBusinessTasks();
+    const failedTasks = this.queue.getFailedBusinessTasks();
     const isReady = this.isTidResourceDownloaded(tid);
-    if (failed.length > 0 || !isReady) {
+    if (failedTasks.length > 0 || !isReady) {
       BeforeClassLog.error(
-        `_exerciseBookOpenCocos hasErrorTask=${failed.join(',')} tidSourceReady=${isReady}`,
+        `_exerciseBookOpenCocos hasErrorTask=${failedTasks.join(',')} tidSourceReady=${isReady}`,
       );
       this.forgetPackages();
       return IOpenCocosResultType.SOURCEERROR;
@@ -225,31 +228,31 @@ export class ExerciseBusiness {
       BeforeClassLog.error(`_exerciseBookOpenCocos viewModule error tid=${tid}`);
       return IOpenCocosResultType.FAIL;
     }
-    const { beginnings } = this;
+    const { restartCount } = this;
     if (await this.needs.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
     // A practice that has begun meanwhile needs its downloads.
-    if (beginnings === this.beginnings) this.forgetPackages();
+    if (restartCount === this.restartCount) this.forgetPackages();
     return IOpenCocosResultType.FAIL;
   }
 
   /** Makes the next requests check the packages again. */
   forgetPackages(): void {
-    this.ready.clear();
-    this.beginAnew();
+    this.readiness.clear();
+    this.startOver();
   }
 
   /** Resets the game, one call after the other. With `isAskedByPage` the game is then parked beside the window. */
   exerciseBookCocosReset = async (_sender?: Page, isAskedByPage: unknown = false): Promise<boolean> => {
-    while (this.resetting) {
+    while (this.currentReset) {
       BeforeClassLog.info('exerciseBookCocosReset: 等待上一个resetCocos完成');
-      await this.resetting;
+      await this.currentReset;
     }
-    this.resetting = this.reset(Boolean(isAskedByPage));
-    return this.resetting;
+    this.currentReset = this.reset(Boolean(isAskedByPage));
+    return this.currentReset;
   };
 
   isResetCocosRunning(): boolean {
-    return this.resetting !== undefined;
+    return this.currentReset !== undefined;
   }
 
   private async reset(withHidden: boolean): Promise<boolean> {
@@ -261,7 +264,7 @@ export class ExerciseBusiness {
       BeforeClassLog.error(`exerciseBookCocosReset failed: ${messageOf(error)}`);
       return false;
     } finally {
-      this.resetting = undefined;
+      this.currentReset = undefined;
     }
   }
 
@@ -270,18 +273,18 @@ export class ExerciseBusiness {
    * later close would hit the new game.
    */
   exerciseBookCloseCocos = async (): Promise<{ data: true }> => {
-    const started = Date.now();
+    const startedAt = Date.now();
     if (this.queue.getQueueLength() > 0)
       await this.queue.addTask({ type: ITASKS.CLOSE_COCOS, execute: async () => true });
-    BeforeClassLog.info(`exerciseBookCloseCocos 等待执行耗时=${Date.now() - started}ms`);
+    BeforeClassLog.info(`exerciseBookCloseCocos 等待执行耗时=${Date.now() - startedAt}ms`);
     await this.needs.game.closeCocos();
     return { data: true };
   };
 
   /** Closes the book. Packages on their way arrive all the same, for the next time. */
   closeAllExerciseBook = async (): Promise<true> => {
-    this.questions.clear();
-    this.beginAnew();
+    this.questionPackages.clear();
+    this.startOver();
     await this.needs.game.closeCocos();
     return true;
   };

@@ -23,7 +23,7 @@ export interface SharedFolders {
   h5ResourcePath: string;
 }
 
-const LESSON = 'beforeclass';
+const LESSON_ID = 'beforeclass';
 const DEFAULTS: PackageRunConfig = {
   timeout: 300_000,
   whenErrorStop: false,
@@ -31,7 +31,7 @@ const DEFAULTS: PackageRunConfig = {
   ignoreZip: false,
   parallel: 2,
   markPoint: false,
-  curResourceId: LESSON,
+  curResourceId: LESSON_ID,
 };
 
 export class BeforeClassSourceManager {
@@ -80,7 +80,7 @@ function formatItem(item: ListedPackage, bookPath: string, folders: SharedFolder
     // Without sizes all packages count the same in the progress.
     { ...item, resourceSize: 0 },
     {
-      lessonId: LESSON,
+      lessonId: LESSON_ID,
       isShared: isHD(item.sourceType),
       targetUnzipPath,
       sourceRootPath: isSource(item.sourceType) ? bookPath + sep : targetUnzipPath,

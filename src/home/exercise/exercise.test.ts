@@ -14,8 +14,8 @@ vi.mock('../../monitoring/senders/apm');
 const root = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
 const engine: ListedPackage = { sourceType: 352, url: 'u', digest: 'e1' };
 const question = (tid: number) => ({ tid, source: { sourceType: 2, url: 'u', digest: `q${tid}`, tid } });
-const paper = (...tids: number[]) => ({ data: { type: 2, data: tids.map(question) } });
-const show = (tid: number, viewModule = 0) => ({ data: { tid, viewModule } });
+const paperRequest = (...tids: number[]) => ({ data: { type: 2, data: tids.map(question) } });
+const openRequest = (tid: number, viewModule = 0) => ({ data: { tid, viewModule } });
 
 /** The containers over the home window. */
 const containers = {
@@ -30,21 +30,21 @@ const containers = {
   containerResize: vi.fn(() => true),
 };
 const events = { on: vi.fn(), emitTo: vi.fn() };
-let arrives: boolean | Promise<boolean>;
+let downloadResult: boolean | Promise<boolean>;
 let downloads: string[][];
 let book: ExerciseBusiness;
 
 beforeEach(() => {
   resetFakeShell();
   vi.clearAllMocks();
-  arrives = true;
+  downloadResult = true;
   downloads = [];
   book = new ExerciseBusiness({
     sources: {
       _formatSourceData: beforeClassSourceManager._formatSourceData,
       async commonDownload(list) {
         downloads.push(list.map(({ fileName }) => fileName));
-        return arrives;
+        return downloadResult;
       },
     },
     game: new ExerciseBusinessCocosDispatch(root, containers),
@@ -55,25 +55,25 @@ beforeEach(() => {
 test.each([
   [IFEDownloadEventType.finish, true],
   [IFEDownloadEventType.downloadError, false],
-])('the event "%s" ends the download of an exercise, successfully: %s', async (event, haveArrived) => {
+])('the event "%s" ends the download of an exercise, successfully: %s', async (event, isDownloaded) => {
   const start = vi.spyOn(PackageRun.prototype, 'start');
-  start.mockImplementation(async (_list, _config, hear) => hear({ event, parameters: {} } as never));
+  start.mockImplementation(async (_list, _config, onEvent) => onEvent({ event, parameters: {} } as never));
   const list = beforeClassSourceManager._formatSourceData([engine], root, {
     hdSourcePath: '',
     h5ResourcePath: '',
   });
-  expect(await beforeClassSourceManager.commonDownload(list)).toBe(haveArrived);
+  expect(await beforeClassSourceManager.commonDownload(list)).toBe(isDownloaded);
   expect(start.mock.lastCall?.[0]).toBe(list);
 });
 
 test('a question opens when its packages have been downloaded, and all questions share one game', async () => {
   expect(await book.exerciseBookProgramList(undefined, { data: [engine] })).toBe(true);
-  expect(await book.exerciseBookSourceList(undefined, paper(1, 2))).toBe(true);
-  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
-  expect(await book.exerciseBookOpenCocos(undefined, show(2))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookSourceList(undefined, paperRequest(1, 2))).toBe(true);
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: 1 } });
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
-  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', show(2));
-  expect(await book.exerciseBookOpenCocos(undefined, show(2, 5))).toEqual({ data: { result: 3 } });
+  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', openRequest(2));
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2, 5))).toEqual({ data: { result: 3 } });
   expect(await book.exerciseBookChangeTid(undefined, { type: 2, tid: 1 })).toBe(true);
   expect(downloads).toEqual([['e1.zip'], ['q1.zip', 'q2.zip']]);
 });
@@ -83,7 +83,7 @@ test('a page that practises single questions gets each when it turns to it, and 
   await book.exerciseBookSourceList(undefined, { data: { type: 1, data: [] } });
   for (const tid of [1, 2]) {
     expect(await book.exerciseBookChangeTid(undefined, { type: 1, tid, data: question(tid) })).toBe(true);
-    expect(await book.exerciseBookOpenCocos(undefined, show(tid))).toEqual({ data: { result: 1 } });
+    expect(await book.exerciseBookOpenCocos(undefined, openRequest(tid))).toEqual({ data: { result: 1 } });
     expect(await book.exerciseBookCocosReset(undefined, true)).toBe(true);
   }
   expect(downloads).toEqual([['e1.zip'], ['q1.zip'], ['q2.zip']]);
@@ -93,12 +93,12 @@ test('a page that practises single questions gets each when it turns to it, and 
 
 test('a question cannot open after a failed download, but opens once that was repeated', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  arrives = false;
-  expect(await book.exerciseBookSourceList(undefined, paper(1))).toBe(false);
-  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 2 } });
-  arrives = true;
-  expect(await book.exerciseBookSourceList(undefined, paper(1))).toBe(true);
-  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
+  downloadResult = false;
+  expect(await book.exerciseBookSourceList(undefined, paperRequest(1))).toBe(false);
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 2 } });
+  downloadResult = true;
+  expect(await book.exerciseBookSourceList(undefined, paperRequest(1))).toBe(true);
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
 });
 
 test('a package that fails after its exercise was closed does not affect the next exercise', async () => {
@@ -106,82 +106,82 @@ test('a package that fails after its exercise was closed does not affect the nex
   const withSounds = (tid: number) => ({ data: { type: 2, data: [{ ...question(tid), bundle }] } });
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   let fail = (_: boolean) => {};
-  arrives = new Promise(resolve => (fail = resolve));
+  downloadResult = new Promise(resolve => (fail = resolve));
   const left = book.exerciseBookSourceList(undefined, withSounds(1));
   await vi.waitFor(() => expect(downloads).toHaveLength(2));
   await book.closeAllExerciseBook();
-  arrives = true;
+  downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, withSounds(2));
   fail(false);
   expect(await left).toBe(false);
-  expect(await book.exerciseBookOpenCocos(undefined, show(2))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: 1 } });
 });
 
 test('the later of two questions that are opened while the game starts is shown', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paper(1, 2));
-  await Promise.all([1, 2].map(tid => book.exerciseBookOpenCocos(undefined, show(tid))));
+  await book.exerciseBookSourceList(undefined, paperRequest(1, 2));
+  await Promise.all([1, 2].map(tid => book.exerciseBookOpenCocos(undefined, openRequest(tid))));
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
-  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', show(2));
+  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', openRequest(2));
 });
 
 test('a game whose page has died is started again with the next question', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paper(1));
-  await book.exerciseBookOpenCocos(undefined, show(1));
+  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
   containers.isAlive.mockReturnValueOnce(false);
-  await book.exerciseBookOpenCocos(undefined, show(1));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(2);
 });
 
 test('a practice that is left while its packages come does not close the game of the next', async () => {
-  arrives = new Promise(() => {});
+  downloadResult = new Promise(() => {});
   void book.exerciseBookProgramList(undefined, { data: [engine] });
   const left = book.exerciseBookCloseCocos();
-  arrives = true;
+  downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paper(1));
-  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
+  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
   await left;
   expect(containers.containerClose).not.toHaveBeenCalled();
 });
 
 test('a practice that is left while its game starts does not stop the downloads of the next', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paper(1));
+  await book.exerciseBookSourceList(undefined, paperRequest(1));
   // The start fails when the container is removed.
   const removed = () =>
     new Promise<boolean>(fail => containers.unregisterContainer.mockImplementationOnce(() => fail(false)));
   containers.containerBootstrap.mockImplementationOnce(removed);
-  const opened = book.exerciseBookOpenCocos(undefined, show(1));
+  const opened = book.exerciseBookOpenCocos(undefined, openRequest(1));
   await vi.waitFor(() => expect(containers.containerBootstrap).toHaveBeenCalled());
   void book.exerciseBookCloseCocos();
   void book.exerciseBookProgramList(undefined, { data: [engine] });
-  expect(await book.exerciseBookSourceList(undefined, paper(2))).toBe(true);
+  expect(await book.exerciseBookSourceList(undefined, paperRequest(2))).toBe(true);
   expect(await opened).toEqual({ data: { result: 3 } });
 });
 
 test('a game that is still starting when the student leaves is parked, and shows no question', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paper(1));
+  await book.exerciseBookSourceList(undefined, paperRequest(1));
   containers.containerBootstrap.mockImplementationOnce(() => book.exerciseBookCocosReset(undefined, true));
-  await book.exerciseBookOpenCocos(undefined, show(1));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
   expect(containers.containerBackend).toHaveBeenCalledOnce();
   expect(containers.containerUpdate).not.toHaveBeenCalled();
-  await book.exerciseBookOpenCocos(undefined, show(1));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
   expect(containers.containerUpdate).toHaveBeenCalledOnce();
 });
 
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paper(1));
-  await book.exerciseBookOpenCocos(undefined, show(1));
-  let sayGoodBye = (_: true) => {};
-  containers.containerClose.mockReturnValueOnce(new Promise(resolve => (sayGoodBye = resolve)));
+  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
+  let finishClosing = (_: true) => {};
+  containers.containerClose.mockReturnValueOnce(new Promise(resolve => (finishClosing = resolve)));
   const closed = book.closeAllExerciseBook();
   const fetched = book.exerciseBookProgramList(undefined, { data: [engine] });
-  setTimeout(() => sayGoodBye(true));
+  setTimeout(() => finishClosing(true));
   await Promise.all([closed, fetched]);
   expect(containers.registerContainer).toHaveBeenCalledTimes(2);
 });
@@ -226,10 +226,10 @@ test('queued tasks run one after the other, a late one no longer blocks, and dro
 
 test('a queue without autostart waits, then tells how its tasks have ended', async () => {
   const queue = new DispatchQueueManager({ autostart: false });
-  const told: unknown[] = [];
+  const outcomes: unknown[] = [];
   const listeners = {
-    onSuccess: (id: string) => told.push(id.split('_')[0]),
-    onError: (id: string, error: unknown) => told.push([id.split('_')[0], error]),
+    onSuccess: (id: string) => outcomes.push(id.split('_')[0]),
+    onError: (id: string, error: unknown) => outcomes.push([id.split('_')[0], error]),
   };
   const empty = queue.addTask({ type: 'empty', execute: async () => false, ...listeners });
   const broken = queue.addTask({ type: 'broken', execute: () => Promise.reject('why'), ...listeners });
@@ -237,7 +237,7 @@ test('a queue without autostart waits, then tells how its tasks have ended', asy
   queue.start();
   expect(await empty).toBe(false);
   await expect(broken).rejects.toBe('why');
-  expect(told).toEqual(['empty', ['broken', 'why']]);
+  expect(outcomes).toEqual(['empty', ['broken', 'why']]);
   expect(queue.stats).toMatchObject({ completedTasks: 1, failedTasks: 1, pendingTasks: 0 });
   expect(queue.hasFailedBusinessTasks()).toBe(true);
   queue.clear();

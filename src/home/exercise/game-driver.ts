@@ -25,7 +25,7 @@ export interface OpenRequest extends Record<string, unknown> {
   forceHide?: boolean;
 }
 
-const NAME = BEFORE_CLASS_COCOS_ALIAS;
+const CONTAINER_NAME = BEFORE_CLASS_COCOS_ALIAS;
 
 /** Drives the one container in which the game engine shows the questions of the exercise book. */
 export class ExerciseBusinessCocosDispatch {
@@ -36,7 +36,7 @@ export class ExerciseBusinessCocosDispatch {
   private hasStarted = false;
   private starting: Promise<boolean> | undefined;
   /** A page has parked the game before it had started, and hasn't opened a question since. */
-  private isLeft = false;
+  private isParkRequested = false;
   /** Settles when the last game has closed. The next one waits for that. */
   private closing: Promise<unknown> = Promise.resolve();
 
@@ -47,7 +47,7 @@ export class ExerciseBusinessCocosDispatch {
     this.config = {
       hdSourcePath: join(root, 'HD') + sep,
       h5ResourcePath: join(root, 'H5SOURCE'),
-      containerName: NAME,
+      containerName: CONTAINER_NAME,
     };
   }
 
@@ -63,7 +63,7 @@ export class ExerciseBusinessCocosDispatch {
       if (isSame && this.hasRegistered) return ICocosRegisterStatus.ALREADY_REGISTERED;
       if (this.frameworkMD5 && !isSame) return ICocosRegisterStatus.INVALID_CONFIG;
       this.frameworkMD5 = digest;
-      await this.containers.registerContainer(engines.map(one => this.packageOf(one)));
+      await this.containers.registerContainer(engines.map(engine => this.packageOf(engine)));
       this.hasRegistered = true;
       return ICocosRegisterStatus.SUCCESS;
     } catch (error) {
@@ -79,16 +79,16 @@ export class ExerciseBusinessCocosDispatch {
 
   /** Each question reaches the game as an update; the first one starts it. */
   async openCocos(request: OpenRequest): Promise<boolean> {
-    this.isLeft = false;
+    this.isParkRequested = false;
     await this.closing;
     try {
       if (!this.isStarted && !(await this.start(request.forceHide))) {
         BeforeClassLog.error('openCocos _tryCocosBootstrap=false stop openCocos!!');
         return false;
       }
-      if (!this.isLeft) return await this.updateCocos(request);
+      if (!this.isParkRequested) return await this.updateCocos(request);
       // A question would bring the game up over the home page.
-      await this.containers.containerBackend(NAME);
+      await this.containers.containerBackend(CONTAINER_NAME);
       return true;
     } catch (error) {
       BeforeClassLog.error(`openCocos error=${messageOf(error)}`);
@@ -98,7 +98,7 @@ export class ExerciseBusinessCocosDispatch {
 
   /** A game whose page has died, or was closed by others, has to be started again. */
   private get isStarted(): boolean {
-    return this.hasStarted && this.containers.isAlive(NAME);
+    return this.hasStarted && this.containers.isAlive(CONTAINER_NAME);
   }
 
   /** Questions that are asked for meanwhile wait for the same start, and then come in their order. */
@@ -113,27 +113,27 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   async bootstrapCocos(forceHide = false): Promise<boolean> {
-    this.hasStarted = await this.containers.containerBootstrap(NAME);
-    if (this.hasStarted && forceHide) await this.containers.containerBackend(NAME);
+    this.hasStarted = await this.containers.containerBootstrap(CONTAINER_NAME);
+    if (this.hasStarted && forceHide) await this.containers.containerBackend(CONTAINER_NAME);
     return this.hasStarted;
   }
 
   /** The game gets its size with its first question. */
   async updateCocos(request: OpenRequest): Promise<boolean> {
-    const isUpdated = await this.containers.containerUpdate(NAME, request);
-    this.containers.containerResize(NAME);
+    const isUpdated = await this.containers.containerUpdate(CONTAINER_NAME, request);
+    this.containers.containerResize(CONTAINER_NAME);
     return isUpdated;
   }
 
   async resetCocos(withHidden: boolean): Promise<boolean> {
     if (!this.isStarted) {
-      if (withHidden) this.isLeft = true;
+      if (withHidden) this.isParkRequested = true;
       BeforeClassLog.info('resetCocos cocos not bootstrap, resetCocos stop!');
       return true;
     }
     BeforeClassLog.info(`COCOS reset withHidden=${withHidden}`);
-    const isReset = await this.containers.containerReset(NAME, {});
-    if (withHidden) await this.containers.containerBackend(NAME);
+    const isReset = await this.containers.containerReset(CONTAINER_NAME, {});
+    if (withHidden) await this.containers.containerBackend(CONTAINER_NAME);
     return isReset;
   }
 
@@ -145,7 +145,7 @@ export class ExerciseBusinessCocosDispatch {
 
   private async close(): Promise<true> {
     try {
-      if (this.isStarted) await this.containers.containerClose(NAME);
+      if (this.isStarted) await this.containers.containerClose(CONTAINER_NAME);
       else BeforeClassLog.info('closeCocos： cocos not bootstrap, closeCocos stop!');
     } catch (error) {
       BeforeClassLog.error(`_tryCocosClose error=${messageOf(error)}`);
@@ -157,7 +157,7 @@ export class ExerciseBusinessCocosDispatch {
   /** Removes the game, so that the engine can be registered again. */
   reset(): void {
     BeforeClassLog.info('COCOS reset!');
-    this.containers.unregisterContainer(NAME);
+    this.containers.unregisterContainer(CONTAINER_NAME);
     this.hasRegistered = false;
     this.hasStarted = false;
   }

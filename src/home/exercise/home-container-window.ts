@@ -9,12 +9,12 @@ import { bridgeScript } from '../../windows/bridge-scripts';
 import { baseSafeConfig } from '../../windows/page-settings';
 import { BVInitBounds, type BVInstance } from '../views/before-class-view';
 import type { BeforeClassBvManager } from '../views/before-class-view-manager';
-import { lostView } from '../views/common-views';
+import { lostViewDetails } from '../views/common-views';
 
 /** Parameters that come first in a container's address. */
-const LEADING = ['isContainer', 'isCloseFileProtocol', 'cache'];
+const LEADING_PARAMETERS = ['isContainer', 'isCloseFileProtocol', 'cache'];
 
-/** Milliseconds that a game needs to draw itself after it has got its size. */
+/** How long a game needs to draw itself after it has got its size. */
 const DRAWING_MS = 1000;
 
 /** Opens views over the home window for containers. */
@@ -28,7 +28,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   async load(options: ContainerLoad): Promise<ContainerView> {
     const view = await this.addBrowserView(options);
     this.views.setFrontBV(view.id);
-    return { page: view.page, remove: () => void this.end(view.id) };
+    return { page: view.page, remove: () => void this.removeView(view.id) };
   }
 
   checkAlive(name: string): boolean {
@@ -36,11 +36,11 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   }
 
   destroyBrowserView(name: string): Promise<boolean> {
-    return this.end(this.viewIds.get(name) ?? 0);
+    return this.removeView(this.viewIds.get(name) ?? 0);
   }
 
   /** Ends a view by its id: a later game may have the name by now. */
-  private async end(id: number): Promise<boolean> {
+  private async removeView(id: number): Promise<boolean> {
     return this.views.findById(id) !== undefined && this.views.destroyBrowserView(id);
   }
 
@@ -67,7 +67,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     );
     if (!view) throw new Error(`the view ${name} could not be made`);
     this.viewIds.set(name, view.id);
-    this.watch(view);
+    this.closeWhenLost(view);
     await this.loadUrl(view, options);
     return view;
   }
@@ -86,17 +86,17 @@ export class HomeContainerWindow implements HostWindowAdaptor {
    * A game covers the whole home page, including the buttons that lead out. So a game that hangs, or was led to a
    * blocked address, is closed like one that has crashed, and the home page is told.
    */
-  private watch(view: BVInstance): void {
+  private closeWhenLost(view: BVInstance): void {
     const { page } = view;
-    const lose = () => {
-      const news = lostView(view);
+    const closeLost = () => {
+      const details = lostViewDetails(view);
       void this.views.destroyBrowserView(view.id);
-      this.views.events.emitTo('*', BEFORE_EVENT_NAME.AFTER_BV_ACTIVATED, news);
+      this.views.events.emitTo('*', BEFORE_EVENT_NAME.AFTER_BV_ACTIVATED, details);
     };
-    page.on('process-gone', lose);
+    page.on('process-gone', closeLost);
     // While a game loads, a weak computer may be busy for long. Its own time limit ends a load that hangs.
-    page.on('unresponsive', () => page.isLoading || lose());
-    page.on('did-navigate', url => url.startsWith(renderProtocol.unSafe) && lose());
+    page.on('unresponsive', () => page.isLoading || closeLost());
+    page.on('did-navigate', url => url.startsWith(renderProtocol.unSafe) && closeLost());
   }
 }
 
@@ -110,7 +110,7 @@ async function addBackground({ view }: BVInstance): Promise<void> {
 }
 
 function orderedQuery(query: Record<string, unknown> = {}): Record<string, string> {
-  const given: Record<string, unknown> = { ...query, isCloseFileProtocol: 0 };
-  const names = [...LEADING.filter(name => name in given), ...Object.keys(given)];
-  return Object.fromEntries(names.map(name => [name, String(given[name])]));
+  const parameters: Record<string, unknown> = { ...query, isCloseFileProtocol: 0 };
+  const names = [...LEADING_PARAMETERS.filter(name => name in parameters), ...Object.keys(parameters)];
+  return Object.fromEntries(names.map(name => [name, String(parameters[name])]));
 }

@@ -18,7 +18,7 @@ const NAME = 'COCOS';
 let folder: string;
 let containers: BeforeClassContainerManager;
 /** Whether the page of the next game reports that it has finished a step. */
-let answers: boolean;
+let isResponding: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -30,15 +30,15 @@ beforeEach(() => {
   views.setBW(new FakeWindow({ width: 1280, height: 800 }));
   containers = new BeforeClassContainerManager(views);
   containers.bootstrap();
-  made.prepareView = ({ page }) => play(page);
+  made.prepareView = ({ page }) => respondAsGame(page);
 });
 afterEach(() => {
   vi.useRealTimers();
   rmSync(folder, { recursive: true });
 });
 
-function play(page: FakePage): void {
-  if (!answers) return;
+function respondAsGame(page: FakePage): void {
+  if (!isResponding) return;
   const finish = (hookName: Hooks) => containers._callHookFinished(page, { hookName });
   page.loading = async () => finish('LOAD');
   page.answer = script => {
@@ -57,14 +57,14 @@ test.each<[string, (page: FakePage) => unknown]>([
   ['hangs', page => page.emit('unresponsive')],
   ['is led to a blocked address', page => page.emit('did-navigate', renderProtocol.unSafe)],
 ])('a game that %s is removed from the home page', async (_, fail) => {
-  answers = true;
+  isResponding = true;
   expect(await start()).toBe(true);
   fail(made.views.at(-1)!.page);
   expect(containers.isAlive(NAME)).toBe(false);
 });
 
 test('a started game is listed, takes signals, and comes back to the front', async () => {
-  answers = true;
+  isResponding = true;
   await start();
   const view = made.views.at(-1)!;
   view.page.emit('dom-ready');
@@ -79,12 +79,12 @@ test('a started game is listed, takes signals, and comes back to the front', asy
 });
 
 test('a game that is closed while it starts is removed at once, and does not affect the next game', async () => {
-  answers = false;
-  const left = start();
+  isResponding = false;
+  const abandonedStart = start();
   await vi.waitFor(() => expect(containers.isAlive(NAME)).toBe(true));
   containers.unregisterContainer(NAME);
-  expect([await left, containers.isAlive(NAME)]).toEqual([false, false]);
-  answers = true;
+  expect([await abandonedStart, containers.isAlive(NAME)]).toEqual([false, false]);
+  isResponding = true;
   expect(await start()).toBe(true);
   await vi.advanceTimersByTimeAsync(CONTAINER_TIMEOUT_TIME);
   expect(containers.isAlive(NAME)).toBe(true);

@@ -31,7 +31,7 @@ export interface HomePackage {
 
 type Data = Record<string, unknown>;
 
-const wholeSecond = (time: number) => time - (time % 1000);
+const toWholeSecond = (time: number) => time - (time % 1000);
 
 export class BeforeClassContainerManager {
   private readonly register = new ContainerRegister();
@@ -52,7 +52,7 @@ export class BeforeClassContainerManager {
   }
 
   registerContainer(packages: readonly HomePackage[]): Promise<void> {
-    return this.register.registerContainerConfig(packages.map(one => this.configOf(one)));
+    return this.register.registerContainerConfig(packages.map(item => this.configOf(item)));
   }
 
   hasRegisteredContainer(name: string): boolean {
@@ -168,7 +168,7 @@ export class BeforeClassContainerManager {
       isAIClass: 0,
       zIndex: 1,
       location: { x: 0, y: 0, width: 1, height: 1 },
-      urlSearch: { query: { isContainer: 1, cache: wholeSecond(Date.now()) } },
+      urlSearch: { query: { isContainer: 1, cache: toWholeSecond(Date.now()) } },
       parentBVName: BrowserViewNameAlias.BEFORE,
       noSignalConfig: true,
     };

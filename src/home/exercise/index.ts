@@ -4,12 +4,12 @@ import { inBackground } from '../../base/log/background';
 import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
 import type { Window } from '../../shell/types';
 import { beforeClassBvManager } from '../views/before-class-view-manager';
-import { BOOK, ExerciseBusiness } from './exercise-book';
+import { BOOK_FOLDER, ExerciseBusiness } from './exercise-book';
 import { beforeClassSourceManager } from './exercise-sources';
 import { ExerciseBusinessCocosDispatch } from './game-driver';
 import { BeforeClassContainerManager } from './home-containers';
 
-const root = join(APP_USER_LOCAL_LECTURE_PATH, BOOK);
+const root = join(APP_USER_LOCAL_LECTURE_PATH, BOOK_FOLDER);
 
 export const beforeClassContainerManager = new BeforeClassContainerManager(beforeClassBvManager);
 

@@ -104,13 +104,16 @@ export class BeforeClassBvManager {
   }
 
   private followWindow(window: Window): Unsubscribe {
-    let last = window.getContentBounds();
+    let lastBounds = window.getContentBounds();
     return window.on('resize', () => {
-      const now = window.getContentBounds();
-      const change = Math.max(Math.abs(now.width - last.width), Math.abs(now.height - last.height));
+      const bounds = window.getContentBounds();
+      const change = Math.max(
+        Math.abs(bounds.width - lastBounds.width),
+        Math.abs(bounds.height - lastBounds.height),
+      );
       if (change < RESIZE_STEP) return;
-      last = now;
-      this.resizeAll(now);
+      lastBounds = bounds;
+      this.resizeAll(bounds);
     });
   }
 
@@ -145,7 +148,7 @@ export class BeforeClassBvManager {
     this.bvPoolManager.removeBV(id);
     try {
       view.destroy();
-      this.tellUncovered(view);
+      this.emitUncovered(view);
       return true;
     } catch (error) {
       BvmLog.error(`[课前_BV] destroyBrowserView error: id=${id} ${(error as Error).message}`);
@@ -231,7 +234,7 @@ export class BeforeClassBvManager {
       BvmLog.error(`[课前_BV] 容器无法切换到后台 ${this.bvPoolManager.size}`);
       if (view?.isCodeType) {
         view.codeTypeSizeHandler(false);
-        this.tellUncovered(view);
+        this.emitUncovered(view);
       }
       return false;
     }
@@ -241,7 +244,7 @@ export class BeforeClassBvManager {
       `[课前_BV] setBackendBV，idOrName=${idOrName} fid=${view.id} nowOrde=${this.bvPoolManager.getBVOrder()}`,
     );
     view.codeTypeSizeHandler(false);
-    this.tellUncovered(view);
+    this.emitUncovered(view);
     if (view.id !== front) return true;
     this.setFrontBV(next);
     BvmLog.info(`[课前_BV] newOrder=${this.bvPoolManager.getBVOrder().join('_')}`);
@@ -253,7 +256,7 @@ export class BeforeClassBvManager {
     return this.getAllBVs().some(({ isCodeType, isFront }) => isCodeType && isFront);
   }
 
-  private tellUncovered({ isCodeType }: BVInstance): void {
+  private emitUncovered({ isCodeType }: BVInstance): void {
     if (isCodeType && !this.isCovered) this.games.emit('uncovered');
   }
 

@@ -60,7 +60,7 @@ export class BVInstance {
   readonly traceID = Date.now();
   /** The last load has failed. The view is hidden then, because it has the engine's error page. */
   hasFailed = false;
-  private isBound = false;
+  private hasListeners = false;
   private isReady = false;
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
@@ -74,15 +74,18 @@ export class BVInstance {
     settings: PageSettings,
     { type, bounds, alias }: BeforeClassBVConfig,
   ) {
-    const given = bounds && typeof bounds === 'object' ? bounds : {};
+    const requestedPlace = bounds && typeof bounds === 'object' ? bounds : {};
     this.type = type;
     this.isIsolated = settings.isolation ?? false;
     this.view = windows.createView(
-      pageOptions({ ...settings, transparent: given.transparent ?? false }, studentAppConfig._getUserAgent()),
+      pageOptions(
+        { ...settings, transparent: requestedPlace.transparent ?? false },
+        studentAppConfig._getUserAgent(),
+      ),
     );
     this.name = alias || `${type}_${this.id}`;
-    this.staticSize = hasSize(given) ? given.staticSize === true : Boolean(bounds);
-    this.bounds = firstBounds(given, window);
+    this.staticSize = hasSize(requestedPlace) ? requestedPlace.staticSize === true : Boolean(bounds);
+    this.bounds = firstBounds(requestedPlace, window);
     BvLog.debug('[课前_BV] handleBounds: ', this.bounds);
   }
 
@@ -151,8 +154,8 @@ export class BVInstance {
   }
 
   private bindPageEvents(): void {
-    if (this.isBound) return;
-    this.isBound = true;
+    if (this.hasListeners) return;
+    this.hasListeners = true;
     this.view.setBounds({ x: 0, y: 0, width: 0, height: 0 });
     this.report(IStatus.BV_OPEN);
     const { page } = this;
@@ -231,11 +234,11 @@ export class BVInstance {
   }
 
   /** A code view in front covers the window; behind, it runs on beside the window's left edge. */
-  codeTypeSizeHandler(front: boolean): void {
-    this.isFront = front;
+  codeTypeSizeHandler(isFront: boolean): void {
+    this.isFront = isFront;
     if (!this.isCodeType) return;
     const { width, height } = this.parentBounds;
-    this.resize(front ? { x: 0, y: 0, width, height } : this.parkedBounds());
+    this.resize(isFront ? { x: 0, y: 0, width, height } : this.parkedBounds());
   }
 
   /** One column of pixels stays inside: a view wholly outside is no longer drawn. */
@@ -281,10 +284,10 @@ export class BVInstance {
 
 const hasSize = ({ width, height }: Partial<Rectangle>) => Boolean(width || height);
 
-function firstBounds(given: Partial<Rectangle>, window: Window): Rectangle {
+function firstBounds(requestedPlace: Partial<Rectangle>, window: Window): Rectangle {
   const { width, height } = window.getContentSize();
-  const below = { x: 0, y: HEADER_HEIGHT, width, height: height - HEADER_HEIGHT };
-  const place = hasSize(given) ? given : below;
+  const belowHeader = { x: 0, y: HEADER_HEIGHT, width, height: height - HEADER_HEIGHT };
+  const place = hasSize(requestedPlace) ? requestedPlace : belowHeader;
   return {
     x: Math.trunc(place.x ?? 0),
     y: Math.trunc(place.y ?? HEADER_HEIGHT),
@@ -300,9 +303,9 @@ function firstBounds(given: Partial<Rectangle>, window: Window): Rectangle {
 function mergeQuery(address: string, query: Record<string, string>): string {
   const url = new URL(address);
   const read = (text: string) => new URLSearchParams(text.replaceAll('%', '%25'));
-  const all = read(url.search);
-  for (const [name, value] of read(String(new URLSearchParams(query)))) all.set(name, value);
-  all.sort();
-  url.search = String(all).replaceAll('%25', '%');
+  const merged = read(url.search);
+  for (const [name, value] of read(String(new URLSearchParams(query)))) merged.set(name, value);
+  merged.sort();
+  url.search = String(merged).replaceAll('%25', '%');
   return url.href;
 }

@@ -26,12 +26,12 @@ interface Client {
 function clientOf(page: FakePage): Client {
   const port = connectPort(page);
   const views = createBeforeClassViews(port);
-  const scope: PluginPage = { location: { href: page.url }, parent: undefined };
-  scope.parent = scope;
-  relayPluginActions(views._event, port, scope);
+  const pluginPage: PluginPage = { location: { href: page.url }, parent: undefined };
+  pluginPage.parent = pluginPage;
+  relayPluginActions(views._event, port, pluginPage);
   const activated: unknown[] = [];
-  views.afterTopBVClose(news => activated.push(news));
-  return { views, page: scope, activated };
+  views.afterTopBVClose(details => activated.push(details));
+  return { views, page: pluginPage, activated };
 }
 
 /** A page over the home page, which has asked for it. */
@@ -73,27 +73,27 @@ test.each<[args: number[], left: string[], told: string]>([
   [[1, 1], ['a', 'c', 'game'], 'a'],
   [[0, 2], ['a', 'game'], 'a'],
   [[2, 5], ['b', 'c', 'game'], 'home'],
-])('closeBV(%j) leaves %j open, keeps games, and tells %s', async (args, left, told) => {
+])('closeBV(%j) leaves %j open, keeps games, and tells %s', async (args, remaining, notifiedPage) => {
   const pages: Record<string, { id: number; activated: unknown[] }> = { home: { id: 0, ...home } };
   for (const name of ['a', 'b', 'c']) pages[name] = await open(name);
   const game = await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
   pages.game = { id: game!.id, activated: [] };
   home.views.closeBV(...args);
   await settled();
-  expect(openIds()).toEqual(left.map(name => pages[name]!.id));
-  expect(pages[told]!.activated).toEqual([null]);
+  expect(openIds()).toEqual(remaining.map(name => pages[name]!.id));
+  expect(pages[notifiedPage]!.activated).toEqual([null]);
 });
 
 test('triggerTopBVClose does not close a page that has called beforeTopBVClose, but asks it', async () => {
   const { id, views } = await open('form');
-  const asked = vi.fn();
+  const onClose = vi.fn();
   vi.stubGlobal('postMessage', () => {});
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
   const again = await open('form');
-  again.views.beforeTopBVClose(asked);
+  again.views.beforeTopBVClose(onClose);
   await settled();
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: true });
-  expect(asked).toHaveBeenCalledTimes(1);
+  expect(onClose).toHaveBeenCalledTimes(1);
   expect(openIds()).toEqual([again.id]);
   // A link leads to the next page, which has not called beforeTopBVClose.
   made.views.at(-1)!.page.emit('did-navigate', `${HOME}/next`);
@@ -138,13 +138,13 @@ test.each([
     (page: FakePage) =>
       page.emit('did-fail-load', { code: -102, description: '', url: '', isMainFrame: true }),
   ],
-])('a page that %s takes no other with it', async (_what, errMsg, lose) => {
+])('a page that %s takes no other with it', async (_what, errMsg, failPage) => {
   const [a, b] = [await open('a'), await open('b')];
-  lose(manager.findById(a.id)!.page as FakePage);
+  failPage(manager.findById(a.id)!.page as FakePage);
   await settled();
   expect(openIds()).toEqual([b.id]);
   expect(home.activated).toEqual([]);
-  lose(manager.findById(b.id)!.page as FakePage);
+  failPage(manager.findById(b.id)!.page as FakePage);
   await settled();
   const news = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg }]];
   expect(home.activated).toEqual([news]);
@@ -176,13 +176,14 @@ test('two views that ask the home page at the same time each get their own answe
   const { page: second } = made.views.at(-1)!;
   second.url = `${HOME}/next`;
   pages[1] = clientOf(second);
-  const dones: ((data: unknown) => void)[] = [];
-  home.page.h5PluginAction = (_action, _params, done) => dones.push(done!);
+  const replies: ((data: unknown) => void)[] = [];
+  home.page.h5PluginAction = (_action, _params, reply) => replies.push(reply!);
   const answers = pages.map(() => vi.fn());
-  for (const [at, { page }] of pages.entries()) page.h5PluginAction!('pay', { at }, answers[at]!);
+  for (const [index, { page }] of pages.entries())
+    page.h5PluginAction!('pay', { at: index }, answers[index]!);
   await settled();
-  dones[1]!('second');
-  dones[0]!('first');
+  replies[1]!('second');
+  replies[0]!('first');
   await settled();
   expect(answers.map(({ mock }) => mock.calls)).toEqual([[['first']], [['second']]]);
 });
@@ -191,9 +192,9 @@ test('a page handles actions of other pages but not its own, until it removes it
   const shop = await open('shop');
   vi.stubGlobal('location', { href: made.views.at(-1)!.page.url });
   const { page: asking } = await open('book');
-  const asked = vi.fn();
+  const onAction = vi.fn();
   const id = shop.views.onTransferAction(['pay'], (action, params, reply) => {
-    asked(action, params);
+    onAction(action, params);
     reply('paid');
   });
   const answer = vi.fn();
@@ -206,7 +207,7 @@ test('a page handles actions of other pages but not its own, until it removes it
   await askAll();
   shop.views.removeTransferActionListener(id);
   await askAll();
-  expect(asked.mock.calls).toEqual([['pay', { by: 'book' }]]);
+  expect(onAction.mock.calls).toEqual([['pay', { by: 'book' }]]);
   expect(answer.mock.calls).toEqual([['paid']]);
 });
 
@@ -214,10 +215,10 @@ test('a message reaches every page, its sender too, until a page stops listening
   const toWindow = vi.fn();
   vi.stubGlobal('postMessage', toWindow);
   const pages = [home, await open('a'), await open('b')];
-  const heard = pages.map(() => vi.fn());
-  const ids = pages.map(({ views }, at) => views.onMessage(heard[at]!));
+  const listeners = pages.map(() => vi.fn());
+  const ids = pages.map(({ views }, index) => views.onMessage(listeners[index]!));
   // The same function once more: it goes on listening under its first id.
-  home.views.removeMessageListener(home.views.onMessage(heard[0]!));
+  home.views.removeMessageListener(home.views.onMessage(listeners[0]!));
   pages[1]!.views.passMessage({ action: 'sold' });
   await settled();
   // Also as a message to each of their windows.
@@ -226,7 +227,7 @@ test('a message reaches every page, its sender too, until a page stops listening
   pages[1]!.views.passMessage({ action: 'gone' });
   await settled();
   const [sold, gone] = [[{ action: 'sold' }], [{ action: 'gone' }]];
-  expect(heard.map(({ mock }) => mock.calls)).toEqual([[sold, gone], [sold, gone], [sold]]);
+  expect(listeners.map(({ mock }) => mock.calls)).toEqual([[sold, gone], [sold, gone], [sold]]);
 });
 
 test('invokeTo calls the handler that is meant for its caller, and reports errors and missing handlers', async () => {

@@ -28,10 +28,10 @@ interface PageMetric {
 const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class_bv_progress: progress });
 
 /** The address to which a view's links have led the student by now, for reports. */
-const shownBy = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
+const addressField = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
 
 /** Arguments of the event by which a page learns that the view over it has lost its page. */
-export const lostView = (view: BVInstance, errMsg = 'render-process-gone') => [
+export const lostViewDetails = (view: BVInstance, errMsg = 'render-process-gone') => [
   view.getBaseInfo(),
   null,
   [{ errNo: 1, errMsg }],
@@ -91,23 +91,24 @@ export class CommonBVBIZ {
     try {
       view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
       if (!view) throw new Error('the view could not be made');
-      const made = view;
-      made.page.on('process-gone', () => {
-        made.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(made));
-        inBackground('end of a view', this.endLost(made, '渲染进程丢失'));
+      const openedView = view;
+      openedView.page.on('process-gone', () => {
+        openedView.report(IStatus.BV_RENDER_PROCESS_GONE, addressField(openedView));
+        inBackground('end of a view', this.closeLostView(openedView, '渲染进程丢失'));
       });
       // A view that hangs is closed, because the home page may share its process and would hang too.
-      made.page.on('unresponsive', () =>
-        inBackground('end of a view', this.endLost(made, '渲染进程卡死', 'unresponsive')),
+      openedView.page.on('unresponsive', () =>
+        inBackground('end of a view', this.closeLostView(openedView, '渲染进程卡死', 'unresponsive')),
       );
       if (opener)
-        noteOpener(view.page, opener, () => inBackground('end of a view', this.endWithOpener(made)));
+        noteOpener(view.page, opener, () => inBackground('end of a view', this.closeWithOpener(openedView)));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       // Later a link in the page may fail to load. The view is hidden then, but would still be the one that "back"
       // closes.
       const watchLinks = () =>
-        made.page.on('did-fail-load', () => {
-          if (made.hasFailed) inBackground('end of a view', this.endLost(made, '加载失败', 'did-fail-load'));
+        openedView.page.on('did-fail-load', () => {
+          if (openedView.hasFailed)
+            inBackground('end of a view', this.closeLostView(openedView, '加载失败', 'did-fail-load'));
         });
       await view.loadURL(url).finally(watchLinks);
       return { id: view.id, errNo: 0, errMsg: 'success' };
@@ -119,10 +120,10 @@ export class CommonBVBIZ {
     }
   }
 
-  private async endWithOpener(view: BVInstance): Promise<void> {
+  private async closeWithOpener(view: BVInstance): Promise<void> {
     if (view.isDestroyed) return;
-    await this.end(view, '打开它的页面已关闭');
-    this.activate(this.getCurrentBV(), null);
+    await this.closeView(view, '打开它的页面已关闭');
+    this.notifyActivated(this.getCurrentBV(), null);
   }
 
   private settings(): PageSettings {
@@ -148,8 +149,8 @@ export class CommonBVBIZ {
       BvmLog.info('[课前_BV] closeCurrentBV  no found');
       return;
     }
-    await this.end(view, 'closeCurrentBV 关闭');
-    this.activate(this.getCurrentBV(), args);
+    await this.closeView(view, 'closeCurrentBV 关闭');
+    this.notifyActivated(this.getCurrentBV(), args);
   }
 
   /** Leaves the `start` newest views out and closes the `count` before them; without numbers all of them. */
@@ -160,25 +161,25 @@ export class CommonBVBIZ {
       BvmLog.info('[课前_BV] closeBV no found');
       return;
     }
-    const end = Math.max(0, views.length - (start || 0));
-    const first = Math.max(0, end - (count || views.length));
-    const run = views.slice(first, end).reverse();
-    for (const [at, view] of run.entries()) {
-      if (at > 0) this.activate(view, null);
-      await this.end(view, 'BV 关闭');
+    const endIndex = Math.max(0, views.length - (start || 0));
+    const startIndex = Math.max(0, endIndex - (count || views.length));
+    const viewsToClose = views.slice(startIndex, endIndex).reverse();
+    for (const [index, view] of viewsToClose.entries()) {
+      if (index > 0) this.notifyActivated(view, null);
+      await this.closeView(view, 'BV 关闭');
     }
-    this.activate(views[first - 1], null);
+    this.notifyActivated(views[startIndex - 1], null);
   }
 
-  private async end(view: BVInstance, deed: string): Promise<void> {
-    view.report(IStatus.BV_CLOSE, shownBy(view));
-    BvmLog.info(`[课前_BV] ${deed}`, view.currentURL);
+  private async closeView(view: BVInstance, reason: string): Promise<void> {
+    view.report(IStatus.BV_CLOSE, addressField(view));
+    BvmLog.info(`[课前_BV] ${reason}`, view.currentURL);
     await this.manager.destroyBrowserView(view.id);
   }
 
   /** Tells a view's page that it is in front now. Without a view, tells all pages, the home page among them. */
-  private activate(view: BVInstance | undefined, news: unknown): void {
-    this.manager.events.emitTo(view?.name ?? '*', AFTER_BV_ACTIVATED, news);
+  private notifyActivated(view: BVInstance | undefined, details: unknown): void {
+    this.manager.events.emitTo(view?.name ?? '*', AFTER_BV_ACTIVATED, details);
   }
 
   private async getBVInfo(id: number): Promise<BeforeClassBVInfo | null> {
@@ -191,7 +192,7 @@ export class CommonBVBIZ {
     if (!view) return;
     BvmLog.info(`[课前_BV] reloadCurrentBV id=${view.id}`);
     view.reload();
-    view.report(IStatus.BV_HANDLE_RETRY, shownBy(view));
+    view.report(IStatus.BV_HANDLE_RETRY, addressField(view));
   }
 
   private setBeforeCurrentBVCloseCallBack(): void {
@@ -213,7 +214,7 @@ export class CommonBVBIZ {
   private bvLogerVitals({ name, value, rating, id }: PageMetric): void {
     const view = this.getCurrentBV();
     view?.reportVitals({
-      ...shownBy(view),
+      ...addressField(view),
       bus_before_class_bv_log_vital_type: name,
       bus_before_class_bv_log_vital_value: value,
       bus_before_class_bv_log_vital_rating: rating,
@@ -222,11 +223,11 @@ export class CommonBVBIZ {
   }
 
   /** Closes a view that has lost its page. A view in front of it stays as it is. */
-  private async endLost(view: BVInstance, why: string, errMsg?: string): Promise<void> {
+  private async closeLostView(view: BVInstance, reason: string, errMsg?: string): Promise<void> {
     if (view.isDestroyed) return;
     const wasCurrent = view === this.getCurrentBV();
-    const news = lostView(view, errMsg);
-    await this.end(view, `${why}，关闭`);
-    if (wasCurrent) this.activate(this.getCurrentBV(), news);
+    const details = lostViewDetails(view, errMsg);
+    await this.closeView(view, `${reason}，关闭`);
+    if (wasCurrent) this.notifyActivated(this.getCurrentBV(), details);
   }
 }

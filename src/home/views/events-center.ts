@@ -18,15 +18,15 @@ const ANSWER_LIMIT_MS = 3000;
 
 type Names = string | string[];
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own arguments
-type InformedHandler = (asker: Page | undefined, ...args: any[]) => unknown;
-type Question = Pick<EventsCenterRecord, 'toName' | 'eventName' | 'payload' | 'timeout'>;
+type SenderHandler = (sender: Page | undefined, ...args: any[]) => unknown;
+type Invocation = Pick<EventsCenterRecord, 'toName' | 'eventName' | 'payload' | 'timeout'>;
 
 const { MAIN, ALL, SELF } = Participant;
 const listOf = (names: Names) => (Array.isArray(names) ? names : [names]);
 
 export class MainEventsCenter extends EventsCenter {
   private readonly pool = new PageContentsPool();
-  private readonly informed = new Map<string, InformedHandler>();
+  private readonly senderHandlers = new Map<string, SenderHandler>();
   private stopServing: Unsubscribe | undefined;
 
   /** Begins to take events and questions from pages. */
@@ -37,8 +37,8 @@ export class MainEventsCenter extends EventsCenter {
   }
 
   /** Registers a handler that also gets the asking page, or undefined when the main process itself asks. */
-  handleFrom(event: string, handler: InformedHandler): this {
-    this.informed.set(event, handler);
+  handleFrom(event: string, handler: SenderHandler): this {
+    this.senderHandlers.set(event, handler);
     return this;
   }
 
@@ -59,7 +59,7 @@ export class MainEventsCenter extends EventsCenter {
 
   /** Returns the handler's result; for several targets or events, a list of results. */
   invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
-    return this.ask(MAIN, { toName, eventName, payload });
+    return this.invokeTargets(MAIN, { toName, eventName, payload });
   }
 
   /** Takes a page's event or question; only pages with a name take part. */
@@ -68,7 +68,7 @@ export class MainEventsCenter extends EventsCenter {
     if (from === undefined || !record) return undefined;
     const { type = 'NORMAL', eventName } = record;
     const payload = Array.isArray(record.payload) ? record.payload : [];
-    if (type !== 'NORMAL') return this.ask(from, { ...record, payload });
+    if (type !== 'NORMAL') return this.invokeTargets(from, { ...record, payload });
     for (const target of this.targetsOf(record.toName)) {
       if (target === MAIN) for (const event of listOf(eventName)) this.deliver(from, event, payload);
       else this.push(target, from, eventName, payload);
@@ -85,27 +85,30 @@ export class MainEventsCenter extends EventsCenter {
     this.pool.get(target)?.send(EVENTS_CENTER, { type: 'NORMAL', ...push });
   }
 
-  private async ask(from: string, { toName, eventName, payload, timeout }: Question): Promise<unknown> {
+  private async invokeTargets(
+    from: string,
+    { toName, eventName, payload, timeout }: Invocation,
+  ): Promise<unknown> {
     const events = listOf(eventName);
     const results = await Promise.all(
       this.targetsOf(toName).map(target =>
         target === MAIN
-          ? this.askHere(from, events, payload)
-          : this.askPage(target, { fromName: from === target ? SELF : from, eventName, payload }, timeout),
+          ? this.invokeHere(from, events, payload)
+          : this.invokePage(target, { fromName: from === target ? SELF : from, eventName, payload }, timeout),
       ),
     );
     const isOneEvent = !Array.isArray(eventName);
-    const ofTarget = (answers: unknown[]) => (isOneEvent ? answers[0] : answers);
+    const resultOf = (answers: unknown[]) => (isOneEvent ? answers[0] : answers);
     const isOneTarget = !Array.isArray(toName) && toName !== ALL;
-    return isOneTarget ? ofTarget(results[0]!) : results.map(ofTarget);
+    return isOneTarget ? resultOf(results[0]!) : results.map(resultOf);
   }
 
-  private askHere(from: string, events: string[], payload: unknown[]): Promise<unknown[]> {
+  private invokeHere(from: string, events: string[], payload: unknown[]): Promise<unknown[]> {
     const source = from === MAIN ? SELF : from;
     return Promise.all(
       events.map(async event => {
-        const informed = this.informed.get(event);
-        if (informed) return informed(this.pool.get(from), ...payload);
+        const senderHandler = this.senderHandlers.get(event);
+        if (senderHandler) return senderHandler(this.pool.get(from), ...payload);
         const handler = this.handlerOf(source, event);
         if (!handler) throw new Error(noHandler(event));
         return handler(...payload);
@@ -114,25 +117,25 @@ export class MainEventsCenter extends EventsCenter {
   }
 
   /** Asks a page. When there is no page of that name, the answer is empty and comes at once. */
-  private askPage(target: string, push: EventsCenterPush, limit = ANSWER_LIMIT_MS): Promise<unknown[]> {
+  private invokePage(target: string, push: EventsCenterPush, limit = ANSWER_LIMIT_MS): Promise<unknown[]> {
     const page = this.pool.get(target);
     if (!page) return Promise.resolve([]);
     const handlerName = keyOf(EVENTS_CENTER, randomUUID());
     return new Promise((resolve, reject) => {
-      const end = (settle: () => void) => {
+      const finish = (settle: () => void) => {
         clearTimeout(timer);
         stopListening();
         settle();
       };
       const fail = (code: number, message: string) =>
-        end(() => reject(Object.assign(new Error(message), { code })));
+        finish(() => reject(Object.assign(new Error(message), { code })));
       const timer = setTimeout(
         () => fail(408, `Listen to the response of window ${target} timeout`),
         Math.min(Number(limit) || ANSWER_LIMIT_MS, 60_000),
       );
       const stopListening = messages.handle(handlerName, (event, reply: EventsCenterReply) => {
         if (event.page !== page) throw new Error(`nobody answers "${handlerName}"`);
-        if (reply.code === 200) end(() => resolve(reply.payload ?? []));
+        if (reply.code === 200) finish(() => resolve(reply.payload ?? []));
         else fail(reply.code, reply.message);
       });
       page.send(EVENTS_CENTER, { type: 'RESPONSIVE', handlerName, ...push });

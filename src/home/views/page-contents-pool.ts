@@ -14,7 +14,7 @@ export class PageContentsPool {
     this.names.set(page.id, name);
     this.unwatch.get(page.id)?.();
     const forget = () => {
-      for (const [known, one] of this.pages) if (one === page) this.remove(known);
+      for (const [otherName, otherPage] of this.pages) if (otherPage === page) this.remove(otherName);
     };
     this.unwatch.set(page.id, page.once('destroyed', forget));
   }
