@@ -119,7 +119,7 @@ export class BeforeClassWindow extends WindowController {
   /** Loads the home page, or the page that replaces it. A page that takes too long is shown as far as it is. */
   @tryCatchDecorator()
   loadFormatWebURL(page: string): void {
-    const window = this.current;
+    const window = this.currentWindow;
     const url = swapHost(page);
     setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER_MS);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
@@ -144,8 +144,8 @@ export class BeforeClassWindow extends WindowController {
 
   @tryCatchDecorator()
   addEventListener(): void {
-    this.listenToWindow(this.current);
-    this.listenToHomePage(this.current);
+    this.listenToWindow(this.currentWindow);
+    this.listenToHomePage(this.currentWindow);
   }
 
   private listenToWindow(window: Window): void {
@@ -278,7 +278,7 @@ export class BeforeClassWindow extends WindowController {
     BeforeClassLog.info(`[课前页]页面打开时长：${time / 1000}秒`);
     this.noticeCheckAppUpgrade();
     logEvent.emitAsync('MainWindowReady');
-    const { page } = this.current;
+    const { page } = this.currentWindow;
     // Until the page shows something, the launch window is the better thing to see.
     const filled = whenFilled(page, FILLING_LIMIT_MS);
     inBackground(
@@ -289,7 +289,7 @@ export class BeforeClassWindow extends WindowController {
 
   /** While an update is offered the window stays hidden; the launch window goes either way. */
   showWindow(): void {
-    const window = this.current;
+    const window = this.currentWindow;
     if (appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) === 1) {
       BeforeClassLog.info('[课前页]：版本更新进行中，不显示主窗口');
       window.hide();
@@ -317,7 +317,7 @@ export class BeforeClassWindow extends WindowController {
   /** Sends the system information to the home page, which then checks for an update. */
   noticeCheckAppUpgrade(): void {
     try {
-      const { page } = this.current;
+      const { page } = this.currentWindow;
       const system = appState.getState(STATE.APP.QEL_SYS_INFO);
       if (!system) throw new Error('the system information is not there yet');
       // Changes the record itself, not a copy, because slow facts about the computer are still being added to it.
@@ -335,7 +335,7 @@ export class BeforeClassWindow extends WindowController {
    */
   @tryCatchDecorator()
   secondInstance(argv: readonly string[]): void {
-    const window = this.current;
+    const window = this.currentWindow;
     if (argv.some(isLaunchLink)) {
       this.launchArguments = argv;
       // This may lead away from the offline page. Without a network the load fails, and that page comes back.
@@ -367,6 +367,6 @@ export class BeforeClassWindow extends WindowController {
   }
 
   getWindowHandle(): number {
-    return new Int32Array(this.current.getNativeHandle().slice(0, 4).buffer)[0] ?? 0;
+    return new Int32Array(this.currentWindow.getNativeHandle().slice(0, 4).buffer)[0] ?? 0;
   }
 }

@@ -2,7 +2,13 @@ import { inBackground } from '../base/log/background';
 import { renderProtocol } from '../config';
 import { LOAD_ABORTED } from '../shell/tools/errors';
 import type { Page } from '../shell/types';
-import { askPage, DRAWING_LIMIT_MS, IS_REFUSAL, lacksParts, SHOWS_SOMETHING } from '../windows/page-content';
+import {
+  DRAWING_LIMIT_MS,
+  evaluateInPage,
+  IS_REFUSAL,
+  lacksParts,
+  SHOWS_SOMETHING,
+} from '../windows/page-content';
 import { isErrorPage, isFallbackPage } from './home-address';
 
 /**
@@ -43,9 +49,9 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
     const { url } = page;
     // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
-    const isFilled = await askPage(page, SHOWS_SOMETHING);
+    const isFilled = await evaluateInPage(page, SHOWS_SOMETHING);
     // The bridge script hides a server's error page, and nothing else will come.
-    const isRefusal = isFilled === false && (await askPage(page, IS_REFUSAL));
+    const isRefusal = isFilled === false && (await evaluateInPage(page, IS_REFUSAL));
     if (isFilled || page.isDestroyed || page.url !== url) return;
     // A page can't answer while it shows a dialog or the printer's window.
     const isShowingDialog = isFilled === undefined && !isHanging;

@@ -59,7 +59,7 @@ export class UpdateWindow extends WindowController {
 
   tell<Name extends keyof UpdatePushes>(channel: Name, ...values: Parameters<UpdatePushes[Name]>): void {
     if (!this.isOpen) return;
-    const page: PushTarget<UpdatePushes> = this.current.page;
+    const page: PushTarget<UpdatePushes> = this.currentWindow.page;
     page.send(channel, ...values);
   }
 

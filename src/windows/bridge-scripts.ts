@@ -6,17 +6,20 @@ import { BRIDGE_SCRIPTS_PATH, isCoreConfigMode, runtimeConfig } from '../config'
 import type { BridgeScript, PageOptions, Transferable } from '../shell/types';
 import type { PageSettings } from './page-settings';
 
-const sources = new Map<string, string>();
+const scriptTexts = new Map<string, string>();
 
 /** What the players in pages report of this computer, and the configuration mode. */
-const facts = () => ({
+const computerFacts = () => ({
   device: cpus()[0]?.model ?? '',
   osVersion: `${version()}_${release()}`,
   isCoreConfigMode,
 });
 
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */
-export function bridgeScript(name: string, start: () => Record<string, Transferable> = facts): BridgeScript {
+export function bridgeScript(
+  name: string,
+  start: () => Record<string, Transferable> = computerFacts,
+): BridgeScript {
   return {
     name,
     get source() {
@@ -39,8 +42,8 @@ export const configurationScript: BridgeScript = {
 function readScript(name: string): string {
   const path = join(BRIDGE_SCRIPTS_PATH, `${name}.js`);
   try {
-    const text = sources.get(name) ?? readFileSync(path, 'utf8');
-    sources.set(name, text);
+    const text = scriptTexts.get(name) ?? readFileSync(path, 'utf8');
+    scriptTexts.set(name, text);
     return text;
   } catch (error) {
     BwLog.error(`bridge script 加载失败, 路径: ${path}`, error);

@@ -2,7 +2,7 @@ import { IpcLog } from '../base/log/logger';
 import type { Page, Unsubscribe } from '../shell/types';
 
 export const DEFAULT_RGB = '202,239,209';
-const DEFAULT_FADE = 2;
+const DEFAULT_FADE_SECONDS = 2;
 
 /** Pages whose tint is on, by id, each with a function that removes the listeners which keep the tint over reloads. */
 const eyeProtectionMap = new Map<number, Unsubscribe>();
@@ -14,31 +14,31 @@ export async function openMode(page: Page, tint?: string, seconds?: number): Pro
     page
       .executeJavaScript(showTintText(tint, seconds), true)
       .catch((error: Error) => IpcLog.error(`openMode ${error.message}`));
-  const stops = [
+  const unsubscribers = [
     page.on('did-finish-load', () => void show()),
-    page.on('destroyed', () => void forget(page.id)),
+    page.on('destroyed', () => void stopKeepingTint(page.id)),
   ];
   eyeProtectionMap.set(page.id, () => {
-    for (const stop of stops) stop();
+    for (const unsubscribe of unsubscribers) unsubscribe();
   });
   await show();
 }
 
 export async function closeMode(page: Page): Promise<void> {
-  if (!forget(page.id)) return;
+  if (!stopKeepingTint(page.id)) return;
   await page
     .executeJavaScript(hideTintText(), true)
     .catch((error: Error) => IpcLog.error(`closeMode ${error.message}`));
 }
 
-function forget(id: number): boolean {
+function stopKeepingTint(id: number): boolean {
   eyeProtectionMap.get(id)?.();
   return eyeProtectionMap.delete(id);
 }
 
 /** The script that shows the tint. An invalid colour is replaced by the default one. */
-export function showTintText(tint = DEFAULT_RGB, seconds = DEFAULT_FADE): string {
-  const style = tintStyle(isColor(tint) ? tint : DEFAULT_RGB, Number(seconds) || DEFAULT_FADE);
+export function showTintText(tint = DEFAULT_RGB, seconds = DEFAULT_FADE_SECONDS): string {
+  const style = tintStyle(isColor(tint) ? tint : DEFAULT_RGB, Number(seconds) || DEFAULT_FADE_SECONDS);
   return `(() => {
   const element = (id, tag, parent, before) =>
     document.getElementById(id) ?? parent.insertBefore(Object.assign(document.createElement(tag), { id }), before);

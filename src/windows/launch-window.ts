@@ -32,11 +32,11 @@ export class LaunchWindow extends WindowController {
   }
 
   addEventListener(): void {
-    const { page } = this.current;
-    const told: PushTarget<LaunchPushes> = page;
+    const { page } = this.currentWindow;
+    const target: PushTarget<LaunchPushes> = page;
     page.on('did-finish-load', () => {
-      told.send('Orvane:launch', runtimeConfig);
-      measureLaunch();
+      target.send('Orvane:launch', runtimeConfig);
+      reportLaunchTime();
     });
   }
 }
@@ -51,7 +51,7 @@ export const globalBwController = {
   createLaunch(): Window {
     const window = this.bw._create({ ...launchOptions(), skipTaskbar: true }, { plugins: true });
     this.bw.of(window.id)._listener('launch');
-    window.page.on('did-finish-load', measureLaunch);
+    window.page.on('did-finish-load', reportLaunchTime);
     this.launchBw = window;
     return window;
   },
@@ -64,8 +64,8 @@ export const isLaunchWindow = (window: Window): boolean =>
 /** Closes the launch window, of either kind, once the home window is there. */
 export function endLaunchWindow(): void {
   if (launchWindow.isOpen) launchWindow._destroy();
-  const old = globalBwController.launchBw;
-  if (old && !old.isDestroyed) globalBwController.bw._closeBw(old.id);
+  const olderWindow = globalBwController.launchBw;
+  if (olderWindow && !olderWindow.isDestroyed) globalBwController.bw._closeBw(olderWindow.id);
 }
 
 function launchOptions(): WindowOptions {
@@ -79,7 +79,7 @@ function launchOptions(): WindowOptions {
 }
 
 /** How long the student has waited for the picture. */
-function measureLaunch(): void {
+function reportLaunchTime(): void {
   const time = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
   appState.setState(STATE.PERFORMANCE.TIME_LAUNCH_SHOW, time);
   tracingInstance.log('launchtime', time / 1000);

@@ -62,17 +62,17 @@ export function _isTips_(url: string, encode = false): string {
 
 type Pair = [key: string, value: string | null];
 
-function markTips(pairs: Pair[], on: boolean): Pair[] {
-  if (!on) return pairs.filter(([key]) => key !== TIPS);
+function markTips(pairs: Pair[], hasTips: boolean): Pair[] {
+  if (!hasTips) return pairs.filter(([key]) => key !== TIPS);
   if (!pairs.some(([key]) => key === TIPS)) return [...pairs, [TIPS, '1']];
   return pairs.map(([key, value]) => [key, key === TIPS ? '1' : value]);
 }
 
-function rebuildQuery(url: string, change: (pairs: Pair[]) => Pair[], encode: boolean): string {
+function rebuildQuery(url: string, changePairs: (pairs: Pair[]) => Pair[], encode: boolean): string {
   const [, path = '', query = '', fragment = ''] = /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s.exec(url) ?? [];
-  const write = encode ? encodeURIComponent : keepReadable;
-  const text = change(readPairs(query))
-    .map(([key, value]) => (value === null ? write(key) : `${write(key)}=${write(value)}`))
+  const encodeText = encode ? encodeURIComponent : encodeMinimally;
+  const text = changePairs(readPairs(query))
+    .map(([key, value]) => (value === null ? encodeText(key) : `${encodeText(key)}=${encodeText(value)}`))
     .join('&');
   return path + (text && `?${text}`) + fragment;
 }
@@ -82,8 +82,10 @@ function readPairs(query: string): Pair[] {
     .split('&')
     .filter(Boolean)
     .map(part => {
-      const at = part.indexOf('=');
-      return at < 0 ? [decode(part), null] : [decode(part.slice(0, at)), decode(part.slice(at + 1))];
+      const separator = part.indexOf('=');
+      return separator < 0
+        ? [decode(part), null]
+        : [decode(part.slice(0, separator)), decode(part.slice(separator + 1))];
     });
 }
 
@@ -92,6 +94,6 @@ function decode(text: string): string {
 }
 
 /** Leaves the value readable but for the characters that would cut it or change it when it is read again. */
-function keepReadable(text: string): string {
+function encodeMinimally(text: string): string {
   return text.replace(/[%&#+]/g, encodeURIComponent);
 }

@@ -34,10 +34,10 @@ type Bytes = Uint8Array | Iterable<Uint8Array>;
 export async function getScreenShot(target: { page: Page }, options: CaptureOptions = {}): Promise<Capture> {
   IpcLog.info('[getScreenShot] 开始截屏操作', options);
   const { fileType = IMG_TYPE.JPEG, fileName = '', rect } = options;
-  const folder = captureFolder({ ...options, saveTo: placeIn(options) });
+  const folder = captureFolder({ ...options, saveTo: saveFolderOf(options) });
   const picture = await target.page.capture(rect && rounded(rect));
   const bufferData = fileType === IMG_TYPE.PNG ? await picture.toPNG() : await picture.toJPEG(90);
-  const filePath = await write('getScreenShot', folder, fileNameOf(fileName, fileType), bufferData);
+  const filePath = await writePicture('getScreenShot', folder, fileNameOf(fileName, fileType), bufferData);
   IpcLog.info(`[getScreenShot] 截屏完成: ${filePath}`);
   return { filePath, bufferData };
 }
@@ -49,13 +49,18 @@ export async function SaveImg(
   IpcLog.info('[SaveImg] 开始保存图片操作');
   const { data = '', fileType = IMG_TYPE.JPEG, fileName = '' } = options;
   const bytes = decodedBase64(base64OfPicture(data));
-  const filePath = await write('SaveImg', placeIn(options), fileNameOf(fileName, fileType), bytes);
+  const filePath = await writePicture(
+    'SaveImg',
+    saveFolderOf(options),
+    fileNameOf(fileName, fileType),
+    bytes,
+  );
   IpcLog.info(`[SaveImg] 图片保存完成: ${filePath}`);
   return { filePath, base64: data };
 }
 
 /** The folder to save in. An empty `saveTo` would mean the client's working directory. */
-const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH;
+const saveFolderOf = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH;
 
 /**
  * Removes the characters that Windows doesn't allow in names. Slashes stay: a name may lead into a subfolder. Whether
@@ -65,20 +70,20 @@ const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH
 export function sanitizeFileName(name: unknown): string {
   if (typeof name !== 'string' || name === '') return '';
   if (name.length > LONGEST_PATH) return 'unnamed';
-  const clean = name.replace(/(\d):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
+  const cleanName = name.replace(/(\d):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
-    const kept = part.replace(/[<>:"|?*\u0000-\u001F]/g, '').trim();
-    const isEmptied = kept !== part && /^[. ]*$/.test(kept);
-    return isEmptied || kept.length > LONGEST_NAME ? 'unnamed' : kept;
+    const cleanPart = part.replace(/[<>:"|?*\u0000-\u001F]/g, '').trim();
+    const isEmptied = cleanPart !== part && /^[. ]*$/.test(cleanPart);
+    return isEmptied || cleanPart.length > LONGEST_NAME ? 'unnamed' : cleanPart;
   });
-  return clean || 'unnamed';
+  return cleanName || 'unnamed';
 }
 
 function fileNameOf(fileName: string, type: IMG_TYPE): string {
   const random = Math.random().toString(36).slice(2, 7);
   // The type comes from a page: it may be in capitals, or be anything else, such as a path.
-  const ending = /^\w+$/.test(type) ? type.toLowerCase() : 'jpeg';
-  return `${sanitizeFileName(fileName) || `${Date.now()}_${random}`}.${ending}`;
+  const extension = /^\w+$/.test(type) ? type.toLowerCase() : 'jpeg';
+  return `${sanitizeFileName(fileName) || `${Date.now()}_${random}`}.${extension}`;
 }
 
 function rounded({ x, y, width, height }: Rectangle): Rectangle {
@@ -95,12 +100,13 @@ function captureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOp
   if (!useSetting) return saveTo;
   try {
     // Pages write folders as Windows does, on every system.
-    const last = win32.basename(saveTo);
+    const lastFolder = win32.basename(saveTo);
     // A page reads the name of a lesson that is called "2024" as a number.
-    const name = String(lessonName ?? '').trim() || (['.', '..'].includes(last) ? '' : last.trim());
+    const name =
+      String(lessonName ?? '').trim() || (['.', '..'].includes(lastFolder) ? '' : lastFolder.trim());
     if (name) {
       // Windows opens no folder whose name ends with a dot.
-      const folder = within(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^. ])[. ]+$/, ''));
+      const folder = pathInside(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^. ])[. ]+$/, ''));
       IpcLog.info(`[getScreenShotPath] 使用用户设置路径: ${folder}`);
       return folder;
     }
@@ -112,30 +118,30 @@ function captureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOp
 }
 
 /** A name given by a page must not lead out of the folder it belongs to. */
-function within(folder: string, name: string): string {
+function pathInside(folder: string, name: string): string {
   const path = resolve(folder, `.${sep}${name}`);
   return path.startsWith(resolve(folder) + sep) ? path : join(folder, basename(path));
 }
 
 /** Writes a picture into its folder or, where that can't be written, into the screenshot folder. */
-async function write(step: string, folder: string, name: string, bytes: Bytes): Promise<string> {
+async function writePicture(step: string, folder: string, name: string, bytes: Bytes): Promise<string> {
   try {
     const path = await writeIn(folder, name, bytes);
     IpcLog.info(`[${step}] 文件保存成功: ${path}`);
     return path;
-  } catch (first) {
-    IpcLog.warn(`[${step}] 主路径保存失败，尝试回退路径`, first);
+  } catch (error) {
+    IpcLog.warn(`[${step}] 主路径保存失败，尝试回退路径`, error);
     // The page was allowed to use the name in the first folder. Here it could lead to settings or a hidden file.
-    const plain = basename(name).replace(/^\.+/, '');
+    const plainName = basename(name).replace(/^\.+/, '');
     try {
-      const path = await writeIn(screenShotFolder(), plain, bytes).catch(() =>
+      const path = await writeIn(screenShotFolder(), plainName, bytes).catch(() =>
         // The chosen one may lie on a drive that has been pulled out.
-        writeIn(defaultFolders().screenShot, plain, bytes),
+        writeIn(defaultFolders().screenShot, plainName, bytes),
       );
       IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
       return path;
-    } catch (second) {
-      const texts = [first, second].map(messageOf);
+    } catch (fallbackError) {
+      const texts = [error, fallbackError].map(messageOf);
       IpcLog.error(`[${step}] 回退路径保存也失败`, ...texts);
       const subject = step === 'SaveImg' ? 'Image' : 'Screenshot';
       throw new Error(`${subject} save failed: ${texts[0]}. Fallback also failed: ${texts[1]}`);
@@ -144,7 +150,7 @@ async function write(step: string, folder: string, name: string, bytes: Bytes): 
 }
 
 async function writeIn(folder: string, name: string, bytes: Bytes): Promise<string> {
-  const path = within(folder, name);
+  const path = pathInside(folder, name);
   await mkdir(dirname(path), { recursive: true });
   await writeWhole(path, bytes instanceof Uint8Array ? bytes : [...bytes]);
   return path;

@@ -11,9 +11,9 @@ const BUSY_LIMIT_MS = 10_000;
 /** Some pages have all that they show in shadow roots. A hidden page still has its text. */
 export const SHOWS_SOMETHING = `document.documentElement?.getClientRects().length > 0 && (
   Boolean(document.documentElement.innerText?.trim()) || (function shows(root) {
-    return [...root.querySelectorAll('*')].some(one => one.shadowRoot ? shows(one.shadowRoot) :
-      one.getBoundingClientRect().width > 50 &&
-      (one.innerText?.trim() || one.matches('img, svg, canvas, video, iframe, frame, embed, object, input')));
+    return [...root.querySelectorAll('*')].some(element => element.shadowRoot ? shows(element.shadowRoot) :
+      element.getBoundingClientRect().width > 50 &&
+      (element.innerText?.trim() || element.matches('img, svg, canvas, video, iframe, frame, embed, object, input')));
   })(document)
 )`;
 
@@ -28,32 +28,33 @@ const LACKS_PARTS = `!document.activeElement?.value && performance.getEntriesByT
   .some(({ name, initiatorType, responseStatus }) =>
     responseStatus === 0 && /^(script|link)$/.test(initiatorType) && new URL(name).origin === origin)`;
 
-/** Runs a question in the page. Undefined if the page doesn't answer. */
-export const askPage = (page: Page, question: string) =>
+/** Whether the condition, a script, holds in the page. Undefined if the page doesn't answer. */
+export const evaluateInPage = (page: Page, condition: string) =>
   withinLimit<boolean | undefined>(
     'look at the page',
-    () => page.executeJavaScript<boolean>(question),
+    () => page.executeJavaScript<boolean>(condition),
     undefined,
     BUSY_LIMIT_MS,
   );
 
 /** Whether there is anything to look at in the page. */
-export const showsSomething = async (page: Page) => (await askPage(page, SHOWS_SOMETHING)) ?? false;
+export const showsSomething = async (page: Page) => (await evaluateInPage(page, SHOWS_SOMETHING)) ?? false;
 
 /** Whether anything moves, such as the wheel that many pages draw with styles alone while they load. */
 export const isMoving = async (page: Page) =>
-  (await askPage(page, 'document.getAnimations().length > 0')) ?? false;
+  (await evaluateInPage(page, 'document.getAnimations().length > 0')) ?? false;
 
 /** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
 export const lacksParts = async (page: Page) =>
-  page.url.startsWith('http') && ((await askPage(page, LACKS_PARTS)) ?? false);
+  page.url.startsWith('http') && ((await evaluateInPage(page, LACKS_PARTS)) ?? false);
 
-const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
+const NEXT_FRAME =
+  'new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))';
 
 /** Settles when the page's next frame has been drawn, or after `limit` milliseconds. */
 export async function whenDrawn(page: Page, limit: number): Promise<void> {
   await within(
-    page.executeJavaScript(NEXT_PICTURE).catch(() => {}),
+    page.executeJavaScript(NEXT_FRAME).catch(() => {}),
     limit,
   );
 }
@@ -63,12 +64,12 @@ export async function whenDrawn(page: Page, limit: number): Promise<void> {
  * their data have come.
  */
 export async function whenFilled(page: Page, limit: number): Promise<void> {
-  const filled = `(async () => {
-    for (const end = performance.now() + ${limit}; performance.now() < end; await ${NEXT_PICTURE})
-      if (${SHOWS_SOMETHING}) return ${NEXT_PICTURE};
+  const script = `(async () => {
+    for (const end = performance.now() + ${limit}; performance.now() < end; await ${NEXT_FRAME})
+      if (${SHOWS_SOMETHING}) return ${NEXT_FRAME};
   })()`;
   await within(
-    page.executeJavaScript(filled).catch(() => {}),
+    page.executeJavaScript(script).catch(() => {}),
     limit,
   );
 }

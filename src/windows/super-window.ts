@@ -13,14 +13,14 @@ export const SuperWindow = {
 
   /** Page settings of the caller's own replace the usual ones whole, bridge script included. */
   createWindow(options: WindowOptions & { settings?: PageSettings } = {}, isremote = false): Window {
-    const { settings = { ...superWindowConfig, bridge: bridgeScript('home') }, ...given } = options;
-    const { width = NORMAL_SIZE.width, height = NORMAL_SIZE.height } = given;
+    const { settings = { ...superWindowConfig, bridge: bridgeScript('home') }, ...windowOptions } = options;
+    const { width = NORMAL_SIZE.width, height = NORMAL_SIZE.height } = windowOptions;
     const window = windows.create({
       minWidth: width,
       minHeight: height,
       title: runtimeConfig.appTitle,
       icon: join(STATIC_PATH, runtimeConfig.icon),
-      ...given,
+      ...windowOptions,
       width,
       height,
       ...pageOptions(settings, studentAppConfig._getUserAgent()),

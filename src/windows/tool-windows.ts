@@ -5,9 +5,9 @@
 import { windows } from '../shell';
 import type { Window } from '../shell/types';
 
-const tools = new WeakSet<Window>();
+const toolWindows = new WeakSet<Window>();
 
-export const markAsTool = (window: Window): void => void tools.add(window);
+export const markAsTool = (window: Window): void => void toolWindows.add(window);
 
 /** Home, rooms and what else a student sees. */
-export const studentsWindows = (): Window[] => windows.all().filter(window => !tools.has(window));
+export const studentsWindows = (): Window[] => windows.all().filter(window => !toolWindows.has(window));

@@ -5,11 +5,11 @@ export const fillsScreen = (window: Window): boolean => window.isMaximized() || 
 
 /** Switches between the whole screen and the window's own size. Returns whether it fills the screen now. */
 export function toggleWholeScreen(window: Window): boolean {
-  const fills = !fillsScreen(window);
-  if (fills) window.maximize();
+  const shouldFill = !fillsScreen(window);
+  if (shouldFill) window.maximize();
   else {
     window.setFullScreen(false);
     window.unmaximize();
   }
-  return fills;
+  return shouldFill;
 }

@@ -64,7 +64,7 @@ export class WindowController {
   }
 
   /** The window; throws when there is none. */
-  protected get current(): Window {
+  protected get currentWindow(): Window {
     if (!this.BW) throw new Error(`there is no window "${this.bwName}"`);
     return this.BW;
   }
@@ -76,7 +76,7 @@ export class WindowController {
 
   /** Log lines call the window by `label`. */
   _listener(label = this.bwName): void {
-    const { current: window, log } = this;
+    const { currentWindow: window, log } = this;
     if (this.habits.tellsWindowId) this._injectJavaScript(`globalThis.ele_winId = ${window.id}`);
     window.on('show', () => log.info(`${label} 显示`));
     window.on('close', () => this.onClose(window, label));
@@ -124,10 +124,10 @@ export class WindowController {
   }
 
   protected load(address: string, kind: 'page' | 'file', failure = 'load url error'): void {
-    const { page } = this.current;
-    const start = async () =>
+    const { page } = this.currentWindow;
+    const startLoad = async () =>
       kind === 'page' ? page.loadURL(_isTips_(address)) : loadLocalPage(page, decodePath(address));
-    start().catch(error => {
+    startLoad().catch(error => {
       // A load that began and failed is told by the page's own event.
       if (error instanceof ShellError && error.kind === 'load-failed') return;
       this.log.error(`${failure}, error detail: `, error);
@@ -141,7 +141,7 @@ export class WindowController {
 
   _hide(): void {
     this.log.info(`隐藏bw: ${this.bwName}`);
-    this.current.hide();
+    this.currentWindow.hide();
   }
 
   /** Asks the window to close; the close handling follows. */
@@ -155,58 +155,60 @@ export class WindowController {
     this.log.info(`销毁bw: ${this.bwName}`);
     behaviorLog.closeListenTask();
     this.reportFlow(FlowHookId.DESTORYED);
-    this.current.destroy();
+    this.currentWindow.destroy();
   }
 
   /** Takes every view out of the window; the views live on. */
   _removeBv(): void {
-    for (const view of [...this.current.views]) {
+    for (const view of [...this.currentWindow.views]) {
       this.log.info(`${this.bwName} 移除bv: ${view.id}`);
-      this.current.removeView(view);
+      this.currentWindow.removeView(view);
     }
   }
 
   _max(): void {
-    toggleWholeScreen(this.current);
+    toggleWholeScreen(this.currentWindow);
   }
 
   _setBackGroundColor(color: string): void {
-    this.current.setBackgroundColor(color);
+    this.currentWindow.setBackgroundColor(color);
   }
 
   _getContentSize(): [width: number, height: number] {
-    const { width, height } = this.current.getContentSize();
+    const { width, height } = this.currentWindow.getContentSize();
     return [width, height];
   }
 
   _setZoomFactor(factor?: number): void {
-    this.current.page.zoomFactor = factor || 1;
+    this.currentWindow.page.zoomFactor = factor || 1;
   }
 
   _injectCss(css: string): void {
-    this.current.page.insertCSS(css).catch(error => this.log.error(`${this.bwName} 注入css失败`, error));
+    this.currentWindow.page
+      .insertCSS(css)
+      .catch(error => this.log.error(`${this.bwName} 注入css失败`, error));
   }
 
   _removeInjectCss(key: string): void {
-    this.current.page
+    this.currentWindow.page
       .removeInsertedCSS(key)
       .catch(error => this.log.error(`${this.bwName} 移除css失败`, error));
   }
 
   /** Runs once the page has stopped loading, after the scripts given before it. */
   _injectJavaScript(code: string, userGesture = true): void {
-    this.current.page.executeJavaScript(code, userGesture).then(
+    this.currentWindow.page.executeJavaScript(code, userGesture).then(
       () => this.log.info(`${this.bwName} 注入js成功`),
       (error: Error) => this.log.error(`${this.bwName} 注入js失败`, error.message, error.stack),
     );
   }
 
   _openDevTools(): void {
-    this.current.page.openDevTools();
+    this.currentWindow.page.openDevTools();
   }
 
   _closeDevTools(): void {
-    if (this.current.page.isDevToolsOpen()) this.current.page.closeDevTools();
+    if (this.currentWindow.page.isDevToolsOpen()) this.currentWindow.page.closeDevTools();
   }
 
   _getFocusedWindow(): Window | null {

@@ -22,21 +22,21 @@ class RegisteredWindow extends WindowController {
 
 /** Any number of windows, addressed by their ids. */
 export class WindowRegistry {
-  private readonly registered = new Map<number, WindowController>();
+  private readonly controllers = new Map<number, WindowController>();
 
   _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
     const controller = new RegisteredWindow();
-    const safe = webPreferencesConf._getSafeConfig();
-    const window = controller._create(options, { ...safe, ...settings });
-    BwLog.info(`创建bw, bw Id: ${window.id}`, JSON.stringify(safe));
-    this.registered.set(window.id, controller);
+    const safeSettings = webPreferencesConf._getSafeConfig();
+    const window = controller._create(options, { ...safeSettings, ...settings });
+    BwLog.info(`创建bw, bw Id: ${window.id}`, JSON.stringify(safeSettings));
+    this.controllers.set(window.id, controller);
     return window;
   }
 
   /** The controller of a registered window offers every operation on it. */
   of(id: number | undefined): WindowController {
     if (!id) throw new Error('id is a mandatory parameter');
-    const controller = this.registered.get(id);
+    const controller = this.controllers.get(id);
     if (!controller) throw new Error(`no window is registered under ${id}`);
     return controller;
   }
@@ -44,30 +44,32 @@ export class WindowRegistry {
   /** Closes the window and forgets it. */
   _closeBw(id: number | undefined): void {
     if (!id) throw new Error('id is a mandatory parameter');
-    const controller = this.registered.get(id);
-    this.registered.delete(id);
+    const controller = this.controllers.get(id);
+    this.controllers.delete(id);
     if (controller?.isOpen) controller._closeBw();
   }
 
   _destroyOthers(id: number): void {
-    for (const controller of this.open(id)) controller._destroy();
+    for (const controller of this.openControllers(id)) controller._destroy();
   }
 
   _destroyAll(): void {
-    for (const controller of this.open()) controller._destroy();
-    this.registered.clear();
+    for (const controller of this.openControllers()) controller._destroy();
+    this.controllers.clear();
   }
 
   _closeOthers(id: number): void {
-    for (const controller of this.open(id)) controller._closeBw();
+    for (const controller of this.openControllers(id)) controller._closeBw();
   }
 
   _closeAll(): void {
-    for (const controller of this.open()) controller._closeBw();
+    for (const controller of this.openControllers()) controller._closeBw();
   }
 
-  private open(except?: number): WindowController[] {
-    return [...this.registered].filter(([id, { isOpen }]) => id !== except && isOpen).map(([, one]) => one);
+  private openControllers(exceptId?: number): WindowController[] {
+    return [...this.controllers]
+      .filter(([id, { isOpen }]) => id !== exceptId && isOpen)
+      .map(([, controller]) => controller);
   }
 
   _getAllWindow(): Window[] {

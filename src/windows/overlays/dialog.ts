@@ -9,7 +9,7 @@ import { type OverlayRequest, OverlayViews } from './overlay-views';
 
 export class Modal {
   private readonly views = new OverlayViews(UITYPE.DIALOG);
-  private isPrepared = false;
+  private isServingClicks = false;
 
   /** Returns the dialog's id once it is shown; nothing when the asking page is in no window. */
   async create(
@@ -19,7 +19,7 @@ export class Modal {
   ): Promise<number | undefined> {
     const { window } = request;
     if (!window) return undefined;
-    this.prepare();
+    this.serveClicks();
     const { mask = true, type, skin } = options;
     return this.views.open(request, window, room, {
       boundsIn: content => dialogBounds(content, mask, type),
@@ -32,14 +32,14 @@ export class Modal {
     if (!this.views.close(id)) throw new Error(`there is no dialog ${id}`);
   }
 
-  private prepare(): void {
-    if (this.isPrepared) return;
-    this.isPrepared = true;
+  private serveClicks(): void {
+    if (this.isServingClicks) return;
+    this.isServingClicks = true;
     // A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id.
     serve(messages, dialogMessages, {
       renderUIDialogEvent: ({ page }, button) => {
-        const asker: PushTarget<DialogPushes> | undefined = this.views.find(page.id)?.asker;
-        asker?.send('renderUIDialogOnClick', button, page.id);
+        const opener: PushTarget<DialogPushes> | undefined = this.views.find(page.id)?.opener;
+        opener?.send('renderUIDialogOnClick', button, page.id);
       },
     });
   }

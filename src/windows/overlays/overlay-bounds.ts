@@ -5,8 +5,8 @@ import type { ToastOptions } from '../../vocabulary/contracts/overlays';
 const MARGIN = 20;
 const MODAL_SIZE = { width: 355, height: 200 };
 const TOAST_HEIGHT = 60;
-const LOADING_TOAST = { width: 80, height: 106 };
-const TOAST_LETTER = 20;
+const LOADING_TOAST_SIZE = { width: 80, height: 106 };
+const TOAST_LETTER_WIDTH = 20;
 const TOAST_PADDING = 88;
 
 const rounded = (x: number, y: number, width: number, height: number): Rectangle => ({
@@ -22,14 +22,14 @@ export function dialogBounds(content: Size, mask: boolean, type: number | undefi
   const width = Math.min(MODAL_SIZE.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(MODAL_SIZE.height, content.height - MARGIN) + 2 * MARGIN;
   // In this type, a picture sticks out of the box. The view is made higher for it, at its lower edge.
-  const picture = type === MODAL_TYPE.ImgDialog ? 2 * MARGIN : 0;
-  return rounded((content.width - width) / 2, (content.height - height) / 2, width, height + picture);
+  const pictureHeight = type === MODAL_TYPE.ImgDialog ? 2 * MARGIN : 0;
+  return rounded((content.width - width) / 2, (content.height - height) / 2, width, height + pictureHeight);
 }
 
 export function toastBounds(content: Size, { msg = '', loading, position = {} }: ToastOptions): Rectangle {
   const size = loading
-    ? LOADING_TOAST
-    : { width: TOAST_LETTER * String(msg).length + TOAST_PADDING, height: TOAST_HEIGHT };
+    ? LOADING_TOAST_SIZE
+    : { width: TOAST_LETTER_WIDTH * String(msg).length + TOAST_PADDING, height: TOAST_HEIGHT };
   const width = Math.min(size.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(size.height, content.height - MARGIN) + MARGIN;
   const left = percentage(position.left);

@@ -5,14 +5,11 @@ import type { MessageEvent, Page, Rectangle, Size, Unsubscribe, View, Window } f
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
 
-/**
- * Milliseconds. A page that hasn't drawn by then counts as shown. Otherwise a toast would never begin to count its
- * time, and stay for good.
- */
-const LONGEST_DRAWING = 5000;
+/** A page that hasn't drawn by then counts as shown. Otherwise the time of a toast would never begin, and it would stay. */
+const MAX_DRAWING_MS = 5000;
 
-/** Milliseconds for which a toast stays after the page that asked for it has closed. */
-const LAST_READING = 2000;
+/** How long a toast stays after the page that asked for it has closed. */
+const ORPHANED_TOAST_MS = 2000;
 
 /** The asking page and where it is shown. */
 export type OverlayRequest = Pick<MessageEvent, 'page' | 'window'>;
@@ -20,9 +17,9 @@ export type OverlayRequest = Pick<MessageEvent, 'page' | 'window'>;
 interface Overlay {
   view: View;
   /** The page that asked for it. */
-  asker: Page;
+  opener: Page;
   /** Remove the listeners that close the overlay or change its place. */
-  watches: Unsubscribe[];
+  unsubscribers: Unsubscribe[];
 }
 
 /** What an overlay shows and how its page is told. */
@@ -49,7 +46,7 @@ export class OverlayViews {
 
   /** Shows an overlay above everything in the window. One that can't be shown leaves nothing behind. */
   async open(
-    { page: asker }: OverlayRequest,
+    { page: opener }: OverlayRequest,
     window: Window,
     room: RoomWindow | undefined,
     { boundsIn, load, script }: OverlayContent,
@@ -69,18 +66,18 @@ export class OverlayViews {
     const { id, page } = view;
     // A toast has nothing to click, and must not catch clicks that are meant for what lies below it.
     if (this.kind === UITYPE.TOAST) view.setClickThrough(true);
-    const place = () => view.setBounds(boundsIn(window.getContentSize()));
-    place();
+    const placeView = () => view.setBounds(boundsIn(window.getContentSize()));
+    placeView();
     this.hub.create(room, view, this.kind);
-    const watches = [...this.watch(id, window, asker), window.on('resize', place)];
-    this.overlays.set(id, { view, asker, watches });
+    const unsubscribers = [...this.closeAutomatically(id, window, opener), window.on('resize', placeView)];
+    this.overlays.set(id, { view, opener, unsubscribers });
     page.on('process-gone', () => this.close(id));
     try {
       view.stayOnTop();
       window.addView(view);
       await load(page);
-      const shown = page.executeJavaScript(script);
-      await Promise.race([shown, delay(LONGEST_DRAWING, undefined, { ref: false })]);
+      const drawn = page.executeJavaScript(script);
+      await Promise.race([drawn, delay(MAX_DRAWING_MS, undefined, { ref: false })]);
       onShown(id);
       return id;
     } catch (error) {
@@ -91,19 +88,19 @@ export class OverlayViews {
     }
   }
 
-  private watch(id: number, window: Window, asker: Page): Unsubscribe[] {
+  private closeAutomatically(id: number, window: Window, opener: Page): Unsubscribe[] {
     const close = () => void this.close(id);
-    const watches: Unsubscribe[] = [window.on('closed', close)];
+    const unsubscribers: Unsubscribe[] = [window.on('closed', close)];
     // A dialog closes when the page that asked for it has gone, because nobody else handles its buttons. A toast
     // stays a little longer, so that it can be read. When its window is shown again, its message is out of date.
     if (this.kind === UITYPE.DIALOG) {
       const endings = ['did-navigate', 'process-gone', 'destroyed'] as const;
-      watches.push(...endings.map(ending => asker.on(ending, close)));
+      unsubscribers.push(...endings.map(ending => opener.on(ending, close)));
     } else {
-      watches.push(asker.on('destroyed', () => setTimeout(close, LAST_READING)));
-      watches.push(window.on('hide', close));
+      unsubscribers.push(opener.on('destroyed', () => setTimeout(close, ORPHANED_TOAST_MS)));
+      unsubscribers.push(window.on('hide', close));
     }
-    return watches;
+    return unsubscribers;
   }
 
   /** Returns whether there was one. */
@@ -112,7 +109,7 @@ export class OverlayViews {
     if (!overlay) return false;
     this.overlays.delete(id);
     this.hub.destroy(id, error);
-    for (const stop of overlay.watches) stop();
+    for (const unsubscribe of overlay.unsubscribers) unsubscribe();
     overlay.view.destroy();
     return true;
   }

@@ -35,24 +35,24 @@ test('a dialog and a toast stay above views that come later, the newer one on to
 test('a click in a dialog is reported only to the page that has opened it', async () => {
   const modal = new Modal();
   const [first, second] = [new FakePage('view', {}), new FakePage('view', {})];
-  const one = await modal.create(request(first), { msg: '1' }, room);
+  const firstId = await modal.create(request(first), { msg: '1' }, room);
   await modal.create(request(second), { msg: '2' }, room);
   const [dialogOfFirst] = made.views;
   sendFromPage(dialogOfFirst!.page, 'renderUIDialogEvent', 'confirmBtnClick');
   sendFromPage(first, 'renderUIDialogEvent', 'confirmBtnClick');
-  expect(first.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', one]]);
+  expect(first.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', firstId]]);
   expect(second.sent).toEqual([]);
 });
 
 test('closing a dialog gives the keyboard back to the page that had it; closing it again is refused', async () => {
   const modal = new Modal();
-  const asker = new FakePage('view', {});
-  const id = await modal.create(request(asker), { msg: 'Leave?' }, room);
+  const opener = new FakePage('view', {});
+  const id = await modal.create(request(opener), { msg: 'Leave?' }, room);
   // Its page takes the keyboard itself, unless the student is typing.
   made.views.at(-1)!.page.focus();
   expect(window.page.isFocused()).toBe(false);
   modal.destroy(request(), id!);
-  expect([window.page.isFocused(), asker.isFocused()]).toEqual([true, false]);
+  expect([window.page.isFocused(), opener.isFocused()]).toEqual([true, false]);
   expect(() => modal.destroy(request(), id!)).toThrow();
 });
 
@@ -71,8 +71,8 @@ test.each([
       };
     },
   ],
-])('a dialog whose page %s leaves nothing behind', async (_how, spoil) => {
-  made.prepareView = ({ page }) => spoil(page);
+])('a dialog whose page %s leaves nothing behind', async (_how, breakPage) => {
+  made.prepareView = ({ page }) => breakPage(page);
   await expect(new Modal().create(request(), { msg: 'x' }, room)).rejects.toThrow();
   expect(window.views).toEqual([]);
   expect(room.browserViewManager.getRegisteredThirdPartyViews()).toEqual([]);
@@ -85,13 +85,13 @@ test('a crashed dialog does not dim the class for good', async () => {
 });
 
 test.each([
-  ['goes on to another page', (asker: FakePage) => asker.emit('did-navigate', 'https://x.example/next')],
-  ['crashes', (asker: FakePage) => asker.emit('process-gone', { reason: 'crashed' })],
-  ['is closed', (asker: FakePage) => asker.end()],
+  ['goes on to another page', (opener: FakePage) => opener.emit('did-navigate', 'https://x.example/next')],
+  ['crashes', (opener: FakePage) => opener.emit('process-gone', { reason: 'crashed' })],
+  ['is closed', (opener: FakePage) => opener.end()],
 ])('a dialog is closed when the page that has opened it %s', async (_how, leave) => {
-  const asker = new FakePage('view', {});
-  await new Modal().create(request(asker), { msg: 'x' }, room);
-  leave(asker);
+  const opener = new FakePage('view', {});
+  await new Modal().create(request(opener), { msg: 'x' }, room);
+  leave(opener);
   expect(window.views).toEqual([]);
 });
 

@@ -105,29 +105,32 @@ export class BrowserViewCreateService {
  * go to the front.
  */
 export function writeQuery(address: string, values: Record<string, unknown>): string {
-  const [, path = '', own = '', fragment = ''] = partsOf(address);
-  const all: Record<string, unknown> = { ...readQuery(own), ...values };
+  const [, path = '', currentQuery = '', fragment = ''] = partsOf(address);
+  const parameters: Record<string, unknown> = { ...readQuery(currentQuery), ...values };
   const names = [
-    ...LEADING_PARAMS.filter(name => name in all),
-    ...Object.keys(all).filter(name => !LEADING_PARAMS.includes(name)),
+    ...LEADING_PARAMS.filter(name => name in parameters),
+    ...Object.keys(parameters).filter(name => !LEADING_PARAMS.includes(name)),
   ];
-  const query = names.flatMap(name => writeArgument(name, all[name])).join('&');
+  const query = names.flatMap(name => writeArgument(name, parameters[name])).join('&');
   return path + (query && `?${query}`) + fragment;
 }
 
 /** Path, query and fragment. In the name of a local folder "#" is a letter like any other. */
 function partsOf(address: string): string[] {
   const isPath = classifyAddress(address) === 'file' && !/^file:/i.test(address);
-  const parts = isPath ? /^([^?]*)(?:\?(.*))?$/s : /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s;
-  return parts.exec(address) ?? [];
+  const pattern = isPath ? /^([^?]*)(?:\?(.*))?$/s : /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s;
+  return pattern.exec(address) ?? [];
 }
 
 function readQuery(query: string): Record<string, unknown> {
   const search = new URLSearchParams(query);
-  const bare = new Set(query.split('&').filter(part => !part.includes('=')));
+  const namesWithoutValue = new Set(query.split('&').filter(part => !part.includes('=')));
   const entries = [...new Set(search.keys())].map(name => {
-    const [first, ...more] = search.getAll(name);
-    return [name, more.length > 0 ? [first, ...more] : bare.has(name) ? null : first];
+    const [first, ...otherValues] = search.getAll(name);
+    return [
+      name,
+      otherValues.length > 0 ? [first, ...otherValues] : namesWithoutValue.has(name) ? null : first,
+    ];
   });
   return Object.fromEntries(entries);
 }
@@ -135,7 +138,7 @@ function readQuery(query: string): Record<string, unknown> {
 function writeArgument(name: string, value: unknown): string[] {
   if (value === undefined) return [];
   if (value === null) return [encodeStrictly(name)];
-  return [value].flat().map(one => `${encodeStrictly(name)}=${encodeStrictly(String(one))}`);
+  return [value].flat().map(item => `${encodeStrictly(name)}=${encodeStrictly(String(item))}`);
 }
 
 function encodeStrictly(text: string): string {

@@ -27,13 +27,13 @@ export interface OutsideView {
 
 /** Keeps the window's UI views above the others, and tells the owners of outside views when layers have changed. */
 export class BrowserViewExtensionService {
-  private outside: OutsideView[] = [];
+  private outsideViews: OutsideView[] = [];
 
   constructor(private readonly pool: BrowserViewPool) {}
 
   registerThirdParty(kind: RegisterOtherBrowserViewType, view: OutsideView): void {
     if (kind === RegisterOtherBrowserViewType.ADD) {
-      this.outside.push(view);
+      this.outsideViews.push(view);
       BvmLog.info(`注册第三方BV_添加结束_options:${JSON.stringify(view)}`);
     } else if (kind === RegisterOtherBrowserViewType.DESTORY) {
       this.unregisterThirdParty(view.id);
@@ -42,16 +42,16 @@ export class BrowserViewExtensionService {
   }
 
   unregisterThirdParty(id: number): void {
-    this.outside = this.outside.filter(view => view.id !== id);
+    this.outsideViews = this.outsideViews.filter(view => view.id !== id);
   }
 
   getRegisteredViews(): OutsideView[] {
-    return [...this.outside];
+    return [...this.outsideViews];
   }
 
   /**
-   * Raises the UI views again after another view was created, raised or shown. `id` is that view's; it is in its
-   * place already.
+   * Raises the UI views again after another view was created, raised or shown. `id` is the id of that view, which is
+   * in its place already.
    */
   reloadUI(id: number, stage: ExtensionStage): void {
     if (stage === EXTENSION_STAGES.UPDATE_BROWSER_VIEW) return;
@@ -73,14 +73,14 @@ export class BrowserViewExtensionService {
   }
 
   clear(): void {
-    this.outside = [];
+    this.outsideViews = [];
     BvmLog.info('BrowserView扩展服务_清理完成');
   }
 
   getStats() {
     return {
-      registeredCount: this.outside.length,
-      registeredViews: this.outside.map(({ id, name }) => ({ id, name })),
+      registeredCount: this.outsideViews.length,
+      registeredViews: this.outsideViews.map(({ id, name }) => ({ id, name })),
     };
   }
 }

@@ -57,11 +57,11 @@ export class BrowserViewManager {
 
   /** True when it is gone, false when its end failed, nothing for an unknown view. */
   async destroyBrowserView(identifier: ViewIdentifier): Promise<boolean | undefined> {
-    return this.life.end(identifier);
+    return this.life.destroyView(identifier);
   }
 
   async destroyAllBrowserView(): Promise<void> {
-    this.life.endAll();
+    this.life.destroyAllViews();
   }
 
   /** The class is over. */
@@ -109,9 +109,9 @@ export class BrowserViewManager {
       BvmLog.error(`[LAYER] BrowserView ${label} - 置顶失败，未找到BV`);
       return false;
     }
-    const { isOn, hidden } = this.d3dRule();
+    const { isOn, hiddenNames } = this.d3dRule();
     if (!isOn) node.bv.set2Top();
-    else if (node.name === BrowserViewNameAlias.ROOM) this.raiseRoom(node, hidden);
+    else if (node.name === BrowserViewNameAlias.ROOM) this.raiseRoom(node, hiddenNames);
     else if (node.bv.isAttached) node.bv.set2Top();
     else node.bv.show();
     this.pool.moveToTop(node.id);
@@ -121,19 +121,19 @@ export class BrowserViewManager {
   }
 
   /** Whether the room draws its video natively, and which courseware then gives way to it. */
-  private d3dRule(): { isOn: boolean; hidden: string[] } {
+  private d3dRule(): { isOn: boolean; hiddenNames: string[] } {
     const room = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
     const isOn = Boolean(runtimeConfig.enableBVShowHide ?? room.enableBVShowHide);
-    const hidden = Array.isArray(room.d3dHideContainers) ? room.d3dHideContainers : [];
-    BvmLog.info('D3D 开关值和隐藏容器配置', isOn, hidden);
-    return { isOn, hidden };
+    const hiddenNames = Array.isArray(room.d3dHideContainers) ? room.d3dHideContainers : [];
+    BvmLog.info('D3D 开关值和隐藏容器配置', isOn, hiddenNames);
+    return { isOn, hiddenNames };
   }
 
-  private raiseRoom(room: BrowserViewNode, hidden: string[]): void {
+  private raiseRoom(room: BrowserViewNode, hiddenNames: string[]): void {
     room.bv.set2Top();
     for (const { name, sourceType, bv } of this.pool.getAll()) {
-      const givesWay = isCocos(sourceType) || isCode(sourceType) || hidden.includes(name);
-      if (givesWay && bv.isAttached) bv.hide();
+      const shouldHide = isCocos(sourceType) || isCode(sourceType) || hiddenNames.includes(name);
+      if (shouldHide && bv.isAttached) bv.hide();
     }
   }
 

@@ -59,11 +59,11 @@ export class BrowserViewOperationService {
   }
 
   setBrowserViewStatus({ status, ...identifier }: ViewIdentifier & { status: BrowserViewStatus }): void {
-    void this.on(identifier, '设置BV显隐状态', view => this.setStatus(view, status));
+    void this.runOnView(identifier, '设置BV显隐状态', view => this.setStatus(view, status));
   }
 
   setBrowserViewResetZoom(identifier: ViewIdentifier): void {
-    void this.on(identifier, 'BV还原页面缩放比例', view => {
+    void this.runOnView(identifier, 'BV还原页面缩放比例', view => {
       view.page.zoomFactor = 1;
     });
   }
@@ -81,26 +81,26 @@ export class BrowserViewOperationService {
     cssCode,
     ...identifier
   }: ViewIdentifier & { cssCode: string }): Promise<string | undefined> {
-    return this.on(identifier, 'BV注入CSS', view => view.page.insertCSS(cssCode));
+    return this.runOnView(identifier, 'BV注入CSS', view => view.page.insertCSS(cssCode));
   }
 
   async removeBrowserViewInsertedCss({
     key,
     ...identifier
   }: ViewIdentifier & { key: string }): Promise<boolean> {
-    const removed = await this.on(identifier, '移除BV注入CSS', async view => {
+    const isRemoved = await this.runOnView(identifier, '移除BV注入CSS', async view => {
       await view.page.removeInsertedCSS(key);
       return true;
     });
-    return removed ?? false;
+    return isRemoved ?? false;
   }
 
   setBrowserViewFocus(identifier: ViewIdentifier): void {
-    void this.on(identifier, '设置BV聚焦', view => view.page.focus());
+    void this.runOnView(identifier, '设置BV聚焦', view => view.page.focus());
   }
 
   executeScriptToBrowserView({ code, ...identifier }: ViewIdentifier & { code: string }): void {
-    void this.on(identifier, 'BV执行JS', view => view.executeScript(code));
+    void this.runOnView(identifier, 'BV执行JS', view => view.executeScript(code));
   }
 
   /** Sends to one view, or without a target to all. */
@@ -123,20 +123,20 @@ export class BrowserViewOperationService {
     if (!name && !id) return this.pool.getAll().map(({ bv }) => bv);
     const view = this.pool.get({ name, id });
     if (!view) {
-      const by = name ? 'name' : 'id';
-      BvmLog.info(`通过${by}获取BV_失败_${by}:${name ?? id}_未获取到对应BV`);
+      const key = name ? 'name' : 'id';
+      BvmLog.info(`通过${key}获取BV_失败_${key}:${name ?? id}_未获取到对应BV`);
     }
     return view ? [view.bv] : [];
   }
 
   /**
-   * Runs `act` on one view, at once. When there is no such view, or `act` fails, that is logged and the result is
-   * undefined.
+   * Runs an operation on one view, at once. When there is no such view, or the operation fails, that is logged and the
+   * result is undefined.
    */
-  private async on<T>(
+  private async runOnView<T>(
     identifier: ViewIdentifier,
     step: string,
-    act: (view: QELBrowserView) => T | Promise<T>,
+    operation: (view: QELBrowserView) => T | Promise<T>,
   ): Promise<T | undefined> {
     try {
       const node = this.pool.get(identifier);
@@ -144,7 +144,7 @@ export class BrowserViewOperationService {
         BvmLog.info(`${step}失败: ${JSON.stringify(identifier)} - 未找到对应BV`);
         return undefined;
       }
-      const result = await act(node.bv);
+      const result = await operation(node.bv);
       BvmLog.debug(`${step}成功: ${JSON.stringify(identifier)}`);
       return result;
     } catch (error) {

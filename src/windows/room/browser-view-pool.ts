@@ -168,23 +168,26 @@ export class BrowserViewPool {
 
   /** The views to raise, one after the other, that leave this one at the bottom and the others as they were. */
   getBottomOperationSteps(id: number): number[] {
-    return this.nodes.has(id) ? this.getLayerOrder().filter(one => one !== id) : [];
+    return this.nodes.has(id) ? this.getLayerOrder().filter(otherId => otherId !== id) : [];
   }
 
   getStats() {
     const nodes = this.getAll();
-    const created = nodes.map(({ createdAt }) => createdAt);
-    const count = <T extends string>(values: Record<string, T>, of: (node: BrowserViewNode) => string) =>
+    const creationTimes = nodes.map(({ createdAt }) => createdAt);
+    const count = <T extends string>(
+      values: Record<string, T>,
+      propertyOf: (node: BrowserViewNode) => string,
+    ) =>
       Object.fromEntries(
-        Object.values(values).map(value => [value, nodes.filter(node => of(node) === value).length]),
+        Object.values(values).map(value => [value, nodes.filter(node => propertyOf(node) === value).length]),
       ) as Record<T, number>;
     return {
       total: nodes.length,
       byType: count(BrowserViewType, ({ type }) => type),
       byStatus: count(BrowserViewStatus, ({ status }) => status),
       memoryUsage: this.getMemoryUsage(),
-      oldestCreated: created.length ? Math.min(...created) : 0,
-      newestCreated: created.length ? Math.max(...created) : 0,
+      oldestCreated: creationTimes.length ? Math.min(...creationTimes) : 0,
+      newestCreated: creationTimes.length ? Math.max(...creationTimes) : 0,
     };
   }
 
@@ -199,7 +202,7 @@ export class BrowserViewPool {
   }
 
   private othersThan(node: BrowserViewNode): BrowserViewNode[] {
-    return this.layers.filter(one => one !== node);
+    return this.layers.filter(other => other !== node);
   }
 
   private logLayers(step: string, { name, id }: BrowserViewNode): true {

@@ -24,7 +24,7 @@ const defaultViewWebPreferences = (): PageSettings => ({
 });
 
 /** The game engine in the course container logs very much. Only its lines that begin with this are kept. */
-const COURSE_LOG = '[CocosFramework][logcat]';
+const COURSE_LOG_PREFIX = '[CocosFramework][logcat]';
 
 export interface ViewSettings {
   window: Window;
@@ -97,7 +97,7 @@ export class QELBrowserView {
   private reportPageEvents(): void {
     const { page } = this;
     page.on('console-message', ({ text }) => {
-      if (this.name !== ContainerName.courseContainer || text.startsWith(COURSE_LOG)) {
+      if (this.name !== ContainerName.courseContainer || text.startsWith(COURSE_LOG_PREFIX)) {
         feLogger(`【${this.name}】`, text);
       }
     });
@@ -228,6 +228,6 @@ export class QELBrowserView {
 }
 
 function textValues(query: Record<string, unknown> = {}): Record<string, string> {
-  const given = Object.entries(query).filter(([, value]) => value !== undefined);
-  return Object.fromEntries(given.map(([name, value]) => [name, String(value ?? '')]));
+  const definedEntries = Object.entries(query).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(definedEntries.map(([name, value]) => [name, String(value ?? '')]));
 }

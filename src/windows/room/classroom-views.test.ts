@@ -68,8 +68,8 @@ test('an overlay accepts clicks when its page is there, and is reported as close
   expect(view?.clickThrough).toBe(false);
   view?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect(layers()).toEqual(['room']);
-  const from = { sourceID: view?.id, sourceContainer: 'browserView' };
-  expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
+  const source = { sourceID: view?.id, sourceContainer: 'browserView' };
+  expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, source]]);
 });
 
 test('an overlay whose server sends an error page is removed', async () => {
@@ -200,14 +200,14 @@ test('raising a room with native video hides game courseware, until that is rais
 });
 
 test('every change of layers is announced once on bvDialogEvent, and so is the end of the views', async () => {
-  const heard: string[] = [];
-  for (const notice of Object.values(BVM_EVENTS)) bvDialogEvent.on(notice, () => heard.push(notice));
+  const notices: string[] = [];
+  for (const notice of Object.values(BVM_EVENTS)) bvDialogEvent.on(notice, () => notices.push(notice));
   open('a');
   manager.updateBrowserView({ name: 'a', bounding: { x: 1, y: 2, width: 3, height: 4 } });
   manager.showOneBrowserView({ name: 'a' });
   await manager.setTopBrowserView('a');
   await manager.destroy();
-  expect(heard).toEqual(['TopLevelChange', 'TopLevelChange', 'Destroy']);
+  expect(notices).toEqual(['TopLevelChange', 'TopLevelChange', 'Destroy']);
   expect(window.views).toEqual([]);
 });
 

@@ -2,10 +2,10 @@ import { BvmLog } from '../../base/log/logger';
 import type { QELBrowserView } from './browser-view';
 
 /**
- * Milliseconds until the next overlay's page is loaded. At its start the lesson needs the computer for itself; after an
- * overlay the next one may be wanted soon.
+ * How long to wait before the next overlay's page is loaded. At its start the lesson needs the computer for itself; after
+ * an overlay the next one may be wanted soon.
  */
-const PREPARE_AFTER = {
+const PREPARE_DELAYS_MS = {
   overlay: 300,
   entry: 6000,
   /** After an overlay was opened. It may stay for long, as the groups' board does for a whole contest. */
@@ -20,27 +20,27 @@ export class SpareOverlay {
   private spare: { view: QELBrowserView; url: string } | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly make: (url: string) => QELBrowserView) {}
+  constructor(private readonly createView: (url: string) => QELBrowserView) {}
 
-  prepare(url: string, after: keyof typeof PREPARE_AFTER): void {
+  prepare(url: string, occasion: keyof typeof PREPARE_DELAYS_MS): void {
     clearTimeout(this.timer);
     if (this.spare?.url === url) return;
     this.timer = setTimeout(() => {
-      this.end();
+      this.destroy();
       try {
         this.open(url);
       } catch (error) {
         BvmLog.warn('no spare overlay', error);
       }
-    }, PREPARE_AFTER[after]);
+    }, PREPARE_DELAYS_MS[occasion]);
   }
 
   private open(url: string): void {
-    const view = this.make(url);
+    const view = this.createView(url);
     this.spare = { view, url };
     view.view.setVisible(false);
     view.page.on('process-gone', () => {
-      if (this.spare?.view === view) this.end();
+      if (this.spare?.view === view) this.destroy();
     });
   }
 
@@ -55,7 +55,7 @@ export class SpareOverlay {
     return view;
   }
 
-  end(): void {
+  destroy(): void {
     clearTimeout(this.timer);
     this.spare?.view.destroy();
     this.spare = undefined;

@@ -17,7 +17,7 @@ import {
   RoomType,
 } from '../../vocabulary';
 import type { BrowserViewInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
-import { askPage, IS_REFUSAL } from '../page-content';
+import { evaluateInPage, IS_REFUSAL } from '../page-content';
 import type { QELBrowserView } from './browser-view';
 import {
   BrowserViewCreateService,
@@ -30,8 +30,8 @@ import type { BrowserViewPool } from './browser-view-pool';
 import { SpareOverlay } from './spare-overlay';
 
 /** What an overlay's page tells when it closes. */
-const OVERLAY_CLOSED = 'onCloseClick';
-const SPARE = 'spareOverlay';
+const OVERLAY_CLOSED_EVENT = 'onCloseClick';
+const SPARE_NAME = 'spareOverlay';
 /** The page of a live class's overlays. */
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 /**
@@ -40,17 +40,15 @@ const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
  */
 const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
 /** The beginning of the names of overlays that stay open then: the new classroom page takes them over. */
-const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
+const LASTING_OVERLAY_PREFIX = 'COMMON_UI_RESIDENT_';
 /**
  * Matches the names of overlays in which there is nothing to press. Classroom pages with their own code for overlays
  * don't ask for `clickThrough`. It is a pattern because such pages may also open a view without a name.
  */
-const ONLY_SHOWN = /^(aiTipsShow|bigSkill|enhancedPraise|knockblackboard|screenshotAnimation|singlePraise)_/;
-/**
- * Milliseconds. An overlay's page lies on the disk. If it isn't there by then, its process has died at the start of
- * the load.
- */
-const LOAD_LIMIT = 30_000;
+const CLICK_THROUGH_NAMES =
+  /^(aiTipsShow|bigSkill|enhancedPraise|knockblackboard|screenshotAnimation|singlePraise)_/;
+/** An overlay's page lies on the disk. If it isn't there by then, its process has died at the start of the load. */
+const LOAD_LIMIT_MS = 30_000;
 const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
   OVERLAY_PAGES.some(page => url.startsWith(page));
 
@@ -60,12 +58,12 @@ export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 export class ViewLife {
   /** Eye protection for the views to come. */
   eyeMode: EyeMode = DEFAULT_EYE_MODE_CONFIG;
-  private isOver = false;
+  private isClassOver = false;
   private readonly creation = new BrowserViewCreateService();
-  private readonly spare = new SpareOverlay(url => {
+  private readonly spareOverlay = new SpareOverlay(url => {
     const { width, height } = this.window.getContentSize();
     const bounding = { x: 0, y: 0, width, height };
-    return this.make({ name: SPARE, url, bounding, type: BrowserViewType.UIBV, clickThrough: true });
+    return this.makeView({ name: SPARE_NAME, url, bounding, type: BrowserViewType.UIBV, clickThrough: true });
   });
 
   constructor(
@@ -85,12 +83,12 @@ export class ViewLife {
       throw new Error('bv name 重复！');
     }
     BvmLog.info(`[CREATE] BrowserView ${name} - 开始创建`);
-    const attached = new Set(this.window.views);
+    const viewsBefore = new Set(this.window.views);
     try {
-      const ready = this.takeSpare(options);
-      const view = ready ?? this.make(options);
+      const spareView = this.takeSpare(options);
+      const view = spareView ?? this.makeView(options);
       report(FlowHookId.INIT);
-      this.register(view, options, ready?.page.isLoading === false);
+      this.register(view, options, spareView?.page.isLoading === false);
       this.extension.reloadUI(view.id, EXTENSION_STAGES.CREATE_BROWSER_VIEW);
       BvmLog.info(`[CREATE] BrowserView ${name} - 创建成功`);
       report(FlowHookId.CREATED);
@@ -98,7 +96,7 @@ export class ViewLife {
     } catch (error) {
       BvmLog.error(`[CREATE] BrowserView ${name} - 创建异常: ${error}`);
       report(FlowHookId.CREATEERROR);
-      this.removeHalfMade(name, attached);
+      this.removeHalfMade(name, viewsBefore);
       return { errMsg: error };
     }
   }
@@ -107,8 +105,8 @@ export class ViewLife {
    * Messages from pages still arrive for a moment after their window has closed. A view made then would cover the
    * next class.
    */
-  private make(options: BrowserViewOptions): QELBrowserView {
-    if (this.isOver) throw new Error('the class is over');
+  private makeView(options: BrowserViewOptions): QELBrowserView {
+    if (this.isClassOver) throw new Error('the class is over');
     return this.creation.createAndLoadBrowserView(options, this.window, this.eyeMode);
   }
 
@@ -116,9 +114,9 @@ export class ViewLife {
     const { name, type, url, bounding, zIndex, urlSearch, parentBVName } = options;
     // The spare view is loaded already, so its address can't take arguments any more.
     const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
-    const view = isPlain && bounding ? this.spare.take(url) : undefined;
+    const view = isPlain && bounding ? this.spareOverlay.take(url) : undefined;
     // Postpones the next spare view: two pages that load at the same time would slow each other down.
-    if (url === OVERLAY_PAGE) this.spare.prepare(url, 'opening');
+    if (url === OVERLAY_PAGE) this.spareOverlay.prepare(url, 'opening');
     if (!view) return undefined;
     view.setName(name);
     view.zIndex = zIndex;
@@ -128,9 +126,9 @@ export class ViewLife {
   }
 
   /** Ends a view that failed on the way: nobody has its id, and it would cover the class for good. */
-  private removeHalfMade(name: string, before: ReadonlySet<unknown>): void {
+  private removeHalfMade(name: string, viewsBefore: ReadonlySet<unknown>): void {
     this.pool.remove({ name });
-    for (const view of [...this.window.views]) if (!before.has(view)) view.destroy();
+    for (const view of [...this.window.views]) if (!viewsBefore.has(view)) view.destroy();
   }
 
   private register(view: QELBrowserView, options: BrowserViewOptions, isLoaded: boolean): void {
@@ -147,10 +145,10 @@ export class ViewLife {
       createdAt,
       zIndex,
     });
-    const loaded = () =>
+    const handleLoaded = () =>
       inBackground(`loaded ${name}`, this.onLoaded(view, parentBVName, Date.now() - createdAt));
-    view.finishLoad(loaded);
-    if (isLoaded) loaded();
+    view.finishLoad(handleLoaded);
+    if (isLoaded) handleLoaded();
     view.failLoad((code, description) => {
       if (name === BrowserViewNameAlias.ROOM) performanceInstance.metricsReport({ hi: -66 });
       BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
@@ -158,7 +156,7 @@ export class ViewLife {
     if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options, isLoaded);
     if (name === BrowserViewNameAlias.ROOM) {
       view.page.once('did-finish-load', () =>
-        view.page.on('did-navigate', () => this.endForgottenOverlays()),
+        view.page.on('did-navigate', () => this.closeForgottenOverlays()),
       );
     }
   }
@@ -167,10 +165,10 @@ export class ViewLife {
    * Closes the overlays that a classroom page has opened before it was loaded anew. It doesn't know them any more, so
    * a question would cover the lesson for good.
    */
-  private endForgottenOverlays(): void {
+  private closeForgottenOverlays(): void {
     for (const { id, name, bv } of this.pool.getUIViews()) {
-      if (!isOwnOverlay(bv) || name.startsWith(LASTING_OVERLAYS)) continue;
-      this.end({ id });
+      if (!isOwnOverlay(bv) || name.startsWith(LASTING_OVERLAY_PREFIX)) continue;
+      this.destroyView({ id });
     }
   }
 
@@ -181,30 +179,30 @@ export class ViewLife {
    */
   private keepLessonFree(
     { id, name, url, view, page }: QELBrowserView,
-    { clickThrough = ONLY_SHOWN.test(name) }: BrowserViewOptions,
+    { clickThrough = CLICK_THROUGH_NAMES.test(name) }: BrowserViewOptions,
     isLoaded: boolean,
   ): void {
     view.setClickThrough(clickThrough || !isLoaded);
-    const lost = () => {
+    const removeLost = () => {
       const source = { sourceID: id, sourceContainer: ContainerFlag.BV };
-      this.operation.send2BrowserViewMessage(OVERLAY_CLOSED, { componentName: name }, source);
-      this.end({ id });
+      this.operation.send2BrowserViewMessage(OVERLAY_CLOSED_EVENT, { componentName: name }, source);
+      this.destroyView({ id });
     };
-    page.on('process-gone', lost);
-    const timer = isLoaded || !isOwnOverlay({ url }) ? undefined : setTimeout(lost, LOAD_LIMIT);
+    page.on('process-gone', removeLost);
+    const timer = isLoaded || !isOwnOverlay({ url }) ? undefined : setTimeout(removeLost, LOAD_LIMIT_MS);
     page.once('destroyed', () => clearTimeout(timer));
-    const arrived = () => {
+    const onPageReady = () => {
       clearTimeout(timer);
       view.setClickThrough(clickThrough);
     };
-    page.once('did-finish-load', arrived);
+    page.once('did-finish-load', onPageReady);
     // A picture that doesn't come can delay the end of the load for minutes, while the student sees the overlay.
-    const forgetDocument = page.once('dom-ready', arrived);
-    page.once('did-fail-load', forgetDocument);
-    const endErrorPage = async () => {
-      if (await askPage(page, IS_REFUSAL)) lost();
+    const ignoreDocument = page.once('dom-ready', onPageReady);
+    page.once('did-fail-load', ignoreDocument);
+    const removeErrorPage = async () => {
+      if (await evaluateInPage(page, IS_REFUSAL)) removeLost();
     };
-    page.once('did-finish-load', () => inBackground(`overlay ${name}`, endErrorPage()));
+    page.once('did-finish-load', () => inBackground(`overlay ${name}`, removeErrorPage()));
   }
 
   private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
@@ -216,7 +214,7 @@ export class ViewLife {
       performanceInstance.metricsReport({ hi: -6 });
       goClassTrackingInstance.endTracking();
       const isLive = appState.getState(STATE.ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE;
-      if (isLive) this.spare.prepare(OVERLAY_PAGE, 'entry');
+      if (isLive) this.spareOverlay.prepare(OVERLAY_PAGE, 'entry');
     }
     performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time });
     containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, time);
@@ -224,7 +222,7 @@ export class ViewLife {
   }
 
   /** True when it is gone, false when its end failed, nothing for an unknown view. */
-  end(identifier: ViewIdentifier): boolean | undefined {
+  destroyView(identifier: ViewIdentifier): boolean | undefined {
     BvmLog.info(`[DESTROY] BrowserView ${labelOf(identifier)} - 开始销毁`);
     const node = this.pool.get(identifier);
     if (!node) {
@@ -235,7 +233,7 @@ export class ViewLife {
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
     report(FlowHookId.DESTORY);
     this.pool.remove({ id: node.id });
-    if (bv.url.startsWith(OVERLAY_PAGE)) this.spare.prepare(OVERLAY_PAGE, 'overlay');
+    if (bv.url.startsWith(OVERLAY_PAGE)) this.spareOverlay.prepare(OVERLAY_PAGE, 'overlay');
     try {
       bv.destroy();
       BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
@@ -248,18 +246,18 @@ export class ViewLife {
     }
   }
 
-  endAll(): void {
+  destroyAllViews(): void {
     const nodes = this.pool.getAll();
     BvmLog.info(`[DESTROY] BrowserView ALL - 销毁 ${nodes.length} 个BV`);
-    for (const { id } of nodes) this.end({ id });
+    for (const { id } of nodes) this.destroyView({ id });
     this.pool.clear();
     BvmLog.info('[DESTROY] BrowserView ALL - 销毁完成');
   }
 
   /** The class is over. */
   endClass(): void {
-    this.isOver = true;
-    this.endAll();
-    this.spare.end();
+    this.isClassOver = true;
+    this.destroyAllViews();
+    this.spareOverlay.destroy();
   }
 }
