@@ -41,10 +41,10 @@ export class ActionReport {
   }
 
   private addStoredCounts(): void {
-    const stored = apmTool._getDayTrackPoint(POINT);
-    if (!stored) return;
+    const storedPoint = apmTool._getDayTrackPoint(POINT);
+    if (!storedPoint) return;
     try {
-      for (const [key, count] of Object.entries(parseRecord(stored.actionMap)))
+      for (const [key, count] of Object.entries(parseRecord(storedPoint.actionMap)))
         this.add(key, Number(count) || 0);
     } catch (error) {
       console.log(messageOf(error));

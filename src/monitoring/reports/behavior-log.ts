@@ -36,20 +36,22 @@ export class BehaviorLog {
 
   /** The lines of this run's log that come from the window and view managers. */
   async getSimpleLog(): Promise<string[]> {
-    const found: string[] = [];
+    const lines: string[] = [];
     try {
       const input = createReadStream(LOG_PATHS.SIMPLE_LOG_PATH.location);
-      for await (const line of createInterface({ input })) if (/BWM|BVM/.test(line)) found.push(line);
+      for await (const line of createInterface({ input })) if (/BWM|BVM/.test(line)) lines.push(line);
     } catch {
       // What could be read counts.
     }
-    return found;
+    return lines;
   }
 
   async markPerfLog(extMsg = 'unknown'): Promise<string> {
-    const { cpu, ram, peak, private: own } = inMegabytes(await clientTotals());
-    const [use, resident, highest, alone] = [cpu, ram, peak, own].map(figure => figure.toFixed(2));
-    const line = `课中性能标记=${extMsg} CPU 使用率=${use}% 常驻内存=${resident}MB 峰值内存=${highest}MB 私有内存=${alone}MB`;
+    const { cpu, ram, peak, private: privateMemory } = inMegabytes(await clientTotals());
+    const [cpuText, ramText, peakText, privateText] = [cpu, ram, peak, privateMemory].map(figure =>
+      figure.toFixed(2),
+    );
+    const line = `课中性能标记=${extMsg} CPU 使用率=${cpuText}% 常驻内存=${ramText}MB 峰值内存=${peakText}MB 私有内存=${privateText}MB`;
     UbsLog.info(line);
     return line;
   }
@@ -58,14 +60,14 @@ export class BehaviorLog {
   openListenTask(room: RoomWindowRecord): void {
     this.closeListenTask();
     UbsLog.log('BWBV监听频率', LISTEN_INTERVAL_MS);
-    const next = () => {
+    const scheduleNext = () => {
       const timer = setTimeout(async () => {
         await logProcesses(room);
-        if (timer === this.timer) next();
+        if (timer === this.timer) scheduleNext();
       }, LISTEN_INTERVAL_MS);
       this.timer = timer;
     };
-    next();
+    scheduleNext();
   }
 
   closeListenTask(): void {
@@ -81,13 +83,13 @@ function writeBehavior(tag = '', message: unknown = '', code = ''): void {
 }
 
 async function logProcesses({ currentWindow, browserViews }: RoomWindowRecord): Promise<void> {
-  const watched = [
+  const watchedPages = [
     ...(currentWindow ? [{ type: 'BW', name: 'roomBW', page: currentWindow.page }] : []),
     ...Object.entries(browserViews).map(([name, { bv }]) => ({ type: 'BV', name, page: bv.page })),
   ];
   try {
     const metrics = await application.metrics();
-    for (const { type, name, page } of watched) {
+    for (const { type, name, page } of watchedPages) {
       const pid = await page.getOSProcessId().catch(() => 0);
       const process = metrics.find(metric => metric.pid === pid);
       if (!process) continue;

@@ -21,7 +21,7 @@ export const CRASH_EXITS = 2;
 
 const TIME_LIMIT_MS = 30_000;
 /** A run of the client sends no more minidumps, and keeps no more on the disk: a browser may crash again and again. */
-const MOST_MINIDUMPS = 5;
+const MAX_MINIDUMPS = 5;
 
 /**
  * Writes a dump for each crash and sends it to the service. When the main process crashes, Node writes a report, which
@@ -32,19 +32,19 @@ export class CrashMonitor {
   private parameters: CrashParameters | undefined;
   private stopListening: (() => void)[] = [];
   private sending = Promise.resolve();
-  private minidumpsLeft = MOST_MINIDUMPS;
+  private minidumpsLeft = MAX_MINIDUMPS;
 
   /**
-   * `reports` is the folder for Node's reports. They may contain all environment variables, so they are kept where
-   * neither log uploads nor courseware can read them.
+   * `reportFolder` is for Node's reports. They may contain all environment variables, so they are kept where neither log
+   * uploads nor courseware can read them.
    */
-  constructor(private readonly reports = join(APP_USER_DATA_PATH, 'crashes')) {}
+  constructor(private readonly reportFolder = join(APP_USER_DATA_PATH, 'crashes')) {}
 
   async initCrash(parameters: CrashParameters): Promise<number> {
     if (this.parameters) return CRASH_EXITS;
     this.parameters = parameters;
     try {
-      for (const folder of [parameters.rootPath, this.reports]) await mkdir(folder, { recursive: true });
+      for (const folder of [parameters.rootPath, this.reportFolder]) await mkdir(folder, { recursive: true });
     } catch (error) {
       this.parameters = undefined;
       throw error;
@@ -52,15 +52,15 @@ export class CrashMonitor {
     if (process.report) {
       // Node 20 doesn't know `excludeEnv`. There the next start removes the environment from the report.
       const settings = { reportOnFatalError: true, excludeEnv: true, excludeNetwork: true };
-      Object.assign(process.report, { directory: this.reports, ...settings });
+      Object.assign(process.report, { directory: this.reportFolder, ...settings });
     }
     this.stopListening = [
       application.on('page-process-gone', (page, details) =>
-        this.note(parameters, details, crashTypeOf(page)),
+        this.recordCrash(parameters, details, crashTypeOf(page)),
       ),
-      application.on('child-process-gone', details => this.note(parameters, details)),
+      application.on('child-process-gone', details => this.recordCrash(parameters, details)),
     ];
-    inBackground('crash dumps', this.takeReports(parameters));
+    inBackground('crash dumps', this.collectReports(parameters));
     return CRASH_START_SUCCESS;
   }
 
@@ -69,49 +69,50 @@ export class CrashMonitor {
     if (process.report) process.report.reportOnFatalError = false;
   }
 
-  private note(own: CrashParameters, details: ProcessGoneDetails, type = 'renderer'): void {
+  private recordCrash(parameters: CrashParameters, details: ProcessGoneDetails, type = 'renderer'): void {
     if (details.reason === 'clean-exit') return;
     const dump = { parameters: crashParameters(type), dump: { time: Date.now(), ...details } };
     inBackground(
       'crash dump',
-      keep(own.rootPath, dump).then(() => this.sendDumps(own)),
+      saveDump(parameters.rootPath, dump).then(() => this.sendDumps(parameters)),
     );
   }
 
-  private async takeReports(own: CrashParameters): Promise<void> {
-    for (const name of await readdir(this.reports)) {
-      const path = join(this.reports, name);
+  private async collectReports(parameters: CrashParameters): Promise<void> {
+    for (const name of await readdir(this.reportFolder)) {
+      const path = join(this.reportFolder, name);
       const { environmentVariables: _removed, ...dump } = asRecord(await readJson(path));
       // The computer's name, which often is that of its owner.
       delete asRecord(dump.header).host;
-      await keep(own.rootPath, { parameters: own, dump });
+      await saveDump(parameters.rootPath, { parameters, dump });
       await rm(path, { force: true });
     }
-    await this.sendDumps(own);
+    await this.sendDumps(parameters);
     // Those of the last run have been sent with its dumps.
-    await removeOldFiles(await minidumps(), performance.timeOrigin);
+    await removeOldFiles(await findMinidumps(), performance.timeOrigin);
   }
 
   /** One after the other, so that none is sent twice. */
-  private sendDumps(own: CrashParameters): Promise<void> {
-    this.sending = this.sending.catch(() => {}).then(() => this.sendAll(own));
+  private sendDumps(parameters: CrashParameters): Promise<void> {
+    this.sending = this.sending.catch(() => {}).then(() => this.sendAll(parameters));
     return this.sending;
   }
 
   /** A dump stays until the service has taken it. */
   private async sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashParameters): Promise<void> {
-    for (const path of (await minidumps()).slice(MOST_MINIDUMPS)) await rm(path, { force: true });
+    for (const path of (await findMinidumps()).slice(MAX_MINIDUMPS)) await rm(path, { force: true });
     if (!isUpLoad || !uploadCrash) return;
     for (const name of (await readdir(rootPath)).filter(file => file.endsWith('.json'))) {
       const path = join(rootPath, name);
       const dump = asRecord(await readJson(path));
       // Only the service gets the minidump, and only over https: it contains pieces of the process's memory.
-      const mayAdd = this.minidumpsLeft > 0 && url.startsWith('https:');
-      const [minidump] = mayAdd ? await minidumps() : [];
+      const canAddMinidump = this.minidumpsLeft > 0 && url.startsWith('https:');
+      const [minidump] = canAddMinidump ? await findMinidumps() : [];
       // The service may refuse so long a request, but take the dump alone.
-      const isSent = (minidump && (await sendWith(minidump, url, dump))) || (await send(url, dump));
+      const isSent =
+        (minidump && (await sendWithMinidump(minidump, url, dump))) || (await sendDump(url, dump));
       if (!isSent) return;
-      await send(host, dump);
+      await sendDump(host, dump);
       await rm(path, { force: true });
       if (!minidump) continue;
       this.minidumpsLeft -= 1;
@@ -127,7 +128,7 @@ function crashTypeOf(page: Page): CrashType {
   return page.id === appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID) ? CrashType.BeforeClass : CrashType.V2;
 }
 
-const keep = (folder: string, dump: { parameters: CrashParameters; dump: Record<string, unknown> }) =>
+const saveDump = (folder: string, dump: { parameters: CrashParameters; dump: Record<string, unknown> }) =>
   writeFile(join(folder, `${randomUUID()}.json`), JSON.stringify(dump));
 
 /** A process that dies may leave half a report. */
@@ -137,27 +138,27 @@ const readJson = (path: string): Promise<unknown> =>
     .catch(() => ({}));
 
 /** The paths of the engine's minidumps, newest first. */
-async function minidumps(): Promise<string[]> {
+async function findMinidumps(): Promise<string[]> {
   const files = await filesBelow(application.crashFolder);
-  const found = files.filter(({ path }) => path.endsWith('.dmp'));
-  return found.sort((a, b) => b.changed - a.changed).map(({ path }) => path);
+  const dumps = files.filter(({ path }) => path.endsWith('.dmp'));
+  return dumps.sort((a, b) => b.changedAt - a.changedAt).map(({ path }) => path);
 }
 
 /** Refusals that are not about the dump itself: Request Timeout and Too Many Requests. */
-const TRY_LATER = [408, 429];
+const TRY_LATER_STATUSES = [408, 429];
 
-async function send(url: string, dump: object): Promise<boolean> {
+async function sendDump(url: string, dump: object): Promise<boolean> {
   try {
     const { status } = await post(url, dump);
     // A dump that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later dumps.
-    return status < 500 && !TRY_LATER.includes(status);
+    return status < 500 && !TRY_LATER_STATUSES.includes(status);
   } catch {
     return false;
   }
 }
 
 /** Sends the dump with a minidump, gzipped and in base64. Returns whether the service has taken them. */
-async function sendWith(path: string, url: string, dump: object): Promise<boolean> {
+async function sendWithMinidump(path: string, url: string, dump: object): Promise<boolean> {
   try {
     const minidump = (await promisify(gzip)(withoutEnvironment(await readFile(path)))).toString('base64');
     return (await post(url, { ...dump, minidump })).ok;
@@ -174,8 +175,8 @@ function withoutEnvironment(minidump: Buffer): Buffer {
   for (const [name, value] of Object.entries(process.env)) {
     for (const encoding of ['utf8', 'utf16le'] as const) {
       const variable = Buffer.from(`${name}=${value}\0`, encoding);
-      for (let at = minidump.indexOf(variable); at >= 0; at = minidump.indexOf(variable, at))
-        minidump.fill(0, at, at + variable.length);
+      for (let offset = minidump.indexOf(variable); offset >= 0; offset = minidump.indexOf(variable, offset))
+        minidump.fill(0, offset, offset + variable.length);
     }
   }
   return minidump;

@@ -118,7 +118,7 @@ async function watchedBrowser(protocol = 'https') {
     shell.application.emit('child-process-gone', { reason: 'crashed' });
     await vi.waitFor(() => expect(wire.sent.at(-1)?.url.host).toBe('others.test'));
     const minidumps = wire.sent.map(({ record }) => record.minidump as string | undefined);
-    return minidumps.map(it => it && String(gunzipSync(Buffer.from(it, 'base64'))));
+    return minidumps.map(minidump => minidump && String(gunzipSync(Buffer.from(minidump, 'base64'))));
   };
 }
 

@@ -37,7 +37,7 @@ const noDispatches = () => ({ retry: 0, succ: 0, fail: 0, all: 0 });
 /** The counters of one dispatcher. */
 export function countDispatchLog(): DispatchCounters {
   let counts = noDispatches();
-  const bySource = new Map<string, Tally>();
+  const talliesBySource = new Map<string, Tally>();
 
   function cacheSourceTypeDispatchResult({
     sourceType,
@@ -47,29 +47,29 @@ export function countDispatchLog(): DispatchCounters {
   }: DispatchResult): void {
     if (sourceType === '') return;
     const key = `${sourceType}_${signalType}`;
-    const tally = bySource.get(key) ?? { retry: 0, succ: 0, fail: 0 };
+    const tally = talliesBySource.get(key) ?? { retry: 0, succ: 0, fail: 0 };
     tally.retry += retry;
     tally[result ? 'succ' : 'fail'] += 1;
-    bySource.set(key, tally);
+    talliesBySource.set(key, tally);
     ContainerManagerLog.debug('containerDispatchResultMap has sourceType', tally);
   }
 
   function sendSourceTypePoint(): void {
     try {
-      const flat = Object.fromEntries(
-        [...bySource].flatMap(([key, tally]) =>
+      const flatTallies = Object.fromEntries(
+        [...talliesBySource].flatMap(([key, tally]) =>
           Object.entries(tally).map(([outcome, count]) => [`${key}_${outcome}`, count]),
         ),
       );
-      ContainerManagerLog.debug('containerDispatchResultMap', flat);
+      ContainerManagerLog.debug('containerDispatchResultMap', flatTallies);
       apmTool._log2APMV2({
         point: IAPMToolPointName.CONTAINER_DISPATCH_SINGLE,
-        result: JSON.stringify(flat),
+        result: JSON.stringify(flatTallies),
       });
     } catch (error) {
       ContainerManagerLog.error('sendSourceTypePoint error', messageOf(error));
     } finally {
-      bySource.clear();
+      talliesBySource.clear();
     }
   }
 

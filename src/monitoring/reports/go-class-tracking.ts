@@ -119,11 +119,13 @@ function classroomKey(courseId: Id, lessonId: Id): string {
 
 /** Older clients stored a record of classroom key to {visited}. */
 function readHistory(): string[] {
-  const stored: unknown = localData.get(LocalDataKey.CLASSROOM_VISIT_HISTORY);
-  if (Array.isArray(stored)) return stored;
-  const old = Object.entries(asRecord(stored));
-  if (old.length === 0) return [];
-  const visited = old.filter(([, visit]) => asRecord(visit).visited === true).map(([key]) => key);
-  localData.set(LocalDataKey.CLASSROOM_VISIT_HISTORY, visited);
-  return visited;
+  const storedHistory: unknown = localData.get(LocalDataKey.CLASSROOM_VISIT_HISTORY);
+  if (Array.isArray(storedHistory)) return storedHistory;
+  const olderEntries = Object.entries(asRecord(storedHistory));
+  if (olderEntries.length === 0) return [];
+  const visitedKeys = olderEntries
+    .filter(([, visit]) => asRecord(visit).visited === true)
+    .map(([key]) => key);
+  localData.set(LocalDataKey.CLASSROOM_VISIT_HISTORY, visitedKeys);
+  return visitedKeys;
 }

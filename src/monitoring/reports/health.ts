@@ -18,7 +18,7 @@ export interface PingResult {
   success: boolean;
 }
 
-const ECHOES = '10';
+const ECHO_COUNT = '10';
 
 /**
  * Tells whether the student's computer reaches the service, and how well it runs. Nothing here rejects. Both commands
@@ -32,7 +32,7 @@ export class HealthService {
     const decoder = new TextDecoder('gbk');
     let output = '';
     // The options first: macOS takes none behind the host.
-    const { code, error } = await runCommand('ping', [isWindows ? '-n' : '-c', ECHOES, host], chunk => {
+    const { code, error } = await runCommand('ping', [isWindows ? '-n' : '-c', ECHO_COUNT, host], chunk => {
       const text = formatSpace(decoder.decode(chunk, { stream: true }));
       PerformanceLog.info(`${host} ping task stdout: ${text}`);
       output += text;
@@ -71,11 +71,11 @@ export class HealthService {
   /** Takes a record, its JSON text, or a list that begins with one of these. */
   async healthLog(pageData: unknown): Promise<void> {
     try {
-      const page = readPageData(pageData);
+      const pageFields = readPageData(pageData);
       const record = {
         ...(await healthRecord()),
-        ...page,
-        uid: page.uid ?? (studentAppConfig._getUid() || 0),
+        ...pageFields,
+        uid: pageFields.uid ?? (studentAppConfig._getUid() || 0),
       };
       if (Number(record.uid) === 0) {
         PerformanceLog.info('[健康度],uid为0，拦截上报，上报了也对应不上相关的用户');
@@ -112,8 +112,8 @@ function readPingSummary(text: string): { lost: number; time: number } {
 }
 
 function readPageData(value: unknown): Record<string, unknown> {
-  const read: unknown = typeof value === 'string' ? JSON.parse(value) : value;
-  return parseRecord(Array.isArray(read) ? read[0] : read);
+  const parsed: unknown = typeof value === 'string' ? JSON.parse(value) : value;
+  return parseRecord(Array.isArray(parsed) ? parsed[0] : parsed);
 }
 
 async function healthRecord(): Promise<Record<string, unknown>> {
@@ -121,9 +121,9 @@ async function healthRecord(): Promise<Record<string, unknown>> {
   const figures = await systemAdapter.queryPerfromance();
   return {
     cpu: Number(figures?.cpu ?? 0),
-    memorySystemTotal: whole(figures?.totalMemory),
-    memorySystemAvailable: whole(figures?.freeMemory),
-    memoryAppUsed: whole(figures?.memoryUsage),
+    memorySystemTotal: toWholeNumber(figures?.totalMemory),
+    memorySystemAvailable: toWholeNumber(figures?.freeMemory),
+    memoryAppUsed: toWholeNumber(figures?.memoryUsage),
     traceRoutes: '',
     phoneModel: hostname(),
     phoneResolution: `${system.ResolutionX ?? 0} * ${system.ResolutionY ?? 0}`,
@@ -140,5 +140,5 @@ async function healthRecord(): Promise<Record<string, unknown>> {
 }
 
 /** A text is read as a whole number; a number is sent as it is. */
-const whole = (value: string | number = 0) =>
+const toWholeNumber = (value: string | number = 0) =>
   typeof value === 'string' ? Number.parseInt(value, 10) : value;

@@ -76,13 +76,13 @@ export class PerformanceService {
   /** A one-off report carries `ext`, a periodic one the current performance figures. Never rejects. */
   async performanceLog(loop: number, ext: Record<string, unknown> = {}): Promise<void> {
     try {
-      const who = { ...getCommonArgs(), ...getFeatureArgs() };
-      if (who.uid === '') return;
+      const commonFields = { ...getCommonArgs(), ...getFeatureArgs() };
+      if (commonFields.uid === '') return;
       const device = await getDeviceInfo();
       const record =
         loop === ONE_OFF
-          ? { ...who, ...device, ...ext, t: String(Date.now()) }
-          : { ...who, ...(await getPerformanceInfo()), ...device, t: String(Date.now()) };
+          ? { ...commonFields, ...device, ...ext, t: String(Date.now()) }
+          : { ...commonFields, ...(await getPerformanceInfo()), ...device, t: String(Date.now()) };
       if (loop !== ONE_OFF) PerformanceLog.debug('[性能打点]-性能数据上报：', record);
       await this.send(record);
     } catch (error) {

@@ -18,15 +18,15 @@ export function getCommonArgs(): Fields & { uid: unknown } {
 }
 
 /** Which native rendering flag is told depends on the kind of room: 1 AI, 2 replay, 3 live. */
-const RENDER_FLAGS: Record<number, [key: string, stored: string]> = {
+const RENDER_FLAGS: Record<number, [key: string, storeKey: string]> = {
   1: ['d3d_ai', LocalDataKey.USE_D3D_AI],
   2: ['d3d_replay', LocalDataKey.USE_D3D_REPLAY],
   3: ['d3d_live', LocalDataKey.USE_D3D_LIVE],
 };
 
 export function getFeatureArgs(): Fields {
-  const [key, stored] = RENDER_FLAGS[Number(localData.get(LocalDataKey.D3D_TYPE) ?? 0)] ?? [];
-  const flag = stored && localData.get(stored);
+  const [key, storeKey] = RENDER_FLAGS[Number(localData.get(LocalDataKey.D3D_TYPE) ?? 0)] ?? [];
+  const flag = storeKey && localData.get(storeKey);
   return key && flag !== undefined && flag !== null ? { [key]: String(flag) } : {};
 }
 

@@ -27,13 +27,13 @@ export class SignService {
     from: number = SignFrom.UnKnow,
   ): Promise<void> {
     try {
-      const sent = [this.report(signal, nodeNum, channel, from)];
+      const reports = [this.report(signal, nodeNum, channel, from)];
       if (nodeNum === SignLogCode.CenterSign && channel) {
         const origin =
           channel === SOCKET_CHANNEL.LOCAL ? SignLogCode.GetSignFromLocal : SignLogCode.KeepLiveSign;
-        sent.push(this.report(signal, origin, channel, from));
+        reports.push(this.report(signal, origin, channel, from));
       }
-      await Promise.all(sent);
+      await Promise.all(reports);
     } catch (error) {
       PerformanceLog.error(
         `[信令打点]-异常捕获_ :${JSON.stringify(signal)}_${nodeNum}${from}_${failureText(error)}`,
@@ -46,13 +46,13 @@ export class SignService {
     nodeNum: number,
     from: number = SignFrom.UnKnow,
   ): Promise<void> {
-    const read = readSignal(signal);
-    const traceId = traceIdOf(read);
+    const parsedSignal = readSignal(signal);
+    const traceId = traceIdOf(parsedSignal);
     if (traceId === undefined) {
-      PerformanceLog.debug('[信令打点]-traceId 不存在, 不上报该信令, sig_no:', read.sig_no);
+      PerformanceLog.debug('[信令打点]-traceId 不存在, 不上报该信令, sig_no:', parsedSignal.sig_no);
       return;
     }
-    const record = traceRecord(read, traceId, nodeNum, from);
+    const record = traceRecord(parsedSignal, traceId, nodeNum, from);
     PerformanceLog.debug('[信令打点]-上报参数', JSON.stringify(record));
     await postReport(REPORT_KINDS.signal, record, {
       succeeded: answer => PerformanceLog.debug('[信令打点]-上报成功', answer),

@@ -9,7 +9,7 @@ interface WaitingPoint {
   data: unknown;
 }
 
-const BATCH = 200;
+const BATCH_SIZE = 200;
 /** Number of points that are kept while the service can't be reached. The oldest are dropped first. */
 const MAX_WAITING = 1000;
 const TIME_LIMIT_MS = 10_000;
@@ -18,7 +18,7 @@ const TIME_LIMIT_MS = 10_000;
 export class ApmService {
   private setting: Record<string, unknown> | undefined;
   private common: Record<string, unknown> = {};
-  private waiting: WaitingPoint[] = [];
+  private waitingPoints: WaitingPoint[] = [];
   private timer: NodeJS.Timeout | undefined;
   private sending: Promise<void> | undefined;
 
@@ -41,8 +41,12 @@ export class ApmService {
 
   /** Takes one point, as JSON text. It may contain the address of a page for payments, with a token. */
   log(text: string): void {
-    this.waiting.push({ time: Date.now(), common: this.common, data: JSON.parse(maskedAddresses(text)) });
-    if (this.waiting.length > MAX_WAITING) this.waiting.shift();
+    this.waitingPoints.push({
+      time: Date.now(),
+      common: this.common,
+      data: JSON.parse(maskedAddresses(text)),
+    });
+    if (this.waitingPoints.length > MAX_WAITING) this.waitingPoints.shift();
   }
 
   /** Never rejects. */
@@ -54,11 +58,11 @@ export class ApmService {
   }
 
   private async sendAll(timeout: number): Promise<void> {
-    while (this.setting && this.waiting.length > 0) {
-      const points = this.waiting.splice(0, BATCH);
+    while (this.setting && this.waitingPoints.length > 0) {
+      const points = this.waitingPoints.splice(0, BATCH_SIZE);
       const text = JSON.stringify({ setting: this.setting, points });
       if (await this.post(text, timeout).catch(() => false)) continue;
-      this.waiting = [...points, ...this.waiting].slice(-MAX_WAITING);
+      this.waitingPoints = [...points, ...this.waitingPoints].slice(-MAX_WAITING);
       return;
     }
   }
@@ -68,7 +72,7 @@ export class ApmService {
 export function postTo(address: string): (body: string, timeout: number) => Promise<boolean> {
   /** Why the last batch has failed, so that an outage leaves one line, not one every 30 seconds. */
   let failure: string | number | undefined;
-  const note = (reason: typeof failure) => {
+  const logNewFailure = (reason: typeof failure) => {
     if (reason !== undefined && reason !== failure) APM.error('apmElectronBase error', reason);
     failure = reason;
   };
@@ -81,11 +85,11 @@ export function postTo(address: string): (body: string, timeout: number) => Prom
         signal: AbortSignal.timeout(timeout),
       });
       await answer.body?.cancel();
-      note(answer.ok ? undefined : answer.status);
+      logNewFailure(answer.ok ? undefined : answer.status);
       // A batch that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later points.
       return answer.status < 500;
     } catch (error) {
-      note(fetchFailure(error));
+      logNewFailure(fetchFailure(error));
       return false;
     }
   };

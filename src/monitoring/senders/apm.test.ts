@@ -7,12 +7,13 @@ import { MarkPointService } from './mark-points';
 
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 
-const posted: { setting: Record<string, unknown>; points: { common: unknown; data: unknown }[] }[] = [];
+const postedBatches: { setting: Record<string, unknown>; points: { common: unknown; data: unknown }[] }[] =
+  [];
 let answer: () => Promise<boolean>;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 2, 1, 12) });
-  posted.length = 0;
+  postedBatches.length = 0;
   answer = async () => true;
   localData.del('DAY_TRACK_STATS_DATA');
 });
@@ -20,13 +21,13 @@ afterEach(() => vi.useRealTimers());
 
 function start() {
   const service = new ApmService(async body => {
-    posted.push(JSON.parse(body));
+    postedBatches.push(JSON.parse(body));
     return answer();
   });
   const marks = new MarkPointService();
   return { service, marks, apm: new APMTool(service, marks) };
 }
-const points = () => posted.flatMap(batch => batch.points.map(point => point.data));
+const points = () => postedBatches.flatMap(batch => batch.points.map(point => point.data));
 
 test('a V2 point contains the common data, with its own name as a prefix', async () => {
   const { apm, service } = start();
@@ -50,7 +51,7 @@ test('points are kept until the service accepts them, with the student for whom 
   apm._updateCommonArgs({ uid: 'first' });
   apm._log2APM({ early: 1 });
   await service.flush();
-  expect(posted).toEqual([]);
+  expect(postedBatches).toEqual([]);
 
   await apm._bootstrap();
   for (const failure of [async () => false, () => Promise.reject(new Error('time limit'))]) {
@@ -60,9 +61,9 @@ test('points are kept until the service accepts them, with the student for whom 
   apm._updateCommonArgs({ uid: 'second' });
   apm._log2APM({ late: 1 });
   answer = async () => true;
-  posted.length = 0;
+  postedBatches.length = 0;
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(posted[0]?.points).toMatchObject([
+  expect(postedBatches[0]?.points).toMatchObject([
     { common: { uid: 'first' }, data: { early: 1 } },
     { common: { uid: 'second' }, data: { late: 1 } },
   ]);

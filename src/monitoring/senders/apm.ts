@@ -20,7 +20,7 @@ export interface APMPointData extends Fields {
 
 const SEND_INTERVAL_MS = 30_000;
 /** Quitting waits no longer than this for the last points. */
-const LAST_SEND_MS = 1000;
+const LAST_SEND_LIMIT_MS = 1000;
 
 /** Sends performance points for everyone. No caller waits, and nothing here throws. */
 export class APMTool {
@@ -41,7 +41,7 @@ export class APMTool {
       this._setupFEPoint();
       // This event comes after the windows have closed, so the student doesn't notice a service that hangs.
       globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, event =>
-        event?.waitFor(this.service.flush(LAST_SEND_MS)),
+        event?.waitFor(this.service.flush(LAST_SEND_LIMIT_MS)),
       );
     } catch (error) {
       APM.error('electronAPM error', messageOf(error));
@@ -50,7 +50,7 @@ export class APMTool {
   }
 
   _updateCommonArgs(params: Fields): void {
-    this.guarded(() => this.service.updateGoldConfig({ ...params }));
+    this.logFailureOf(() => this.service.updateGoldConfig({ ...params }));
   }
 
   _syncCommonArgs(base: Fields, pointCommon?: Fields): void {
@@ -64,7 +64,7 @@ export class APMTool {
 
   /** First generation: the record is sent as it is. */
   _log2APM(record: Fields): void {
-    this.guarded(() => {
+    this.logFailureOf(() => {
       const text = JSON.stringify(record);
       console.log(text);
       this.service.log(text);
@@ -73,7 +73,7 @@ export class APMTool {
 
   /** Second generation: every field is sent under the point's name. */
   _log2APMV2(point: APMPointData): void {
-    this.guarded(() => {
+    this.logFailureOf(() => {
       const record = flatten({ ...this._pointCommonData, ...point });
       APM.debug('_log2APMV2 : ', record);
       this.service.log(JSON.stringify(record));
@@ -82,7 +82,7 @@ export class APMTool {
 
   /** Stores the point under today's date. The first start on another day sends it. */
   _logDayTrackPoint(point: APMPointData): void {
-    this.guarded(() => {
+    this.logFailureOf(() => {
       const store = readDayTrack();
       const today = asRecord(store[_getToday()]);
       const merged = { ...asRecord(today[point.point]), ...point };
@@ -99,10 +99,10 @@ export class APMTool {
   /** Sends the stored points of all days but today: also those of later days, which a clock that was ahead has left. */
   private _reportDayTrackPoint(): void {
     const store = readDayTrack();
-    const others = Object.keys(store).filter(day => day !== _getToday());
-    if (others.length === 0) return;
-    APM.debug('_reportDayTrackPoint findNoToday', others);
-    for (const day of others) {
+    const otherDays = Object.keys(store).filter(day => day !== _getToday());
+    if (otherDays.length === 0) return;
+    APM.debug('_reportDayTrackPoint findNoToday', otherDays);
+    for (const day of otherDays) {
       for (const point of Object.values(asRecord(store[day]))) this._log2APMV2(point as APMPointData);
       delete store[day];
     }
@@ -123,7 +123,7 @@ export class APMTool {
     else this._log2APMV2(record);
   };
 
-  private guarded(send: () => void): void {
+  private logFailureOf(send: () => void): void {
     try {
       send();
     } catch (error) {
@@ -148,8 +148,8 @@ function settingRecord(): Fields {
 }
 
 function flatten({ point, ...fields }: Fields): Fields {
-  const named = Object.entries(fields).map(([field, value]) => [`${point}_${field}`, value]);
-  return { point, ...Object.fromEntries(named) };
+  const prefixedFields = Object.entries(fields).map(([field, value]) => [`${point}_${field}`, value]);
+  return { point, ...Object.fromEntries(prefixedFields) };
 }
 
 function readDayTrack(): Fields {

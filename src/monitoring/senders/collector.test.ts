@@ -5,12 +5,12 @@ import { postReport, REPORT_KINDS } from './collector';
 vi.mock('../../base/http/net-request', () => ({ netRequest: vi.fn() }));
 
 test('one report is sent at a time until the collector answers, then at most 20, and all of them despite failures', async () => {
-  let underWay = 0;
-  let most = 0;
+  let activeCount = 0;
+  let maxActiveCount = 0;
   vi.mocked(netRequest).mockImplementation(async (_address, options) => {
-    most = Math.max(most, ++underWay);
+    maxActiveCount = Math.max(maxActiveCount, ++activeCount);
     await new Promise(setImmediate);
-    underWay--;
+    activeCount--;
     const { place } = JSON.parse(String(options!.body));
     if (place % 3 === 0) throw new Error('no network');
     return { ok: place % 3 === 1, text: async () => '' } as never;
@@ -18,8 +18,8 @@ test('one report is sent at a time until the collector answers, then at most 20,
   const outcome = { succeeded: vi.fn(), refused: vi.fn(), failed: vi.fn() };
   const send = (place: number) => postReport(REPORT_KINDS.signal, { place }, outcome);
   await Promise.all([0, 3, 6].map(send));
-  expect(most).toBe(1);
+  expect(maxActiveCount).toBe(1);
   await Promise.all(Array.from({ length: 3000 }, (_, place) => send(place)));
   expect(Object.values(outcome).map(({ mock }) => mock.calls.length)).toEqual([1000, 1000, 1003]);
-  expect(most).toBe(20);
+  expect(maxActiveCount).toBe(20);
 });

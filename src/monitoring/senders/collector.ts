@@ -31,21 +31,21 @@ export interface ReportOutcome {
  * Number of reports that are sent at the same time. A burst of signals causes thousands of them, and each takes as much
  * of the main process's time as its signal.
  */
-const MAX_UNDER_WAY = 20;
+const MAX_CONCURRENCY = 20;
 /** Limits the reports that pile up when the collector never answers. */
 const MAX_WAITING = 10_000;
 /**
  * One until the collector answers, and again after each failure. Node looks up only two names at a time, and some schools'
  * name servers never answer for the collector: more reports would keep the class's own requests waiting for minutes.
  */
-let limit = 1;
-let underWay = 0;
-const waiting: (() => void)[] = [];
+let concurrency = 1;
+let activeCount = 0;
+const waitingReports: (() => void)[] = [];
 
 function sendNext(): void {
-  while (waiting.length > 0 && underWay < limit) {
-    underWay++;
-    waiting.shift()!();
+  while (waitingReports.length > 0 && activeCount < concurrency) {
+    activeCount++;
+    waitingReports.shift()!();
   }
 }
 
@@ -55,9 +55,9 @@ export async function postReport(
   record: Record<string, unknown>,
   outcome: ReportOutcome,
 ): Promise<void> {
-  if (waiting.length >= MAX_WAITING) return outcome.failed(new Error('too many reports are waiting'));
-  await new Promise<void>(goOn => {
-    waiting.push(goOn);
+  if (waitingReports.length >= MAX_WAITING) return outcome.failed(new Error('too many reports are waiting'));
+  await new Promise<void>(start => {
+    waitingReports.push(start);
     sendNext();
   });
   try {
@@ -67,15 +67,15 @@ export async function postReport(
       body: JSON.stringify(record),
       timeout,
     });
-    limit = MAX_UNDER_WAY;
+    concurrency = MAX_CONCURRENCY;
     const text = await answer.text();
     if (answer.ok) outcome.succeeded(text);
     else outcome.refused(text);
   } catch (error) {
-    limit = 1;
+    concurrency = 1;
     outcome.failed(error);
   } finally {
-    underWay--;
+    activeCount--;
     sendNext();
   }
 }

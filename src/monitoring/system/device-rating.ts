@@ -94,7 +94,7 @@ export function evaluateDeviceRules(
         id,
         description,
         passTips,
-        passed: holds(condition, environment),
+        passed: isFulfilled(condition, environment),
       }));
   } catch (error) {
     APPInitLog.error('Error evaluating device rules:', error);
@@ -102,12 +102,12 @@ export function evaluateDeviceRules(
   }
 }
 
-function holds(condition: Condition, environment: DeviceEnvironment): boolean {
+function isFulfilled(condition: Condition, environment: DeviceEnvironment): boolean {
   if ('conditions' in condition) {
-    const holdsHere = (part: Condition) => holds(part, environment);
+    const isPartFulfilled = (part: Condition) => isFulfilled(part, environment);
     return condition.operator === 'AND'
-      ? condition.conditions.every(holdsHere)
-      : condition.conditions.some(holdsHere);
+      ? condition.conditions.every(isPartFulfilled)
+      : condition.conditions.some(isPartFulfilled);
   }
   const actual = environment[condition.field];
   if ('values' in condition) return typeof actual === 'string' && condition.values.includes(actual);

@@ -68,9 +68,9 @@ export class SYSInfo {
   /** Always completes with true. */
   async init(): Promise<true> {
     try {
-      const stored = asRecord(localData.get(LocalDataKey.LIBRARY_SYSTEM_INFO));
-      const isCached = isCurrent(stored);
-      if (isCached) this.takeStored(stored);
+      const storedInfo = asRecord(localData.get(LocalDataKey.LIBRARY_SYSTEM_INFO));
+      const isCached = isCurrent(storedInfo);
+      if (isCached) this.useStoredInfo(storedInfo);
       else this.startQuery();
       inBackground('screen', this.completeScreen());
       this.costTime = Date.now();
@@ -83,8 +83,8 @@ export class SYSInfo {
     return true;
   }
 
-  private takeStored(stored: SystemInformation): void {
-    this.sysInfo = stored;
+  private useStoredInfo(storedInfo: SystemInformation): void {
+    this.sysInfo = storedInfo;
     this.publish();
     reportBrand(this.sysInfo.deviceInfo);
     SystemInfoLog.info('sysinfo already exists');
@@ -123,8 +123,8 @@ export class SYSInfo {
   }
 
   private async getGPUInfo(): Promise<void> {
-    const found = await slowFacts.graphics();
-    const adapter = typeof found === 'string' ? undefined : found[0];
+    const adapters = await slowFacts.graphics();
+    const adapter = typeof adapters === 'string' ? undefined : adapters[0];
     this.sysInfo.GpuInfo = adapter ? `${adapter.model}(${adapter.vram})MB` : NO_GRAPHICS;
     this.reportMetrics(false);
     SystemInfoLog.debug('getGPUInfo done', this.sysInfo.GpuInfo);
@@ -206,8 +206,8 @@ function versionFacts(): SystemInformation {
 
 /** MAC address of the last interface in the system's list that has one. */
 export function hardwareAddress(interfaces: NodeJS.Dict<{ mac: string }[]>): string {
-  const real = Object.values(interfaces)
+  const realAddresses = Object.values(interfaces)
     .map(addresses => addresses?.[0]?.mac ?? '')
     .filter(mac => /[^0:]/.test(mac));
-  return real.at(-1)?.replaceAll(':', '-') ?? '默认地址';
+  return realAddresses.at(-1)?.replaceAll(':', '-') ?? '默认地址';
 }

@@ -7,8 +7,8 @@ import { desktop } from '../../shell';
 import { withFallback } from './slow-facts';
 
 export function processor() {
-  const all = cpus();
-  return { name: all[0]?.model.trim() || 'unknown', logicCount: all.length };
+  const processors = cpus();
+  return { name: processors[0]?.model.trim() || 'unknown', logicCount: processors.length };
 }
 
 export const memory = () => ({ total: totalmem(), free: freemem() });
@@ -16,8 +16,8 @@ export const memory = () => ({ total: totalmem(), free: freemem() });
 /** The address that other computers see, and its interface; nothing without a network. */
 export function localAddress(): { ip: string; name: string; mac: string } | undefined {
   for (const [name, addresses] of Object.entries(networkInterfaces())) {
-    const outside = addresses?.find(address => !address.internal && address.family === 'IPv4');
-    if (outside) return { ip: outside.address, name, mac: outside.mac };
+    const externalAddress = addresses?.find(address => !address.internal && address.family === 'IPv4');
+    if (externalAddress) return { ip: externalAddress.address, name, mac: externalAddress.mac };
   }
   return undefined;
 }

@@ -4,7 +4,7 @@ import { round } from '../senders/values';
 import { clientTotals, inMegabytes } from './client-usage';
 import { memory } from './machine';
 
-const PAUSE_MS = 10_000;
+const LOG_INTERVAL_MS = 10_000;
 const BYTES_PER_MB = 1_048_576;
 let isRunning = false;
 
@@ -21,14 +21,14 @@ async function cycle(): Promise<void> {
   } catch (error) {
     SystemInfoLog.error('系统信息打点异常', messageOf(error));
   }
-  setTimeout(cycle, PAUSE_MS).unref();
+  setTimeout(cycle, LOG_INTERVAL_MS).unref();
 }
 
 async function memoryLine(): Promise<string> {
   const { total, free } = memory();
-  const { cpu, ram, peak, private: own } = inMegabytes(await clientTotals());
+  const { cpu, ram, peak, private: privateMemory } = inMegabytes(await clientTotals());
   return (
     `CPU 使用率=${cpu}% 系统总内存=${round(total / BYTES_PER_MB)}MB 系统闲置内存=${round(free / BYTES_PER_MB)}MB ` +
-    `常驻内存=${ram}MB 峰值内存=${peak}MB 私有内存=${own}MB`
+    `常驻内存=${ram}MB 峰值内存=${peak}MB 私有内存=${privateMemory}MB`
   );
 }

@@ -23,7 +23,7 @@ import {
   type SystemInformation,
 } from './system-records';
 
-const IS_COLLECTED = 'SYSTEM_INFO_COLLECTED';
+const COLLECTED_KEY = 'SYSTEM_INFO_COLLECTED';
 
 /**
  * The collector behind the gray switch `PC_RUST_SYSTEM_V1`. Publishes a record as soon as the quick facts are there,
@@ -42,9 +42,9 @@ export class SystemInfoService {
 
   async _bootstrap(): Promise<void> {
     const start = Date.now();
-    const stored = asRecord(localData.get(LocalDataKey.NATIVE_SYSTEM_INFO));
-    const isCached = isCurrent(stored) && localData.get(IS_COLLECTED) === true;
-    if (isCached) await this.takeStored(stored);
+    const storedInfo = asRecord(localData.get(LocalDataKey.NATIVE_SYSTEM_INFO));
+    const isCached = isCurrent(storedInfo) && localData.get(COLLECTED_KEY) === true;
+    if (isCached) await this.useStoredInfo(storedInfo);
     else await this._query();
     const { cpuLogicNumber, totalMemory, arch } = this.systemInfo;
     publishAppInfo(this.systemInfo, { arch, cpus: cpuLogicNumber ?? 0, ram: totalMemory });
@@ -59,12 +59,12 @@ export class SystemInfoService {
   }
 
   _clear(): void {
-    localData.set(IS_COLLECTED, false);
+    localData.set(COLLECTED_KEY, false);
     localData.set(LocalDataKey.NATIVE_SYSTEM_INFO, systemDefault);
   }
 
-  private async takeStored(stored: SystemInformation): Promise<void> {
-    this.systemInfo = { ...stored, ...(await diskFacts()) };
+  private async useStoredInfo(storedInfo: SystemInformation): Promise<void> {
+    this.systemInfo = { ...storedInfo, ...(await diskFacts()) };
     appState.setState(STATE.APP.QEL_SYS_INFO, this.systemInfo);
     inBackground('screen', this.completeScreen());
     SystemInfoLog.info('数据来自缓存: ', this.systemInfo);
@@ -78,7 +78,7 @@ export class SystemInfoService {
     this._done();
     SystemInfoLog.info('本机无缓存信息或未收集完毕, 执行查询');
     inBackground('screen', this.completeScreen());
-    inBackground('device query', this.completeLater());
+    inBackground('device query', this.addSlowFacts());
   }
 
   /**
@@ -92,7 +92,7 @@ export class SystemInfoService {
   }
 
   /** Adds the facts that some computers need seconds for. */
-  private async completeLater(): Promise<void> {
+  private async addSlowFacts(): Promise<void> {
     const start = Date.now();
     const [device, cores, disks] = await Promise.all([
       slowFacts.device(),
@@ -121,7 +121,7 @@ export class SystemInfoService {
       uid: appState.getState(STATE.USER.UID),
       osInfo: { platform, arch, release, totalmem: totalMemory, freemem: freeMemory },
     };
-    localData.set(IS_COLLECTED, true);
+    localData.set(COLLECTED_KEY, true);
     localData.set(LocalDataKey.NATIVE_SYSTEM_INFO, record);
     appState.setState(STATE.APP.QEL_SYS_INFO, record);
     SystemInfoLog.info('收集系统信息完成,信息如下', this.systemInfo);

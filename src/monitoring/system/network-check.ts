@@ -33,14 +33,14 @@ async function inetChecksite(url: string): Promise<SiteCheck> {
 
 /**
  * Checks all sites at once. Returns true with the first good answer: the student waits for that when the client starts,
- * and a site that is silent would add seconds. `note` gets all results, which may be later.
+ * and a site that is silent would add seconds. `onResults` gets all results, which may be later.
  */
 export async function checkSites(
   sites: readonly string[],
-  note: (checks: SiteCheck[]) => void,
+  onResults: (checks: SiteCheck[]) => void,
 ): Promise<boolean> {
   const checks = sites.map(site => inetChecksite(site));
-  inBackground('network check', Promise.all(checks).then(note));
+  inBackground('network check', Promise.all(checks).then(onResults));
   const answers = checks.map(async check => (await check).ok || Promise.reject());
   return Promise.any(answers).catch(() => false);
 }
@@ -57,19 +57,19 @@ export class BaseCheckWork {
   }
 
   checkHttpStatus(): Promise<boolean> {
-    return checkSites(this.sites, report);
+    return checkSites(this.sites, reportChecks);
   }
 }
 
-function report(checks: SiteCheck[]): void {
-  const good = checks.filter(check => check.ok);
-  CheckNetworkLog.info(`http检测，结果:${JSON.stringify(checks)} hasOk=${good.length > 0}`);
-  if (good.length === 0) {
+function reportChecks(checks: SiteCheck[]): void {
+  const goodChecks = checks.filter(check => check.ok);
+  CheckNetworkLog.info(`http检测，结果:${JSON.stringify(checks)} hasOk=${goodChecks.length > 0}`);
+  if (goodChecks.length === 0) {
     CheckNetworkLog.info('HTTP检测: 全部检测离线');
     return;
   }
-  const average = good.reduce((sum, check) => sum + check.ms, 0) / good.length;
-  CheckNetworkLog.info(`HTTP检测: 在线： ${good.length}次检测均在线, 接口请求平均耗时${average}ms`);
+  const average = goodChecks.reduce((sum, check) => sum + check.ms, 0) / goodChecks.length;
+  CheckNetworkLog.info(`HTTP检测: 在线： ${goodChecks.length}次检测均在线, 接口请求平均耗时${average}ms`);
   tracingInstance.log(TrackingPoint.CheckNetworkHttp, average);
 }
 

@@ -4,14 +4,14 @@ import { isWindows } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { taskThread } from './task-thread';
 
-/** The work's result, or `otherwise` when it fails or takes longer than `limit` milliseconds. Never rejects. */
-export function withFallback<T, F>(work: Promise<T>, limit: number, otherwise: F): Promise<T | F> {
+/** The work's result, or `fallback` when it fails or takes longer than `limit` milliseconds. Never rejects. */
+export function withFallback<T, F>(work: Promise<T>, limit: number, fallback: F): Promise<T | F> {
   return new Promise(resolve => {
-    const timer = setTimeout(() => resolve(otherwise), limit);
+    const timer = setTimeout(() => resolve(fallback), limit);
     work
       .catch(error => {
         SystemInfoLog.error('run fn error: ', messageOf(error));
-        return otherwise;
+        return fallback;
       })
       .then(result => {
         clearTimeout(timer);
@@ -26,24 +26,24 @@ const HOME_LIMIT_MS = 15_000;
  * Holds the queries back until the home page is there. On Windows each of them starts a PowerShell, which would slow
  * down the start of the client on a weak computer.
  */
-const homeIsThere = new Promise<void>(resolve => {
+const homeReady = new Promise<void>(resolve => {
   if (!isWindows) return resolve();
   globalEventHub.once(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, resolve);
   setTimeout(resolve, HOME_LIMIT_MS).unref();
 });
 
-async function ask<T, F>(work: () => Promise<T>, limit: number, otherwise: F): Promise<T | F> {
-  await homeIsThere;
-  return withFallback(work(), limit, otherwise);
+async function query<T, F>(work: () => Promise<T>, limit: number, fallback: F): Promise<T | F> {
+  await homeReady;
+  return withFallback(work(), limit, fallback);
 }
 
-const TIMEOUT = 'timeout';
+const TIMEOUT_TEXT = 'timeout';
 export const NO_GRAPHICS = '获取GPU信息失败';
 
 /** Facts that take seconds on some computers. One that fails or comes too late is a text instead, or undefined. */
 export const slowFacts = {
-  device: () => ask(() => taskThread.run('device'), 15_000, TIMEOUT),
-  graphics: () => ask(() => taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),
-  processor: () => ask(() => taskThread.run('processor'), 15_000, undefined),
-  disks: () => ask(() => taskThread.run('disks'), 15_000, undefined),
+  device: () => query(() => taskThread.run('device'), 15_000, TIMEOUT_TEXT),
+  graphics: () => query(() => taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),
+  processor: () => query(() => taskThread.run('processor'), 15_000, undefined),
+  disks: () => query(() => taskThread.run('disks'), 15_000, undefined),
 };

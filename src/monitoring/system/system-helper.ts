@@ -10,7 +10,7 @@ export class SystemHelper {
   /** Number of failed checks. A successful check doesn't reset it. */
   private checkNetworkCounter = 0;
   /** The answer that is on its way. */
-  private volume: Promise<number | null> | undefined;
+  private volumeQuery: Promise<number | null> | undefined;
 
   constructor(
     private readonly sites: readonly string[] = apis.CHECK_NETWORK_SITES,
@@ -25,10 +25,10 @@ export class SystemHelper {
   /** As `getAudioVolume`, but null where the system doesn't tell the volume. */
   knownVolume(): Promise<number | null> {
     // Each answer takes a program of the system, and courseware can ask without end.
-    this.volume ??= this.readVolume().finally(() => {
-      this.volume = undefined;
+    this.volumeQuery ??= this.readVolume().finally(() => {
+      this.volumeQuery = undefined;
     });
-    return this.volume;
+    return this.volumeQuery;
   }
 
   private async readVolume(): Promise<number | null> {
@@ -68,12 +68,12 @@ export class SystemHelper {
    */
   async checkNetWork(): Promise<boolean> {
     const isOnline = this.isOnline();
-    const answered = await this.checkNetWorkAsHttp();
+    const hasAnswered = await this.checkNetWorkAsHttp();
     if (this.checkNetworkCounter > MAX_RETRY_COUNTER) {
       this.checkNetworkCounter = 0;
       return isOnline;
     }
-    if (answered) return true;
+    if (hasAnswered) return true;
     this.checkNetworkCounter++;
     return isOnline;
   }
@@ -81,10 +81,10 @@ export class SystemHelper {
   checkNetWorkAsHttp(): Promise<boolean> {
     return checkSites(this.sites, checks => {
       const total = checks.reduce((sum, check) => sum + check.ms, 0);
-      const failed = checks.filter(check => !check.ok).length;
+      const failedCount = checks.filter(check => !check.ok).length;
       CheckNetworkLog.info(
-        failed === checks.length
-          ? `HTTP检测 ${failed}次检测不在线,总计耗时: ${total.toFixed(2)}ms`
+        failedCount === checks.length
+          ? `HTTP检测 ${failedCount}次检测不在线,总计耗时: ${total.toFixed(2)}ms`
           : `${checks.length}个接口总耗时 ${total.toFixed(2)}ms, 接口请求平均耗时:${total / checks.length}ms`,
       );
     });

@@ -40,18 +40,18 @@ export interface DeviceSummary {
 }
 
 /** Whether a stored description can be used again: the client's version must be the same, and the device known. */
-export function isCurrent(stored: SystemInformation): boolean {
+export function isCurrent(storedInfo: SystemInformation): boolean {
   return (
-    String(stored.versionCode) === String(runtimeConfig.appVersionCode) &&
-    stored.versionName === runtimeConfig.appVersion &&
-    Object.keys(stored.deviceInfo ?? {}).length > 0
+    String(storedInfo.versionCode) === String(runtimeConfig.appVersionCode) &&
+    storedInfo.versionName === runtimeConfig.appVersion &&
+    Object.keys(storedInfo.deviceInfo ?? {}).length > 0
   );
 }
 
 /** The client's own facts, stored for the next start and published for this one. */
 export function publishAppInfo(
   system: SystemInformation,
-  own: { cpus: unknown; ram: unknown; arch: unknown },
+  hardware: { cpus: unknown; ram: unknown; arch: unknown },
 ): void {
   const info = {
     name: 'qelInfo',
@@ -63,7 +63,7 @@ export function publishAppInfo(
     systemVersion: system.systemVersion,
     systemVersionName: system.systemVersion,
     systemVersionCode: system.systemVersionCode,
-    ...own,
+    ...hardware,
     uid: appState.getState(STATE.USER.UID) ?? '',
   };
   localData.set(LocalDataKey.APP_INFO, info);

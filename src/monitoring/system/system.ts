@@ -70,7 +70,7 @@ export class SystemAdapter {
   async getDeviceInfo(): Promise<DeviceSummary> {
     this.logChoice('获取设备信息需要的数据字段，获取方式');
     const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
-    const text = (member: string, otherwise: string) => String(system[member] ?? otherwise);
+    const text = (member: string, fallback: string) => String(system[member] ?? fallback);
     const summary = systemSummary();
     return {
       appName: text('appName', this.isNative ? 'Orvane' : 'default'),

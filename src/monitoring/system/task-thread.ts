@@ -10,9 +10,9 @@ import type { Tasks } from '../child';
 export function startTaskThread(program = join(PROJECT_PATH, 'child/monitoring.js')): Worker {
   // The thread starts programs by their bare names, also some that don't come with Windows. So it finds only those in Windows'
   // own folder: into others on the path, every user of the computer may write.
-  const system = dirname(systemProgram('netsh'));
+  const systemFolder = dirname(systemProgram('netsh'));
   // A thread's variables are case-sensitive, and the package asks for `WINDIR`, to find PowerShell.
-  const env = isWindows ? { ...process.env, PATH: system, WINDIR: dirname(system) } : process.env;
+  const env = isWindows ? { ...process.env, PATH: systemFolder, WINDIR: dirname(systemFolder) } : process.env;
   const thread = new Worker(program, { execArgv: [], env });
   thread.unref();
   return thread;

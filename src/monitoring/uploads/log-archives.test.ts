@@ -45,7 +45,7 @@ beforeEach(async () => {
   return () => rm(root, { recursive: true });
 });
 
-const DAY = 24 * 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 async function write(path: string, text: string, age = 0): Promise<void> {
   const file = join(root, path);
@@ -82,9 +82,9 @@ async function unpack(zip: Buffer): Promise<string> {
 }
 
 test('a start sends all logs of the previous run, and keeps those of the current run', async () => {
-  await write('logs/old-simple.log', '上一次', DAY);
-  await write('logs/crashlog/dump.json', 'old', DAY);
-  await write('logs/netlog.json', 'old', DAY);
+  await write('logs/old-simple.log', '上一次', DAY_MS);
+  await write('logs/crashlog/dump.json', 'old', DAY_MS);
+  await write('logs/netlog.json', 'old', DAY_MS);
   await startRun({
     duringStart: async () => {
       await write('logs/new-simple.log', 'this run');
@@ -107,9 +107,9 @@ test('a start sends all logs of the previous run, and keeps those of the current
 
 test.each(['token', 'storage', 'record'])(
   'if the %s request fails, the next start sends the logs again, under the same student',
-  async broken => {
-    await write('logs/a-simple.log', 'first run', DAY);
-    peer.control?.({ [broken]: broken === 'record' ? 'garbage' : 'fail' });
+  async failingRequest => {
+    await write('logs/a-simple.log', 'first run', DAY_MS);
+    peer.control?.({ [failingRequest]: failingRequest === 'record' ? 'garbage' : 'fail' });
     await startRun();
     expect(await readdir(join(root, 'logs'))).toEqual([]);
     expect((await readdir(join(root, 'archives'))).filter(name => name.endsWith('.zip'))).toHaveLength(1);
@@ -118,7 +118,7 @@ test.each(['token', 'storage', 'record'])(
     service.requests.length = 0;
     stored.clear();
     localData.set('appInfo', { uid: 2002 });
-    await write('logs/b-simple.log', 'second run', DAY / 2);
+    await write('logs/b-simple.log', 'second run', DAY_MS / 2);
     await startRun();
     expect(records().map(({ uID }) => uID)).toEqual([2002, 1001]);
     expect(stored.size).toBe(2);
@@ -128,12 +128,12 @@ test.each(['token', 'storage', 'record'])(
 
 test('one refused archive does not keep others from being sent, but three refusals end the uploads', async () => {
   const names = ['a', 'b', 'c', 'd', 'e'].map(name => `${name}.zip`);
-  for (const name of names) await write(`archives/${name}`, 'PK', DAY);
+  for (const name of names) await write(`archives/${name}`, 'PK', DAY_MS);
   const upload = vi.fn(async (zip: string) => !zip.endsWith('a.zip'));
   await startRun({ service: { upload } });
   expect(await readdir(join(root, 'archives'))).toEqual(['a.zip']);
 
-  for (const name of names) await write(`archives/${name}`, 'PK', DAY);
+  for (const name of names) await write(`archives/${name}`, 'PK', DAY_MS);
   upload.mockReset().mockResolvedValue(false);
   await startRun({ service: { upload } });
   expect(upload).toHaveBeenCalledTimes(3);
@@ -141,13 +141,13 @@ test('one refused archive does not keep others from being sent, but three refusa
 
 test('logs of a run without a sign-in are sent under the student who signs in next', async () => {
   localData.set('appInfo', { uid: '0' });
-  await write('logs/a-simple.log', 'first start', DAY);
+  await write('logs/a-simple.log', 'first start', DAY_MS);
   await startRun({ duringStart: async () => studentAppConfig._setUid(3003) });
   expect(records()).toMatchObject([{ uID: 3003 }]);
 });
 
 test('logs are still sent if the client was killed while it packed them', async () => {
-  await write('logs/a-simple.log', 'kept', DAY);
+  await write('logs/a-simple.log', 'kept', DAY_MS);
   await write('archives/half/a-simple.log', 'copy');
   await write('archives/half.part', 'PK');
   await startRun();
@@ -156,7 +156,7 @@ test('logs are still sent if the client was killed while it packed them', async 
 });
 
 test('an archive without logs is not sent', async () => {
-  await write('logs/netlog.json', '{}', DAY);
+  await write('logs/netlog.json', '{}', DAY_MS);
   await startRun();
   expect(stored.size).toBe(0);
   expect(await readdir(join(root, 'logs'))).toEqual([]);
@@ -164,22 +164,22 @@ test('an archive without logs is not sent', async () => {
 
 test('archives older than eight days are deleted, and all earlier ones if they take too much space', async () => {
   const big = Buffer.alloc(61 * 1024 * 1024).toString();
-  await write('logs/a-simple.log', 'x', DAY);
-  await write('archives/nine-days.zip', 'x', 9 * DAY);
-  await write('archives/a-week/x', 'x', 7.9 * DAY);
-  await write('archives/a-week.zip', 'x', 7.9 * DAY);
+  await write('logs/a-simple.log', 'x', DAY_MS);
+  await write('archives/nine-days.zip', 'x', 9 * DAY_MS);
+  await write('archives/a-week/x', 'x', 7.9 * DAY_MS);
+  await write('archives/a-week.zip', 'x', 7.9 * DAY_MS);
   peer.control?.({ token: 'fail' });
   await startRun();
   expect(await readdir(join(root, 'archives'))).toContain('a-week.zip');
   expect(await readdir(join(root, 'archives'))).not.toContain('nine-days.zip');
 
-  await write('archives/big.zip', big, DAY);
-  await write('logs/b-simple.log', 'x', DAY);
+  await write('archives/big.zip', big, DAY_MS);
+  await write('logs/b-simple.log', 'x', DAY_MS);
   await startRun();
-  const left = await readdir(join(root, 'archives'));
-  expect(left).not.toContain('big.zip');
-  expect(left).not.toContain('a-week.zip');
-  expect(left.some(name => name.endsWith('-bootstrap.zip'))).toBe(true);
+  const remaining = await readdir(join(root, 'archives'));
+  expect(remaining).not.toContain('big.zip');
+  expect(remaining).not.toContain('a-week.zip');
+  expect(remaining.some(name => name.endsWith('-bootstrap.zip'))).toBe(true);
 });
 
 test('after a class the logs are sent with the stored settings, and stay on the disk', async () => {

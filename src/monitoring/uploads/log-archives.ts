@@ -46,8 +46,8 @@ const LOG_NAMES = /simple\.log|fe\.log|http\.log/;
 /**
  * Name of a file with the id of the user whose logs these are. It is in the archive's folder until the zip is uploaded.
  */
-const OWNER = 'uid.txt';
-const MAX_REFUSED = 3;
+const OWNER_FILE = 'uid.txt';
+const MAX_REFUSALS = 3;
 
 export interface ArchivePlaces {
   logs: string;
@@ -98,23 +98,23 @@ export class LoggerHelper {
   async sendPreviousRun(): Promise<void> {
     // Read only now that the log is open: the store may turn out to be damaged, and the log has to say so.
     this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
-    const homeIsReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
+    const homeReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
     await prune(this.places.archives, this.runStart);
-    const waiting = await this.findWaitingZips();
+    const waitingZips = await this.findWaitingZips();
     const folder = await this.copyPreviousRun();
     await prune(this.places.logs, this.runStart);
-    if (!folder && waiting.length === 0) return;
+    if (!folder && waitingZips.length === 0) return;
 
-    await homeIsReady;
+    await homeReady;
     await this.pause(1500);
     if (folder) await this.sendFolder(folder);
-    await this.sendWaiting(waiting);
+    await this.sendWaiting(waitingZips);
   }
 
-  /** Uploads the zips one by one. After `MAX_REFUSED` refusals the others wait for the next start. */
+  /** Uploads the zips one by one. After `MAX_REFUSALS` refusals the others wait for the next start. */
   private async sendWaiting(zips: readonly string[]): Promise<void> {
-    let refused = 0;
-    for (const zip of zips) if (refused < MAX_REFUSED && !(await this.tryUpload(zip))) refused++;
+    let refusals = 0;
+    for (const zip of zips) if (refusals < MAX_REFUSALS && !(await this.tryUpload(zip))) refusals++;
   }
 
   /** Sends all logs after a class, unless another upload is under way: the next start sends these logs anyway. */
@@ -129,12 +129,12 @@ export class LoggerHelper {
       const zip = await this.compressAndValidate(folder, uid);
       if (zip) await this.tryUpload(zip);
     } catch (error) {
-      await this.giveUp(folder, error);
+      await this.discardArchive(folder, error);
     }
   }
 
   /** Deletes an archive that could not be finished, for example on a full disk. The logs are still in their folder. */
-  private async giveUp(folder: string, error: unknown): Promise<void> {
+  private async discardArchive(folder: string, error: unknown): Promise<void> {
     LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
@@ -160,8 +160,8 @@ export class LoggerHelper {
   private async findWaitingZips(): Promise<string[]> {
     const names = (await readdir(this.places.archives).catch(() => [])).sort();
     const zips = names.filter(name => name.endsWith('.zip'));
-    const unfinished = names.filter(name => !zips.includes(name) && !zips.includes(`${name}.zip`));
-    for (const name of unfinished)
+    const unfinishedNames = names.filter(name => !zips.includes(name) && !zips.includes(`${name}.zip`));
+    for (const name of unfinishedNames)
       await rm(join(this.places.archives, name), { recursive: true, force: true });
     return zips.map(name => join(this.places.archives, name));
   }
@@ -174,13 +174,13 @@ export class LoggerHelper {
     }
     if (this.latestLogs.length === 0) return undefined;
     const files = await filesBelow(this.places.logs);
-    const oldest = Math.min(...files.map(file => file.changed), Date.now());
-    const folder = this.archiveFolder(new Date(oldest), uid, 'bootstrap');
+    const oldestChange = Math.min(...files.map(file => file.changedAt), Date.now());
+    const folder = this.archiveFolder(new Date(oldestChange), uid, 'bootstrap');
     try {
       await copyEntries(this.latestLogs, this.places.logs, folder);
       return folder;
     } catch (error) {
-      await this.giveUp(folder, error);
+      await this.discardArchive(folder, error);
       return undefined;
     }
   }
@@ -193,27 +193,27 @@ export class LoggerHelper {
       await this.pause(2000);
       if (zip) await this.retryUpload(zip);
     } catch (error) {
-      await this.giveUp(folder, error);
+      await this.discardArchive(folder, error);
     }
   }
 
   /** Returns the finished zip, or nothing when there is no log in it. */
   private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
     const zip = `${folder}.zip`;
-    const unfinished = `${folder}.part`;
-    await compress(folder, unfinished, 'zip', { ignoreBase: true });
+    const unfinishedZip = `${folder}.part`;
+    await compress(folder, unfinishedZip, 'zip', { ignoreBase: true });
     const { namesInZip } = await import('../../base/files/archivers');
-    const isUseful = (await namesInZip(unfinished)).some(name => LOG_NAMES.test(name));
+    const isUseful = (await namesInZip(unfinishedZip)).some(name => LOG_NAMES.test(name));
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {
-      await rm(unfinished, { force: true });
+      await rm(unfinishedZip, { force: true });
       LogLogger.error(`压缩文件缺少必要日志文件 ${zip}`);
       LogLogger.error(`日志文件压缩文件不完整，${zip}不再上传`);
       return undefined;
     }
     await mkdir(folder);
-    await writeFile(join(folder, OWNER), uid);
-    await rename(unfinished, zip);
+    await writeFile(join(folder, OWNER_FILE), uid);
+    await rename(unfinishedZip, zip);
     LogLogger.info(`日志文件压缩成功，${zip}`);
     return zip;
   }
@@ -237,7 +237,7 @@ export class LoggerHelper {
     this.isUploading = true;
     try {
       const folder = zip.replace(/\.zip$/, '');
-      const uid = await readFile(join(folder, OWNER), 'utf8').catch(() => this.currentUid);
+      const uid = await readFile(join(folder, OWNER_FILE), 'utf8').catch(() => this.currentUid);
       const hasArrived = await this.service.upload(zip, uid);
       if (hasArrived) for (const path of [zip, folder]) await rm(path, { recursive: true, force: true });
       return hasArrived;

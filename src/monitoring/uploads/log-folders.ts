@@ -1,20 +1,20 @@
 import { cp, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
-const MAX_SIZE = 60 * 1024 * 1024;
+const MAX_FOLDER_BYTES = 60 * 1024 * 1024;
 const MAX_AGE_MS = 8 * 24 * 60 * 60 * 1000;
 
 interface FileFacts {
   path: string;
   size: number;
-  changed: number;
+  changedAt: number;
 }
 
 /** All files in and below a folder, or the path itself when it is a file. What vanishes meanwhile is left out. */
 export async function filesBelow(path: string): Promise<FileFacts[]> {
-  const found = await stat(path).catch(() => undefined);
-  if (!found) return [];
-  if (!found.isDirectory()) return [{ path, size: found.size, changed: found.mtimeMs }];
+  const stats = await stat(path).catch(() => undefined);
+  if (!stats) return [];
+  if (!stats.isDirectory()) return [{ path, size: stats.size, changedAt: stats.mtimeMs }];
   const names = await readdir(path).catch(() => []);
   return (await Promise.all(names.map(name => filesBelow(join(path, name))))).flat();
 }
@@ -40,8 +40,8 @@ export async function removeOldFiles(paths: readonly string[], time: number): Pr
  */
 const isFromBefore =
   (time: number) =>
-  ({ changed }: FileFacts): boolean =>
-    changed < time || Math.floor(changed) > Date.now();
+  ({ changedAt }: FileFacts): boolean =>
+    changedAt < time || Math.floor(changedAt) > Date.now();
 
 /**
  * Limits the size of a folder. Deletes files that are older than eight days or, when the folder is too large as a
@@ -51,7 +51,8 @@ export async function prune(folder: string, runStart: number): Promise<void> {
   const files = await filesBelow(folder);
   const size = files.reduce((sum, file) => sum + file.size, 0);
   const oldestKept = Date.now() - MAX_AGE_MS;
-  const isOld = size > MAX_SIZE ? isFromBefore(runStart) : ({ changed }: FileFacts) => changed < oldestKept;
+  const isOld =
+    size > MAX_FOLDER_BYTES ? isFromBefore(runStart) : ({ changedAt }: FileFacts) => changedAt < oldestKept;
   await removeAll(files.filter(isOld));
 }
 

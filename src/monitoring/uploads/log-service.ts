@@ -50,10 +50,10 @@ export class LogService {
   /** Whether the archive has arrived and is recorded under the user. Rejects when it could not be tried. */
   async upload(zip: string, uid: string): Promise<boolean> {
     logSuccessRate(LOG_SUCCESS_RATE.total, uid);
-    const stored = await this.store(zip);
-    if (!stored) return false;
+    const storageAnswer = await this.store(zip);
+    if (!storageAnswer) return false;
     logSuccessRate(LOG_SUCCESS_RATE.cos, uid);
-    if (!(await this.record(zip, uid, stored))) return false;
+    if (!(await this.record(zip, uid, storageAnswer))) return false;
     logSuccessRate(LOG_SUCCESS_RATE.success, uid);
     return true;
   }
@@ -79,7 +79,7 @@ export class LogService {
     return undefined;
   }
 
-  private async record(zip: string, uid: string, stored: StorageAnswer): Promise<boolean> {
+  private async record(zip: string, uid: string, storageAnswer: StorageAnswer): Promise<boolean> {
     const { appOs, appId } = runtimeConfig;
     try {
       const answer = await netRequest(apis.uploadLogFile, {
@@ -87,12 +87,12 @@ export class LogService {
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({
           fileName: basename(zip),
-          fileUrl: stored.Location,
+          fileUrl: storageAnswer.Location,
           source: appOs,
           system: appOs,
           uID: Number(uid),
           appID: appId,
-          fileTime: Math.floor(Date.parse(stored.headers.date ?? new Date().toUTCString()) / 1000),
+          fileTime: Math.floor(Date.parse(storageAnswer.headers.date ?? new Date().toUTCString()) / 1000),
           busname: this.secretParams.busname,
           rangekey: this.secretParams.rangekey,
           timekey: this.secretParams.timekey,

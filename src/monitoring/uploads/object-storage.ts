@@ -29,8 +29,8 @@ export interface StorageAnswer {
   headers: { date?: string };
 }
 
-const TRIES = 4;
-const PAUSE_MS = 300;
+const MAX_ATTEMPTS = 4;
+const RETRY_DELAY_MS = 300;
 /** A connection that moves nothing for this long is given up. */
 const IDLE_LIMIT_MS = 30_000;
 
@@ -41,7 +41,10 @@ export async function putObject(
 ): Promise<StorageAnswer> {
   const { tmpSecretId, tmpSecretKey, sessionToken } = credentials;
   if (!tmpSecretId || !tmpSecretKey || !sessionToken) CosLog.error('Invalid COS credentials');
-  const answer = await retry(() => put(credentials, object), { attempts: TRIES, delay: PAUSE_MS });
+  const answer = await retry(() => put(credentials, object), {
+    attempts: MAX_ATTEMPTS,
+    delay: RETRY_DELAY_MS,
+  });
   if (answer.statusCode !== 200) CosLog.error(`上传Cos失败, 失败详情: ${answer.statusCode}`);
   return answer;
 }
@@ -73,10 +76,10 @@ function addressOf({ Bucket, Region, Key }: StoredObject): string {
 async function sendFile(url: URL, headers: Record<string, string>, path: string): Promise<StorageAnswer> {
   const { size } = await stat(path);
   const request = url.protocol === 'https:' ? requestHttps : requestHttp;
-  const type = { 'content-type': 'application/octet-stream', 'content-length': size };
-  const upload = request(url, { method: 'PUT', headers: { ...headers, ...type } });
+  const contentHeaders = { 'content-type': 'application/octet-stream', 'content-length': size };
+  const upload = request(url, { method: 'PUT', headers: { ...headers, ...contentHeaders } });
   upload.setTimeout(IDLE_LIMIT_MS, () => upload.destroy(new Error('the storage does not answer')));
-  const answered = new Promise<StorageAnswer>((resolve, reject) => {
+  const response = new Promise<StorageAnswer>((resolve, reject) => {
     upload.on('error', reject).on('response', answer => {
       answer.resume();
       resolve({
@@ -87,6 +90,6 @@ async function sendFile(url: URL, headers: Record<string, string>, path: string)
     });
   });
   // A refusal may come before the whole file has gone out; then the answer counts, not the broken stream.
-  const [answer] = await Promise.all([answered, pipeline(createReadStream(path), upload).catch(() => {})]);
+  const [answer] = await Promise.all([response, pipeline(createReadStream(path), upload).catch(() => {})]);
   return answer;
 }

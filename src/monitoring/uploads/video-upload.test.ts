@@ -51,10 +51,10 @@ test.each([
   ['..', undefined],
   ['/etc/passwd', undefined],
   ['', undefined],
-])('a recording that a page names %j is saved as %j', async (given, written) => {
-  const { uploadFile } = await saveFile(recording, given, folder, async () => {});
-  expect(uploadFile).toBe(written?.replace('webm', 'mp4') ?? '');
-  expect(await readdir(folder)).toEqual(written ? [expect.stringMatching(`^[0-9a-f]+-${written}$`)] : []);
+])('a recording that a page names %j is saved as %j', async (requestedName, savedName) => {
+  const { uploadFile } = await saveFile(recording, requestedName, folder, async () => {});
+  expect(uploadFile).toBe(savedName?.replace('webm', 'mp4') ?? '');
+  expect(await readdir(folder)).toEqual(savedName ? [expect.stringMatching(`^[0-9a-f]+-${savedName}$`)] : []);
 });
 
 test('a recording that is refused or too large stays on the disk', async () => {
@@ -90,11 +90,11 @@ test('two requests at once each get the recording of their own address', async (
   const queue = new BlobURLQueue();
   const read = async (script: string) => Buffer.from(/blob:\w+/.exec(script)![0]).toString('base64');
   const page = { executeJavaScript: read } as unknown as Page;
-  const ask = (url: string) => {
+  const processUrl = (url: string) => {
     queue.add(url);
     return queue.processTask({ currentWindow: { page } });
   };
-  const answers = await Promise.all([ask('blob:one'), ask('blob:two')]);
+  const answers = await Promise.all([processUrl('blob:one'), processUrl('blob:two')]);
   expect(answers.map(String)).toEqual(['blob:one', 'blob:two']);
   expect(await queue.processTask({ currentWindow: { page } })).toBeUndefined();
 });

@@ -30,17 +30,17 @@ export const VIDEO_CONFIG = { MAX_SIZE: 10 * 1024 * 1024, UPLOAD_SUCCESS_CODE: 2
 
 /** Queue of recordings under blob URLs, which only the page that made them can read. */
 export class BlobURLQueue {
-  private readonly waiting: string[] = [];
+  private readonly waitingUrls: string[] = [];
 
   add(url: string): void {
-    this.waiting.push(url);
+    this.waitingUrls.push(url);
   }
 
   /** The bytes behind the oldest address; nothing when none is queued or the page could not read it. */
   async processTask({
     currentWindow,
   }: Pick<RoomWindowRecord, 'currentWindow'>): Promise<Uint8Array | undefined> {
-    const url = this.waiting.shift();
+    const url = this.waitingUrls.shift();
     if (!url || !currentWindow) return undefined;
     try {
       return Buffer.from(await currentWindow.page.executeJavaScript<string>(readAsBase64(url)), 'base64');
@@ -62,7 +62,8 @@ const readAsBase64 = (url: string) => `
     reader.readAsDataURL(blob);
   }))`;
 
-const withEnding = (path: string, ending: 'mp4' | 'webm') => path.replace(/\.(webm|mp4)$/, `.${ending}`);
+const withExtension = (path: string, extension: 'mp4' | 'webm') =>
+  path.replace(/\.(webm|mp4)$/, `.${extension}`);
 
 /** Writes the recording and makes an MP4 file of it. */
 export async function saveFile(
@@ -75,14 +76,14 @@ export async function saveFile(
     const name = recordingName(filename);
     // Recordings of several lessons may have the same name. One whose upload is repeated keeps its place.
     const webm = join(folder, `${crc32(buffer).toString(16)}-${name}`);
-    const localPath = withEnding(webm, 'mp4');
+    const localPath = withExtension(webm, 'mp4');
     await mkdir(folder, { recursive: true });
     await retry(() => writeWhole(webm, buffer), { attempts: 4 }).catch(error => {
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
     });
     await remux({ webm, mp4: localPath });
-    const uploadFile = withEnding(name, 'mp4');
+    const uploadFile = withExtension(name, 'mp4');
     CosLog.info(`视频转换成功, 本地磁盘路径: ${localPath}, 上传文件: ${uploadFile}`);
     return { localPath, uploadFile };
   } catch (error) {
@@ -116,7 +117,7 @@ export async function uploadBuffer(
     const { Bucket, Region } = params;
     const { statusCode } = await putObject(params, { Bucket, Region, Key: key, path: filePath });
     if (statusCode !== VIDEO_CONFIG.UPLOAD_SUCCESS_CODE) return { errNo: 1, result: false };
-    for (const path of [filePath, withEnding(filePath, 'webm')]) await rm(path, { force: true });
+    for (const path of [filePath, withExtension(filePath, 'webm')]) await rm(path, { force: true });
     return { errNo: 0, result: true };
   } catch (error) {
     CosLog.error(`上传Cos失败, 失败详情: ${messageOf(error)}`);
