@@ -6,7 +6,7 @@ import { getSystemArch } from '../src/base/tools/environment';
 import { actionReport } from '../src/monitoring/reports/reports';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { application } from '../src/shell';
-import { excuseEnd } from '../src/update/hot/home-trial';
+import { reportTrialQuit } from '../src/update/hot/home-trial';
 import { IAPMToolPointName } from '../src/vocabulary';
 import { webPreferencesConf } from '../src/windows/page-settings';
 import { clearCache } from './cache-cleaner';
@@ -31,7 +31,7 @@ export function InitBizEvents(services: SignInServices): void {
   // The shell ends the browser and the main process; what else the client has started ends here.
   globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => {
     APPInitLog.info('应用程序即将退出');
-    excuseEnd();
+    reportTrialQuit();
     application.children.endAll();
     application.once('quit', () => clearCache(application.cacheFolder));
   });

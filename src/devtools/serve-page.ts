@@ -7,7 +7,7 @@ import type { AnswerOf, ArgumentsOf, Channel } from '../vocabulary/contracts/cha
 type Messages = Readonly<Record<string, Channel<'message'>>>;
 type Answers<Table extends Messages> = {
   readonly [Name in keyof Table]: (
-    ...given: ArgumentsOf<Table[Name]>
+    ...args: ArgumentsOf<Table[Name]>
   ) => AnswerOf<Table[Name]> | Promise<AnswerOf<Table[Name]>>;
 };
 
@@ -25,8 +25,8 @@ export function servePage<Table extends Messages>(
       if (event.page !== page) return IpcLog.error(`${channel}: 不受信任的发送者，已忽略`, event.page.url);
       try {
         const value = JSON.parse(json ?? '{}');
-        const given = await answers[channel]!(...([value] as ArgumentsOf<Table[string]>));
-        if (value.__callback__) event.reply(value.__callback__, given);
+        const answer = await answers[channel]!(...([value] as ArgumentsOf<Table[string]>));
+        if (value.__callback__) event.reply(value.__callback__, answer);
       } catch (error) {
         logFailure(channel, error as Error);
       }

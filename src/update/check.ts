@@ -26,8 +26,8 @@ import { checkSignature, type SignedManifest } from './signature';
 const CHECK_LIMIT_MS = 3000;
 /** Together with the check, this is less than a student on the way to class waits for. */
 const SIGNATURE_LIMIT_MS = 1500;
-const USUAL_SYSTEM = 'win10';
-const OS = isMac ? 4 : 3;
+const DEFAULT_SYSTEM = 'win10';
+const OS_CODE = isMac ? 4 : 3;
 const TRIGGER_SOURCE = 255;
 
 /** How an upgrade goes, as the service counts it. */
@@ -56,7 +56,7 @@ export class PkgUpdateLogicCore {
     const query = {
       appId: runtimeConfig.appId,
       vc: runtimeConfig.appVersionCode,
-      os: OS,
+      os: OS_CODE,
       triggerSource: TRIGGER_SOURCE,
       timeStamp: Date.now(),
       osVersion: systemVersion(),
@@ -100,8 +100,8 @@ export class PkgUpdateLogicCore {
   }
 
   getUpdateInfo(): Partial<StoredUpdateInfo> {
-    const stored = localData.get(LocalDataKey.QEL_UPDATE_INFO);
-    return isObject(stored) ? stored : {};
+    const storedInfo = localData.get(LocalDataKey.QEL_UPDATE_INFO);
+    return isObject(storedInfo) ? storedInfo : {};
   }
 
   cacheUpdateInfo(info: StoredUpdateInfo): void {
@@ -133,7 +133,7 @@ export class PkgUpdateLogicCore {
       AppUpgradeLog.error('[版本更新]：打开文件失败或者用户手动取消： ', error);
       return false;
     }
-    await hotUpdateManager.giveWay();
+    await hotUpdateManager.yieldToInstaller();
     return true;
   }
 
@@ -154,7 +154,7 @@ export class PkgUpdateLogicCore {
     await updateReportRequest({
       id: taskId,
       appId: runtimeConfig.appId,
-      os: OS,
+      os: OS_CODE,
       triggerSource: TRIGGER_SOURCE,
     });
     trackUpgrade(UpgradeResult.REPORTED);
@@ -216,9 +216,9 @@ function readResponse(answer: unknown): UpdateResponse {
 function systemVersion(): string {
   try {
     if (isMac) return macSystemVersion();
-    return String(appState.getState(STATE.APP.QEL_SYS_INFO)!.systemTypeName || USUAL_SYSTEM);
+    return String(appState.getState(STATE.APP.QEL_SYS_INFO)!.systemTypeName || DEFAULT_SYSTEM);
   } catch (error) {
     AppUpgradeLog.error('[版本更新]：获取系统信息失败，e=', error);
-    return USUAL_SYSTEM;
+    return DEFAULT_SYSTEM;
   }
 }

@@ -40,7 +40,7 @@ const SIGN_IN = { trigger: IAppGlobalEventEnumV2.APP_LOGIN, uid: 7 };
 const CLASS = { trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER, lessonId: '5' };
 const NEEDED = { IS_UPDATE: 1 };
 const service = new Service([peer]);
-const tracked: unknown[] = [];
+const trackedResults: unknown[] = [];
 let home: FakeWindow;
 let flow: UpdateFlow;
 
@@ -52,7 +52,7 @@ beforeAll(async () => {
     const signal = AbortSignal.timeout(timeout);
     return fetch(new URL(path, service.origin), { method, body: form, signal }) as never;
   });
-  vi.spyOn(tracingInstance, 'log').mockImplementation((_point, value) => void tracked.push(value));
+  vi.spyOn(tracingInstance, 'log').mockImplementation((_point, value) => void trackedResults.push(value));
 });
 afterAll(async () => {
   heavyWork.end();
@@ -63,7 +63,7 @@ afterAll(async () => {
 beforeEach(() => {
   resetFakeShell();
   appState.reset();
-  tracked.length = 0;
+  trackedResults.length = 0;
   service.requests.length = 0;
   desktop.openPath.mockClear().mockResolvedValue('');
   desktop.openExternal.mockClear();
@@ -79,14 +79,14 @@ beforeEach(() => {
 const offer = () => made.windows.at(-1);
 const isOffered = () => Boolean(offer() && !offer()!.isDestroyed);
 /** The offer's page has come, and takes the place of the home page. */
-async function see(): Promise<void> {
+async function showOffer(): Promise<void> {
   offer()!.page.emit('did-finish-load');
   await vi.waitUntil(() => !home.isVisible());
 }
 /** As the newer page sends it. */
 const press = (channel: string, record = {}) =>
   sendFromPage(offer()!.page, channel, [JSON.stringify(record)]);
-const told = (channel: string) =>
+const sentValues = (channel: string) =>
   offer()!
     .page.sent.filter(([name]) => name === channel)
     .map(([, value]) => value);
@@ -94,12 +94,12 @@ const reports = () => service.requests.filter(({ path }) => path.endsWith('/repo
 const formOf = ({ body }: { body: string }) => Object.fromEntries(new URLSearchParams(body));
 
 test('an accepted update is downloaded, opened and reported once, and then the client quits', async () => {
-  const giveWay = vi.spyOn(hotUpdateManager, 'giveWay');
+  const yieldToInstaller = vi.spyOn(hotUpdateManager, 'yieldToInstaller');
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
   expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([true, 1]);
-  await see();
+  await showOffer();
   press('UPDATE_PAGE_FINISH');
-  expect(told('UPDATE_DATA')).toMatchObject([{ manualDownload: false, updateInfo: { taskId: 42 } }]);
+  expect(sentValues('UPDATE_DATA')).toMatchObject([{ manualDownload: false, updateInfo: { taskId: 42 } }]);
   press('UPDATE_DOWNING', { retry: false });
   press('UPDATE_DOWNING', { retry: false });
   await vi.waitUntil(() => made.quits > 0, { timeout: 10_000 });
@@ -113,19 +113,19 @@ test('an accepted update is downloaded, opened and reported once, and then the c
   expect(reports().map(formOf)).toEqual([{ ...client, id: '42' }]);
   expect([made.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
   // Or its own update would be put over what the installer brings.
-  expect(giveWay).toHaveBeenCalledOnce();
-  expect(tracked.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
+  expect(yieldToInstaller).toHaveBeenCalledOnce();
+  expect(trackedResults.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
 });
 
 test('startInstaller opens an installer that a page has downloaded, and quits the client', async () => {
-  const giveWay = vi.spyOn(hotUpdateManager, 'giveWay').mockClear();
+  const yieldToInstaller = vi.spyOn(hotUpdateManager, 'yieldToInstaller').mockClear();
   await startInstaller();
-  expect([giveWay.mock.calls.length, made.quits]).toEqual([0, 0]);
+  expect([yieldToInstaller.mock.calls.length, made.quits]).toEqual([0, 0]);
   const path = chooseInstallerPath();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'a program');
   await startInstaller();
-  expect([giveWay.mock.calls.length, made.quits]).toEqual([1, 1]);
+  expect([yieldToInstaller.mock.calls.length, made.quits]).toEqual([1, 1]);
 });
 
 test.each<[string, string, () => void]>([
@@ -135,16 +135,19 @@ test.each<[string, string, () => void]>([
   ['at an invalid address', 'download', () => (updates.offer = { url: 'C:\\Windows\\notepad.exe' })],
   ['offered over http by a service with https', 'download', () => (runtimeConfig.appHost = 'https://h')],
   ['declined by the student', 'installer', () => desktop.openPath.mockResolvedValue('cancelled')],
-])('if an installer is %s, the page gets an error and the student goes on', async (_how, why, fails) => {
-  fails();
-  await flow.checkUpdate(SIGN_IN);
-  press('UPDATE_DOWNING');
-  await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
-  expect(told('UPDATE_ERROR')).toEqual([why]);
-  expect([reports(), made.quits, tracked.at(-1)]).toEqual([[], 0, -1]);
-  press('UPDATE_SHOW_MAIN');
-  expect([isOffered(), home.isVisible()]).toEqual([false, true]);
-});
+])(
+  'if an installer is %s, the page gets an error and the student goes on',
+  async (_how, errorKind, causeFault) => {
+    causeFault();
+    await flow.checkUpdate(SIGN_IN);
+    press('UPDATE_DOWNING');
+    await vi.waitUntil(() => sentValues('UPDATE_ERROR').length > 0, { timeout: 10_000 });
+    expect(sentValues('UPDATE_ERROR')).toEqual([errorKind]);
+    expect([reports(), made.quits, trackedResults.at(-1)]).toEqual([[], 0, -1]);
+    press('UPDATE_SHOW_MAIN');
+    expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+  },
+);
 
 test.each([
   ['that breaks off does not count as failed', { status: 404 }],
@@ -157,7 +160,7 @@ test.each([
   const installer = await vi.waitUntil(() => service.requests.find(({ path }) => path.endsWith('.exe')));
   await taskDownloadManager.singleDownloader.checkTaskStatus(service.origin + installer.path).download!.ended;
   isQuitting.mockRestore();
-  expect([tracked, desktop.openPath.mock.calls]).toEqual([[3, 4], []]);
+  expect([trackedResults, desktop.openPath.mock.calls]).toEqual([[3, 4], []]);
 });
 
 const { privateKey } = generateKeyPairSync('ed25519');
@@ -183,9 +186,12 @@ test('a client with a public key opens a signed installer, whoever has downloade
 test.each([
   ['no signature', undefined],
   ['the version of the client', { ...manifest, appVersionCode: runtimeConfig.appVersionCode }],
-])('a client with a public key does not offer an installer with %s', async (_what, signs) => {
+])('a client with a public key does not offer an installer with %s', async (_what, signedManifest) => {
   UPDATE_TRUST.key = publicHalf(privateKey);
-  Object.assign(updates, { signature: signs && signed(signs, privateKey), offer: { forceUpdate: 1 } });
+  Object.assign(updates, {
+    signature: signedManifest && signed(signedManifest, privateKey),
+    offer: { forceUpdate: 1 },
+  });
   expect((await flow.checkUpdate(SIGN_IN)).IS_UPDATE).toBe(0);
 });
 
@@ -196,11 +202,11 @@ test('a client with a public key does not open an installer with the signature o
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_PAGE_FINISH');
   press('UPDATE_DOWNING');
-  await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => sentValues('UPDATE_ERROR').length > 0, { timeout: 10_000 });
   expect([desktop.openPath.mock.calls, made.quits]).toEqual([[], 0]);
   expect(existsSync(join(folder, 'appData/Orvane/Update1.exe'))).toBe(false);
   // With an address, the page would offer the browser, and no way to skip the update.
-  expect(told('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
+  expect(sentValues('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
   press('UPDATE_SHOW_MAIN');
   // Otherwise the student would have to download it again before each class.
   expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(0);
@@ -209,10 +215,10 @@ test('a client with a public key does not open an installer with the signature o
 test('if the service does not accept the report of an update, the client stays open', async () => {
   updates.reportFault = { status: 502, body: '<h1>Bad Gateway</h1>' };
   await flow.checkUpdate(SIGN_IN);
-  await see();
+  await showOffer();
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => home.isVisible(), { timeout: 10_000 });
-  expect([made.quits, isOffered(), tracked.includes(7)]).toEqual([0, false, false]);
+  expect([made.quits, isOffered(), trackedResults.includes(7)]).toEqual([0, false, false]);
 });
 
 test.each([
@@ -245,17 +251,20 @@ test.each([
 test.each<[WindowGeneration, number, boolean]>([
   ['new', 0, false],
   ['old', 1, true],
-])('with %s windows, a check during another one answers IS_UPDATE %i', async (generation, answer, opens) => {
-  const window = new BeforeClassWindow(generation);
-  window.BW = home;
-  vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(window);
-  updates.checkFault = {
-    delay: 100,
-    body: { data: { match: '1', updateInfo: { url: service.origin, vc: 1 } } },
-  };
-  const [, onTheWay] = await Promise.all([flow.checkUpdate(SIGN_IN), flow.checkUpdate(CLASS)]);
-  expect([onTheWay!.IS_UPDATE, isOffered()]).toEqual([answer, opens]);
-});
+])(
+  'with %s windows, a check during another one answers IS_UPDATE %i',
+  async (generation, answer, isOpened) => {
+    const window = new BeforeClassWindow(generation);
+    window.BW = home;
+    vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(window);
+    updates.checkFault = {
+      delay: 100,
+      body: { data: { match: '1', updateInfo: { url: service.origin, vc: 1 } } },
+    };
+    const [, onTheWay] = await Promise.all([flow.checkUpdate(SIGN_IN), flow.checkUpdate(CLASS)]);
+    expect([onTheWay!.IS_UPDATE, isOffered()]).toEqual([answer, isOpened]);
+  },
+);
 
 test.each([
   ['during a class', () => appState.setState(STATE.ROOM.ROOM_TYPE, 1)],
@@ -270,8 +279,8 @@ test.each([
     'when the student has closed the client meanwhile',
     () => vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValueOnce(true),
   ],
-])('no update is offered %s', async (_when, happens) => {
-  happens();
+])('no update is offered %s', async (_when, prepare) => {
+  prepare();
   expect(await flow.checkUpdate(SIGN_IN)).toEqual({ IS_UPDATE: 0 });
 });
 
@@ -291,7 +300,7 @@ test('when the update page crashes the home page returns, and nothing is install
   updates.fileFaults = { speed: 2_000_000 };
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_DOWNING');
-  await vi.waitUntil(() => told('UPDATE_PERCENT').length > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => sentValues('UPDATE_PERCENT').length > 0, { timeout: 10_000 });
   offer()!.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
   // By now the whole installer would be there.

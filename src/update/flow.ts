@@ -43,10 +43,10 @@ import { UpdateWindow } from './update-window';
 const MAX_OFFERS = 1;
 
 type Stage =
-  | { at: 'rest' }
+  | { name: 'rest' }
   /** `isTooLate`: somebody has gone to class meanwhile. */
-  | { at: 'checking'; answer: Promise<UpdateAnswer>; isTooLate: boolean }
-  | { at: 'offered' | 'fetching' | 'installing'; offer: Offer };
+  | { name: 'checking'; answer: Promise<UpdateAnswer>; isTooLate: boolean }
+  | { name: 'offered' | 'fetching' | 'installing'; offer: Offer };
 
 interface Offer {
   data: UpdateResponse;
@@ -60,15 +60,15 @@ interface Offer {
  */
 export class UpdateFlow {
   private readonly window = new UpdateWindow();
-  private stage: Stage = { at: 'rest' };
-  private offers = 0;
+  private stage: Stage = { name: 'rest' };
+  private offerCount = 0;
   private hasFailed = false;
 
   /** Each stage is also written to the state hub, where the rest of the client reads it. */
   private enter(stage: Stage): void {
-    AppUpgradeLog.info(`[版本更新]：${this.stage.at} → ${stage.at}`);
+    AppUpgradeLog.info(`[版本更新]：${this.stage.name} → ${stage.name}`);
     this.stage = stage;
-    core.setUpdateCheckStatus(stage.at === 'checking');
+    core.setUpdateCheckStatus(stage.name === 'checking');
     core.setUpdateViewStatus('offer' in stage);
   }
 
@@ -79,7 +79,7 @@ export class UpdateFlow {
       AppUpgradeLog.info('[版本更新]：升级窗口已打开，不再重复打开');
       return { IS_UPDATE: 1, data: stage.offer.data };
     }
-    if (stage.at === 'checking') {
+    if (stage.name === 'checking') {
       AppUpgradeLog.info('[版本更新]：APP 升级检测中');
       // With the older windows, a student on the way into class has to wait for the answer too.
       if (windowAdapter.home.generation === 'old') return stage.answer;
@@ -87,7 +87,7 @@ export class UpdateFlow {
       return { IS_UPDATE: 0 };
     }
     const answer = this.requestCheckUpdate(event);
-    this.enter({ at: 'checking', answer, isTooLate: false });
+    this.enter({ name: 'checking', answer, isTooLate: false });
     return answer;
   }
 
@@ -96,24 +96,24 @@ export class UpdateFlow {
       const { NEED_UPDATE, data } = await core.checkPKGUpdate(event);
       AppUpgradeLog.info('[版本更新]：返回数据', JSON.stringify(data));
       if (isMac && NEED_UPDATE) await checkForUpdateMac(feedFolder(data.updateInfo?.url ?? ''));
-      if (NEED_UPDATE && this.mayOffer(data)) {
+      if (NEED_UPDATE && this.canOffer(data)) {
         this.offer(data);
         return { IS_UPDATE: 1, data };
       }
       trackUpgrade(UpgradeResult.NOT_OFFERED);
       AppUpgradeLog.info('[版本更新]：APP 无需升级 或者 非强升已弹出过一次');
-      this.enter({ at: 'rest' });
+      this.enter({ name: 'rest' });
     } catch (error) {
       trackUpgrade(UpgradeResult.FAILED);
       AppUpgradeLog.error('[版本更新]报错：先跳过更新 ', messageOf(error));
-      this.backHome();
+      this.returnHome();
     }
     return { IS_UPDATE: 0 };
   }
 
   /** Nobody is taken out of a class for an update, or sees one after closing the client; the next check offers it. */
-  private mayOffer({ updateInfo = {} }: UpdateResponse): boolean {
-    const isTooLate = this.stage.at === 'checking' && this.stage.isTooLate;
+  private canOffer({ updateInfo = {} }: UpdateResponse): boolean {
+    const isTooLate = this.stage.name === 'checking' && this.stage.isTooLate;
     if (isTooLate || application.isQuitting || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
     // An update that the student can't install is not offered for ever, even if it is marked as forced: one without an
     // address, and with a public key, which excludes the browser, one that has failed.
@@ -123,26 +123,26 @@ export class UpdateFlow {
     if (isForced && canInstall) return true;
     // An update that can wait isn't offered between two rooms, or before a return to a class that has crashed. The home
     // page stays replaced then.
-    return this.offers < MAX_OFFERS && !windowAdapter.home.isReplaced;
+    return this.offerCount < MAX_OFFERS && !windowAdapter.home.isReplaced;
   }
 
   private offer(data: UpdateResponse): void {
-    this.offers++;
+    this.offerCount++;
     trackUpgrade(UpgradeResult.OFFERED);
     const { updateInfo = {} } = data;
-    const shown = shownOffer(data);
+    const pageData = offerForPage(data);
     const stopServing = serve(messages, updatePageMessages, {
-      UPDATE_PAGE_FINISH: this.fromPage(() => this.window.tell('UPDATE_DATA', shown)),
+      UPDATE_PAGE_FINISH: this.fromPage(() => this.window.send('UPDATE_DATA', pageData)),
       UPDATE_DOWNING: this.fromPage(() => this.download(updateInfo)),
       UPDATE_SHOW_MAIN: this.fromPage(() => this.skip()),
       UPDATE_EXIT_APP: this.fromPage(() => {
         AppUpgradeLog.info('[版本更新]：用户关闭了升级窗口');
         application.quit();
       }),
-      MANUAL_DOWNLOAD: this.fromPage(given => downloadInBrowser(updateInfo, given)),
+      MANUAL_DOWNLOAD: this.fromPage(payload => downloadInBrowser(updateInfo, payload)),
     });
-    this.enter({ at: 'offered', offer: { data, stopServing } });
-    this.window.open({ onShown: () => this.replaceHome(), onLost: () => this.giveUp() });
+    this.enter({ name: 'offered', offer: { data, stopServing } });
+    this.window.open({ onShown: () => this.replaceHome(), onLost: () => this.abandonOffer() });
     core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
   }
 
@@ -156,28 +156,28 @@ export class UpdateFlow {
   }
 
   /** Takes messages from the update page only, because other pages of the client could use these channels too. */
-  private fromPage(act: (given: Record<string, unknown>) => unknown) {
-    return ({ page }: MessageEvent, given?: unknown) =>
-      page === this.window.BW?.page && act(payloadOf(given));
+  private fromPage(handler: (payload: Record<string, unknown>) => unknown) {
+    return ({ page }: MessageEvent, message?: unknown) =>
+      page === this.window.BW?.page && handler(payloadOf(message));
   }
 
   private skip(): void {
     AppUpgradeLog.info('[版本更新]：跳过升级');
     trackUpgrade(UpgradeResult.SKIPPED);
-    this.backHome();
+    this.returnHome();
     core.sendUpdateEvent({ type: IUpdateStatus.IGNORE });
   }
 
   /** Gives up the offer when its page is lost, so that the student gets back to the lessons. */
-  private giveUp(): void {
+  private abandonOffer(): void {
     AppUpgradeLog.error('[版本更新]：the update page is lost');
     trackUpgrade(UpgradeResult.FAILED);
-    this.backHome();
+    this.returnHome();
   }
 
-  private backHome(): void {
+  private returnHome(): void {
     const { stage } = this;
-    this.enter({ at: 'rest' });
+    this.enter({ name: 'rest' });
     if (!('offer' in stage)) return;
     stage.offer.stopServing();
     installerFile.stop(stage.offer.data.updateInfo?.url ?? '');
@@ -186,8 +186,8 @@ export class UpdateFlow {
   }
 
   /** Moves the open offer to another stage; does nothing when it has been closed. */
-  private moveOfferTo(at: 'offered' | 'fetching' | 'installing'): void {
-    if ('offer' in this.stage && this.stage.at !== at) this.enter({ at, offer: this.stage.offer });
+  private moveOfferTo(name: 'offered' | 'fetching' | 'installing'): void {
+    if ('offer' in this.stage && this.stage.name !== name) this.enter({ name, offer: this.stage.offer });
   }
 
   private async download({ url, taskId }: UpdateInfo): Promise<void> {
@@ -197,7 +197,7 @@ export class UpdateFlow {
     this.moveOfferTo('fetching');
     await installerFile.fetch(url, {
       onStart: stats => AppUpgradeLog.info('[版本更新]：开始下载更新包', stats),
-      onProgress: ({ progress }) => this.window.tell('UPDATE_PERCENT', progress),
+      onProgress: ({ progress }) => this.window.send('UPDATE_PERCENT', progress),
       onTimeOut: ({ message }) => this.fail('download', '下载超时, 超时原因: ', message),
       onError: ({ kind, message }) =>
         this.fail(kind === 'diskFull' ? kind : 'download', '下载失败，失败详情: ', message),
@@ -215,7 +215,7 @@ export class UpdateFlow {
     AppUpgradeLog.error(`[版本更新]：${reason.join('')}`);
     trackUpgrade(UpgradeResult.FAILED);
     this.moveOfferTo('offered');
-    this.window.tell('UPDATE_ERROR', failure);
+    this.window.send('UPDATE_ERROR', failure);
   }
 
   /**
@@ -228,14 +228,14 @@ export class UpdateFlow {
     trackUpgrade(UpgradeResult.DOWNLOADED);
     // The service expects it twice from the older windows.
     if (windowAdapter.home.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
-    this.window.tell('UPDATE_COMPLETED');
+    this.window.send('UPDATE_COMPLETED');
     if (!(await core.openPKG(installerFile.path, url))) return this.fail('installer', '取消安装更新包');
     AppUpgradeLog.info('[版本更新] 打开安装文件成功, 地址: ', installerFile.path);
     try {
       await core.updateSuccess(taskId, true);
     } catch (error) {
       AppUpgradeLog.error('[版本更新]：更新上报打点失败', messageOf(error));
-      this.backHome();
+      this.returnHome();
     }
   }
 }
@@ -246,16 +246,16 @@ export const updateFlow = new UpdateFlow();
  * What the update page gets. Without an address it can't open the browser, which wouldn't check the installer's signature,
  * and the student can skip even a forced update that fails.
  */
-function shownOffer({ updateInfo = {}, ...others }: UpdateResponse) {
+function offerForPage({ updateInfo = {}, ...others }: UpdateResponse) {
   if (UPDATE_TRUST.key) return { ...others, updateInfo: { ...updateInfo, url: '' } };
   return { ...others, updateInfo, manualDownload: checkManualDownload(updateInfo) };
 }
 
 /** Whether the student has seen this offer so often that a browser had better fetch the installer. */
 function checkManualDownload({ vc }: UpdateInfo): boolean {
-  const stored = core.getUpdateInfo();
-  const { needsBrowser, next } = countOpening(stored, vc);
-  const [storedVc, count, isSame] = [stored.vc, stored.tryCount, stored.vc === vc];
+  const storedInfo = core.getUpdateInfo();
+  const { needsBrowser, next } = countOpening(storedInfo, vc);
+  const [storedVc, count, isSame] = [storedInfo.vc, storedInfo.tryCount, storedInfo.vc === vc];
   AppUpgradeLog.info(
     `[版本更新]：当前版本信息-vc:${vc},缓存版本信息-vc:${storedVc},尝试次数:${count},sameVC:${isSame}`,
   );
@@ -263,15 +263,15 @@ function checkManualDownload({ vc }: UpdateInfo): boolean {
   return needsBrowser;
 }
 
-async function downloadInBrowser({ url, vc }: UpdateInfo, given: Record<string, unknown>): Promise<void> {
-  AppUpgradeLog.info('[版本更新]： 手动下载', given);
-  await core.browserDownloadPkg(String(given.url || url));
+async function downloadInBrowser({ url, vc }: UpdateInfo, payload: Record<string, unknown>): Promise<void> {
+  AppUpgradeLog.info('[版本更新]： 手动下载', payload);
+  await core.browserDownloadPkg(String(payload.url || url));
   AppUpgradeLog.info('[版本更新]： 手动下载，打开浏览器结束');
   apmTool._log2APMV2({ point: IAPMToolPointName.MANUAL_DOWNLOAD, vc });
 }
 
 /** The newer page sends a list with one JSON text. */
-function payloadOf(given: unknown): Record<string, unknown> {
-  const value = Array.isArray(given) ? JSON.parse(String(given[0] ?? '{}')) : given;
+function payloadOf(message: unknown): Record<string, unknown> {
+  const value = Array.isArray(message) ? JSON.parse(String(message[0] ?? '{}')) : message;
   return isObject(value) ? value : {};
 }

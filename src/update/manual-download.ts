@@ -2,7 +2,7 @@
  * If a student has seen an offer more often than this, the client seems unable to download the installer. Then the
  * student is told to download it with a browser.
  */
-const OPENINGS_BEFORE = 2;
+const OPENINGS_BEFORE_BROWSER = 2;
 
 /** The version that was offered last, and how often in a row since the browser was last offered. */
 export interface StoredUpdateInfo {
@@ -12,10 +12,10 @@ export interface StoredUpdateInfo {
 
 /** Counts an opening of the offer, also over restarts. The browser is needed at every third one from the fourth on. */
 export function countOpening(
-  stored: Partial<StoredUpdateInfo>,
+  storedInfo: Partial<StoredUpdateInfo>,
   vc: unknown,
 ): { needsBrowser: boolean; next: StoredUpdateInfo } {
-  const count = stored.vc === vc ? (stored.tryCount ?? 0) : 0;
-  const needsBrowser = count > OPENINGS_BEFORE;
+  const count = storedInfo.vc === vc ? (storedInfo.tryCount ?? 0) : 0;
+  const needsBrowser = count > OPENINGS_BEFORE_BROWSER;
   return { needsBrowser, next: { vc, tryCount: needsBrowser ? 1 : count + 1 } };
 }

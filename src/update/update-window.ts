@@ -17,7 +17,7 @@ const GENERATIONS = {
     title: '升级窗口',
     page: renderProtocol.update_new,
     settings: { isolation: true, bridge: bridgeScript('shell-page') },
-    reportedAs: 'update',
+    reportName: 'update',
   },
   old: {
     title: appTitle,
@@ -26,7 +26,7 @@ const GENERATIONS = {
       isolation: false,
       bridge: bridgeScript('older-update', () => ({ runtimeConfig })),
     },
-    reportedAs: encodeURIComponent('升级窗口'),
+    reportName: encodeURIComponent('升级窗口'),
   },
 } as const;
 
@@ -36,20 +36,20 @@ export class UpdateWindow extends WindowController {
     super('update');
   }
 
-  private get look() {
+  private get appearance() {
     return GENERATIONS[windowAdapter.home.generation];
   }
 
   /** `onShown` is called when the student sees it; `onLost` when its page can't be shown, or not any more. */
   open({ onShown, onLost }: { onShown(): void; onLost(): void }): void {
-    const { title, page, settings } = this.look;
+    const { title, page, settings } = this.appearance;
     const window = this._create({ ...SIZE, title, icon: join(STATIC_PATH, icon) }, settings);
     window.page.on('did-finish-load', () => {
       window.show();
       window.focus();
-      this.tell('update:currentAppName', appName);
-      const seen = window.whenShown().then(() => whenDrawn(window.page, DRAWING_LIMIT_MS));
-      inBackground('update window in sight', seen.then(onShown));
+      this.send('update:currentAppName', appName);
+      const visible = window.whenShown().then(() => whenDrawn(window.page, DRAWING_LIMIT_MS));
+      inBackground('update window in sight', visible.then(onShown));
     });
     window.page.on('did-fail-load', onLost);
     window.page.on('process-gone', onLost);
@@ -57,13 +57,13 @@ export class UpdateWindow extends WindowController {
     this._loadURL(page);
   }
 
-  tell<Name extends keyof UpdatePushes>(channel: Name, ...values: Parameters<UpdatePushes[Name]>): void {
+  send<Name extends keyof UpdatePushes>(channel: Name, ...values: Parameters<UpdatePushes[Name]>): void {
     if (!this.isOpen) return;
     const page: PushTarget<UpdatePushes> = this.currentWindow.page;
     page.send(channel, ...values);
   }
 
   override apmReport(fields: Record<string, unknown>): void {
-    super.apmReport({ name: this.look.reportedAs, ...fields });
+    super.apmReport({ name: this.appearance.reportName, ...fields });
   }
 }

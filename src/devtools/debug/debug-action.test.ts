@@ -17,7 +17,7 @@ let view: FakeView;
 let stop: () => void;
 const openActionTest = vi.fn();
 
-async function ask(operation: string, value?: unknown, page: FakePage = debug.page) {
+async function sendRequest(operation: string, value?: unknown, page: FakePage = debug.page) {
   sendFromPage(page, `debug:${operation}`, [JSON.stringify(value)]);
   await new Promise(resolve => setTimeout(resolve));
   return page.sent.at(-1);
@@ -36,14 +36,14 @@ beforeEach(() => {
 });
 
 test('the debug page gets the current window and its views on the callback channel that it names', async () => {
-  expect(await ask('getCurrentBw', { __callback__: 'a' })).toMatchObject([
+  expect(await sendRequest('getCurrentBw', { __callback__: 'a' })).toMatchObject([
     'a',
     { id: target!.id, url: target!.page.url },
   ]);
-  expect(await ask('getCurrentBv', { __callback__: 'b' })).toMatchObject(['b', [{ id: view.id }]]);
+  expect(await sendRequest('getCurrentBv', { __callback__: 'b' })).toMatchObject(['b', [{ id: view.id }]]);
   target = null;
-  expect(await ask('getCurrentBw', { __callback__: 'a' })).toEqual(['a', {}]);
-  expect(await ask('getCurrentBv', { __callback__: 'b' })).toEqual(['b', []]);
+  expect(await sendRequest('getCurrentBw', { __callback__: 'a' })).toEqual(['a', {}]);
+  expect(await sendRequest('getCurrentBv', { __callback__: 'b' })).toEqual(['b', []]);
 });
 
 test('the requests of `JSBridge` are answered like the messages, and only to the same page', async () => {
@@ -67,28 +67,28 @@ test('the requests of `JSBridge` are answered like the messages, and only to the
 });
 
 test('a removed view can be added again, but not to another window or after it was destroyed', async () => {
-  await ask('removeBv', { id: view.id });
+  await sendRequest('removeBv', { id: view.id });
   expect(target!.views).toEqual([]);
-  await ask('addBv', { id: view.id });
+  await sendRequest('addBv', { id: view.id });
   expect(target!.views).toEqual([view]);
-  await ask('removeBv', { id: view.id });
+  await sendRequest('removeBv', { id: view.id });
   const [home, room] = [target, new FakeWindow()];
   target = room;
-  await ask('addBv', { id: view.id });
+  await sendRequest('addBv', { id: view.id });
   expect(room.views).toEqual([]);
   target = home;
   view.destroy();
-  await ask('addBv', { id: view.id });
+  await sendRequest('addBv', { id: view.id });
   expect(target!.views).toEqual([]);
 });
 
 test('only the page of the debug window can use the debug actions, and only until stop() is called', async () => {
   const other = new FakeWindow();
   other.page.url = PAGE;
-  await ask('openPath', 'actionDebug', other.page);
-  await ask('removeBv', { id: view.id }, other.page);
+  await sendRequest('openPath', 'actionDebug', other.page);
+  await sendRequest('removeBv', { id: view.id }, other.page);
   stop();
-  await ask('openPath', 'actionDebug');
+  await sendRequest('openPath', 'actionDebug');
   expect(openActionTest).not.toHaveBeenCalled();
   expect(target!.views).toEqual([view]);
 });
@@ -99,6 +99,6 @@ test.each([
   ['setBounds', { id: 0 }],
   ['setTop', null],
 ])('%s with %j does nothing, and the next request is answered', async (operation, value) => {
-  await ask(operation, value);
-  expect(await ask('getCurrentBv', { __callback__: 'b' })).toMatchObject(['b', [{ id: view.id }]]);
+  await sendRequest(operation, value);
+  expect(await sendRequest('getCurrentBv', { __callback__: 'b' })).toMatchObject(['b', [{ id: view.id }]]);
 });

@@ -24,7 +24,7 @@ import { recordTrace } from '../performance/content-tracing';
 import { PerfAnalysisManager } from '../performance/perf-log';
 import { servePage } from '../serve-page';
 
-const COLLECTION: Readonly<Record<CollectionCommand, () => unknown>> = {
+const COLLECTION_ACTIONS: Readonly<Record<CollectionCommand, () => unknown>> = {
   start: () => PerfAnalysisManager.getInstance().start(),
   stop: () => PerfAnalysisManager.getInstance().stop(),
   export: () => PerfAnalysisManager.getInstance().openLog(),
@@ -38,24 +38,24 @@ export class DebugAction {
   private readonly places: Readonly<Record<DebugPlace, () => unknown>>;
 
   constructor(
-    private readonly target: () => Window | null,
+    private readonly getTarget: () => Window | null,
     openActionTest: () => void,
   ) {
     this.places = {
       log: () => desktop.showItemInFolder(APP_LOG_PATH),
       config: () => desktop.showItemInFolder(APP_EXE_PATH),
-      runtime: () => open(RUNTIME_CONFIG_PATH),
-      lorqPath: () => open(join(APP_USER_DATA_PATH, 'preload')),
-      store: () => open(join(APP_DATA_PATH, runtimeConfig.appName, 'config.json')),
+      runtime: () => openFile(RUNTIME_CONFIG_PATH),
+      lorqPath: () => openFile(join(APP_USER_DATA_PATH, 'preload')),
+      store: () => openFile(join(APP_DATA_PATH, runtimeConfig.appName, 'config.json')),
       actionDebug: openActionTest,
     };
   }
 
   /** Answers the page of the debug window, until the returned function is called. */
   serve(window: Window): Unsubscribe {
-    const stops = [this.serveRequests(window), this.serveMessages(window)];
+    const unsubscribers = [this.serveRequests(window), this.serveMessages(window)];
     return () => {
-      for (const stop of stops) stop();
+      for (const unsubscribe of unsubscribers) unsubscribe();
       this.cacheBV.clear();
     };
   }
@@ -64,8 +64,8 @@ export class DebugAction {
     return servePage(window, debugMessages, {
       'debug:getCurrentBw': () => this.describeWindow(),
       'debug:getCurrentBv': () => this.describeViews(),
-      'debug:toggleBwDevTool': () => toggleDevTools(this.target()?.page),
-      'debug:toggleBvDevTool': ({ id }) => toggleDevTools(this.view(id)?.page),
+      'debug:toggleBwDevTool': () => toggleDevTools(this.getTarget()?.page),
+      'debug:toggleBvDevTool': ({ id }) => toggleDevTools(this.findView(id)?.page),
       'debug:setTop': ({ id }) => this.withView(id, (view, target) => target.raiseView(view)),
       // Testers type the bounds by hand. Numbers that they leave out stay as they are.
       'debug:setBounds': ({ id, bounds }) =>
@@ -76,29 +76,30 @@ export class DebugAction {
           target.removeView(view);
         }),
       'debug:addBv': ({ id }) => {
-        const { view, window: before } = this.cacheBV.get(id) ?? {};
-        if (view && !view.isDestroyed && before === this.target()) before?.addView(view);
+        const { view, window: previousWindow } = this.cacheBV.get(id) ?? {};
+        if (view && !view.isDestroyed && previousWindow === this.getTarget()) previousWindow?.addView(view);
       },
       'debug:openPath': place => this.openPlace(place),
       'debug:closeSelf': () => window.close(),
-      'debug:collect_perf': ({ type }) => void (Object.hasOwn(COLLECTION, type) && COLLECTION[type]()),
+      'debug:collect_perf': ({ type }) =>
+        void (Object.hasOwn(COLLECTION_ACTIONS, type) && COLLECTION_ACTIONS[type]()),
     });
   }
 
   private serveRequests(window: Window): Unsubscribe {
-    const own =
+    const fromDebugPage =
       <Args extends unknown[], Answer>(answer: (...args: Args) => Answer) =>
       ({ page }: MessageEvent, ...args: Args): Answer => {
         if (page !== window.page) throw new Error('only the page of the debug window can ask this');
         return answer(...args);
       };
     return serve(messages, debugToolChannels, {
-      'debugTool/getNowBV': own(() => this.describeViews()),
-      'debugTool/getNowBW': own(() => this.describeWindow()),
-      'debugTool/toggleNowWin': own(() => toggleDevTools(this.target()?.page)),
-      'debugTool/toggleBV': own(id => toggleDevTools(this.view(id)?.page)),
-      'debugTool/openPath': own(place => this.openPlace(place)),
-      'debugTool/closeSelf': own(() => window.close()),
+      'debugTool/getNowBV': fromDebugPage(() => this.describeViews()),
+      'debugTool/getNowBW': fromDebugPage(() => this.describeWindow()),
+      'debugTool/toggleNowWin': fromDebugPage(() => toggleDevTools(this.getTarget()?.page)),
+      'debugTool/toggleBV': fromDebugPage(id => toggleDevTools(this.findView(id)?.page)),
+      'debugTool/openPath': fromDebugPage(place => this.openPlace(place)),
+      'debugTool/closeSelf': fromDebugPage(() => window.close()),
     });
   }
 
@@ -107,23 +108,23 @@ export class DebugAction {
   }
 
   private describeViews(): Promise<TargetViewInfo[]> {
-    return Promise.all((this.target()?.views ?? []).map(describeView));
+    return Promise.all((this.getTarget()?.views ?? []).map(describeView));
   }
 
   private async describeWindow(): Promise<Partial<TargetWindowInfo>> {
-    const page = this.target()?.page;
+    const page = this.getTarget()?.page;
     if (!page) return {};
     const { id, title, url } = page;
     return { id, pid: await page.getOSProcessId(), title, url, envType: runtimeConfig.envType };
   }
 
-  private view(id: number): View | undefined {
-    return this.target()?.views.find(view => view.id === id);
+  private findView(id: number): View | undefined {
+    return this.getTarget()?.views.find(view => view.id === id);
   }
 
-  private withView(id: number, act: (view: View, target: Window) => void): void {
-    const [view, target] = [this.view(id), this.target()];
-    if (view && target) act(view, target);
+  private withView(id: number, operation: (view: View, target: Window) => void): void {
+    const [view, target] = [this.findView(id), this.getTarget()];
+    if (view && target) operation(view, target);
   }
 }
 
@@ -138,9 +139,9 @@ function toggleDevTools(page?: Page): void {
 }
 
 /** Doesn't wait for the end, which may come only when the application that opens the file is closed. */
-function open(path: string): void {
-  const opened = desktop.openPath(path).then(error => {
+function openFile(path: string): void {
+  const opening = desktop.openPath(path).then(error => {
     if (error) throw new Error(error);
   });
-  inBackground(`opening ${path}`, opened);
+  inBackground(`opening ${path}`, opening);
 }

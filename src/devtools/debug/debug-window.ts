@@ -43,9 +43,9 @@ export class DebugWindow extends WindowController {
   }
 
   private open(x: number, y: number): void {
-    const look = { title: '调试工具', icon: join(STATIC_PATH, studentAppConfig._get('icon')) };
+    const appearance = { title: '调试工具', icon: join(STATIC_PATH, studentAppConfig._get('icon')) };
     const window = this._create(
-      { ...SIZE, x, y, ...look, frame: true, movable: true, resizable: true },
+      { ...SIZE, x, y, ...appearance, frame: true, movable: true, resizable: true },
       { isolation: true, bridge: bridgeScript('debugBridge') },
     );
     markAsTool(window);

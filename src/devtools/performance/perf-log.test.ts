@@ -10,7 +10,7 @@ import { Events } from '../../vocabulary/emitter';
 import { PerfAnalysisManager, startPerfAnalysis } from './perf-log';
 
 const METRIC = { pid: 7, type: 'Tab', cpu: 12.5, workingSet: 900, peakWorkingSet: 1000, privateBytes: 1 };
-const LIMIT = 20_971_520;
+const SIZE_LIMIT = 20_971_520;
 
 let file: string;
 let shell: Events<{ ready: []; 'before-quit': [] }>;
@@ -70,8 +70,8 @@ test('a measurement that is still under way when the client quits adds nothing a
 });
 
 test.each([
-  [LIMIT, true],
-  [LIMIT + 1, false],
+  [SIZE_LIMIT, true],
+  [SIZE_LIMIT + 1, false],
 ])('a log of %i bytes is kept: %s', (size, isKept) => {
   writeFileSync(file, '');
   truncateSync(file, size);
@@ -87,13 +87,13 @@ test('openLog returns false if there is no log', async () => {
 });
 
 test('a reset ends the run, and the next manager takes its own settings', async () => {
-  const before = PerfAnalysisManager.getInstance();
-  before.start();
+  const firstManager = PerfAnalysisManager.getInstance();
+  firstManager.start();
   PerfAnalysisManager.resetInstance();
-  expect([before.isActive(), shell.has('before-quit')]).toEqual([false, false]);
+  expect([firstManager.isActive(), shell.has('before-quit')]).toEqual([false, false]);
   const manager = PerfAnalysisManager.getInstance({ interval: 100 });
   expect(PerfAnalysisManager.getInstance({ interval: 5 })).toBe(manager);
-  expect(manager.getConfig()).toEqual({ interval: 100, maxFileSize: LIMIT });
+  expect(manager.getConfig()).toEqual({ interval: 100, maxFileSize: SIZE_LIMIT });
 });
 
 test('a run that is asked for early starts when the shell is ready, unless it was ended before', () => {

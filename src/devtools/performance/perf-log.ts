@@ -15,7 +15,7 @@ const DEFAULT_CONFIG = {
 };
 type PerfConfig = typeof DEFAULT_CONFIG;
 /** Longer lists of processes are counted, not printed. */
-const PRINTED_PROCESSES = 10;
+const MAX_PRINTED_PROCESSES = 10;
 
 type SourceTypes = ReadonlyMap<number, string>;
 
@@ -178,6 +178,6 @@ function printSourceTypes(moment: 'start' | 'stop'): void {
   const sourceTypes: SourceTypes = appState.getState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP);
   const { size } = sourceTypes;
   console.log(`[PerfAnalysisManager] Current PID mappings at ${moment}: ${size} entries`);
-  if (size === 0 || size >= PRINTED_PROCESSES) return;
+  if (size === 0 || size >= MAX_PRINTED_PROCESSES) return;
   console.log(`[PerfAnalysisManager] PID mappings at ${moment}: ${JSON.stringify([...sourceTypes])}`);
 }

@@ -41,7 +41,7 @@ const service = new Service([peer]);
 const root = mkdtempSync(join(tmpdir(), 'velmora 更新 '));
 const program = join(root, 'program', isWindows ? 'Velmora.exe' : 'velmora');
 const resources = join(root, 'program/resources');
-const fresh = join(root, 'fresh');
+const freshResources = join(root, 'fresh');
 const files = resourceFiles(resources);
 const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
   ...process.env,
@@ -54,11 +54,11 @@ const programs = join(env.LOCALAPPDATA, 'Small/program');
 let url: string;
 
 /** What a client tells of its start. */
-const tells = (outcome: string) => `globalThis.${JUDGE}?.('${outcome}');`;
-const GOOD_START = `${tells('called')} ${tells('excused')}`;
+const reportScript = (outcome: string) => `globalThis.${JUDGE}?.('${outcome}');`;
+const GOOD_START = `${reportScript('called')} ${reportScript('excused')}`;
 
-/** Makes a client. It prints its own version number and that of its configuration, and then runs the script `ends`. */
-function clientOf(appVersionCode: number, ends = GOOD_START): string {
+/** Makes a client. It prints its own version number and that of its configuration, and then runs `endScript`. */
+function clientOf(appVersionCode: number, endScript = GOOD_START): string {
   const appRoot = join(root, String(appVersionCode));
   mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
   writeFileSync(join(appRoot, CONFIG), JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }));
@@ -69,7 +69,7 @@ function clientOf(appVersionCode: number, ends = GOOD_START): string {
     `const { readFileSync, writeSync } = require('node:fs');
     const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${CONFIG}';
     writeSync(1, '\\n${appVersionCode} ' + JSON.parse(readFileSync(config, 'utf8')).appVersionCode);
-    ${ends}`,
+    ${endScript}`,
   );
   return appRoot;
 }
@@ -78,7 +78,7 @@ beforeAll(async () => {
   await service.start();
   const origin = await service.openHost('secure', 0, true);
   await packageForHere(join(root, 'program'), clientOf(1));
-  await cp(resources, fresh, { recursive: true });
+  await cp(resources, freshResources, { recursive: true });
   url = origin + addPackageFile('update.zip', await updateBundle(clientOf(2))).path;
 }, 60_000 * PATIENCE);
 afterAll(async () => {
@@ -88,7 +88,8 @@ afterAll(async () => {
 beforeEach(reinstall);
 
 function reinstall(): void {
-  for (const name of [files.archive, files.config]) copyFileSync(name.replace(resources, fresh), name);
+  for (const name of [files.archive, files.config])
+    copyFileSync(name.replace(resources, freshResources), name);
   rmSync(files.staged, { recursive: true, force: true });
 }
 
@@ -99,12 +100,12 @@ const start = async () => lastLine((await run(program, [], { env })).stdout);
 const lastLine = (text: string) => text.split('\n').at(-1);
 
 /** The last lines of several starts, one after the other. They may fail. */
-async function starts(times: number): Promise<(string | undefined)[]> {
-  const said = [];
+async function startRepeatedly(times: number): Promise<(string | undefined)[]> {
+  const outputs = [];
   for (let time = 0; time < times; time++) {
-    said.push(await start().catch(({ stdout }) => lastLine(stdout)));
+    outputs.push(await start().catch(({ stdout }) => lastLine(stdout)));
   }
-  return said;
+  return outputs;
 }
 
 /** Puts a client's archive and configuration in place, as a hot update does. */
@@ -122,7 +123,13 @@ const startWorker = () =>
   });
 const startHelper = () => spawn(program, [`--resourcesPath=${resources}`], { env, stdio: 'ignore' });
 const stage = () =>
-  new HotUpdateWorker({ url, folder: resources, isWindows: true, trust: {}, tell: async () => {} }).run();
+  new HotUpdateWorker({
+    url,
+    folder: resources,
+    isWindows: true,
+    trust: {},
+    sendResult: async () => {},
+  }).run();
 
 test('the helper puts in place what the worker has staged, and completes the result', async () => {
   await stage();
@@ -158,7 +165,7 @@ test('clients of two users fetch the same update at the same time', async () => 
 /**
  * Whichever process is killed at any moment: the client starts, and its configuration is never newer than its files.
  */
-const GOOD = ['1 1', '2 1', '2 2'];
+const GOOD_OUTPUTS = ['1 1', '2 1', '2 2'];
 
 test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
   ['worker', async () => startWorker(), 400],
@@ -167,16 +174,16 @@ test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
 ])(
   'the client still starts after the %s was killed at any moment',
   { timeout: (20_000 + ROUNDS * 5000) * PATIENCE },
-  async (_who, begin, longest) => {
+  async (_who, begin, maxDelay) => {
     for (let round = 0; round < ROUNDS; round++) {
       reinstall();
       rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
       const victim = await begin();
       const ended = once(victim, 'exit');
-      await sleep(Math.random() * longest * PATIENCE);
+      await sleep(Math.random() * maxDelay * PATIENCE);
       victim.kill('SIGKILL');
       await ended;
-      expect(GOOD).toContain(await start());
+      expect(GOOD_OUTPUTS).toContain(await start());
     }
   },
 );
@@ -185,12 +192,12 @@ test.each([
   ['half an archive', '1 1', () => truncateSync(files.archive, 2_000_000)],
   ['no archive', '1 1', () => rmSync(files.archive)],
   ['half a configuration', '2 2', () => truncateSync(files.config, 20)],
-])('with %s the last program still starts, under its own version number', async (_what, said, damage) => {
+])('with %s the last program still starts, under its own version number', async (_what, output, damage) => {
   expect(await start()).toBe('1 1');
   await stage();
   await once(startHelper(), 'exit');
   damage();
-  expect(await start()).toBe(said);
+  expect(await start()).toBe(output);
 });
 
 test.each([
@@ -263,14 +270,14 @@ test.each<[what: string, ends: string, starts: string[]]>([
   ],
   [
     'ends itself after its home page has called is given up after two starts',
-    tells('called'),
+    reportScript('called'),
     [NEW, NEW, OLD, OLD],
   ],
-  ['ends at once, as any version would here, is kept', tells('excused'), [NEW, NEW, NEW, NEW]],
+  ['ends at once, as any version would here, is kept', reportScript('excused'), [NEW, NEW, NEW, NEW]],
   // The version before reaches its home page, so this one is at fault.
   [
     'finds no home page, unlike the version before, is given up after four starts',
-    tells('no home'),
+    reportScript('no home'),
     [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
   ],
   [
@@ -280,22 +287,22 @@ test.each<[what: string, ends: string, starts: string[]]>([
   ],
   [
     'shows the error page first, and hangs on its home page, each time is given up after four starts',
-    `${tells('no home')} ${tells('called')} process.kill(process.pid, 'SIGKILL')`,
+    `${reportScript('no home')} ${reportScript('called')} process.kill(process.pid, 'SIGKILL')`,
     [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
   ],
   [
     'hangs on its home page each time is given up after four starts',
-    `${tells('called')} process.kill(process.pid, 'SIGKILL')`,
+    `${reportScript('called')} process.kill(process.pid, 'SIGKILL')`,
     [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD],
   ],
-])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, ends, expected) => {
+])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, endScript, expected) => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
-  await putInPlace(clientOf(3, ends));
-  expect(await starts(expected.length)).toEqual(expected);
+  await putInPlace(clientOf(3, endScript));
+  expect(await startRepeatedly(expected.length)).toEqual(expected);
   // The client goes back to the last version that was good, not to the last one.
   await putInPlace(clientOf(4, `require('./forgotten')`));
-  expect(await start()).toBe(ends === GOOD_START ? NEW : OLD);
+  expect(await start()).toBe(endScript === GOOD_START ? NEW : OLD);
   await putInPlace(clientOf(5));
   expect(await start()).toBe('5 5');
 });
@@ -303,35 +310,39 @@ test.each<[what: string, ends: string, starts: string[]]>([
 test.each([
   ['fails', 'process.exit()'],
   ['is killed each time', `process.kill(process.pid, 'SIGKILL')`],
-])('a next version that %s is still started if the version before does not load', async (_what, ends) => {
-  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  expect(await start()).toBe(OLD);
-  damageProgram();
-  await putInPlace(clientOf(3, ends));
-  expect(await starts(4)).toEqual([NEW, NEW, NEW, NEW]);
-});
+])(
+  'a next version that %s is still started if the version before does not load',
+  async (_what, endScript) => {
+    rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+    expect(await start()).toBe(OLD);
+    damageProgram();
+    await putInPlace(clientOf(3, endScript));
+    expect(await startRepeatedly(4)).toEqual([NEW, NEW, NEW, NEW]);
+  },
+);
 
 test('a new version is kept after starts during which the service was down', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  const whileUp = (outcome: string) => `if (process.env.IS_DOWN) ${tells('no home')} else ${outcome}`;
+  const whileUp = (outcome: string) => `if (process.env.IS_DOWN) ${reportScript('no home')} else ${outcome}`;
   await putInPlace(clientOf(6, whileUp(GOOD_START)));
   expect(await start()).toBe('6 6');
   await putInPlace(clientOf(7, whileUp(GOOD_START)));
   env.IS_DOWN = '1';
-  expect(await starts(7)).toEqual(['7 7', '7 7', '6 6', '7 7', '7 7', '6 6', '7 7']);
+  expect(await startRepeatedly(7)).toEqual(['7 7', '7 7', '6 6', '7 7', '7 7', '6 6', '7 7']);
   delete env.IS_DOWN;
-  expect(await starts(4)).toEqual(['7 7', '7 7', '7 7', '7 7']);
+  expect(await startRepeatedly(4)).toEqual(['7 7', '7 7', '7 7', '7 7']);
 });
 
 test('second starts of a client that hangs do not prevent the return to the version before', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  const unlessSecond = (ends: string) => `if (process.env.IS_SECOND) ${tells('excused')} else { ${ends} }`;
+  const unlessSecond = (endScript: string) =>
+    `if (process.env.IS_SECOND) ${reportScript('excused')} else { ${endScript} }`;
   await putInPlace(clientOf(9, unlessSecond(GOOD_START)));
   expect(await start()).toBe('9 9');
   await putInPlace(clientOf(10, unlessSecond(`process.kill(process.pid, 'SIGKILL')`)));
-  expect(await starts(2)).toEqual(['10 10', '10 10']);
+  expect(await startRepeatedly(2)).toEqual(['10 10', '10 10']);
   env.IS_SECOND = '1';
-  await starts(3);
+  await startRepeatedly(3);
   delete env.IS_SECOND;
   expect(await start()).toBe('9 9');
 });
@@ -339,10 +350,10 @@ test('second starts of a client that hangs do not prevent the return to the vers
 test('a new version whose files are in use by another program starts as soon as they are free', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
-  const held = `if (process.env.IS_HELD) throw Object.assign(new Error('held'), { code: 'EBUSY' });`;
-  await putInPlace(clientOf(8, held + GOOD_START));
+  const throwIfHeld = `if (process.env.IS_HELD) throw Object.assign(new Error('held'), { code: 'EBUSY' });`;
+  await putInPlace(clientOf(8, throwIfHeld + GOOD_START));
   env.IS_HELD = '1';
-  expect(await starts(3)).toEqual([OLD, OLD, OLD]);
+  expect(await startRepeatedly(3)).toEqual([OLD, OLD, OLD]);
   delete env.IS_HELD;
   expect(await start()).toBe('8 8');
 });
@@ -351,20 +362,20 @@ test('a version that was given up is tried again after an installation', async (
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
   await putInPlace(clientOf(3, 'process.exit()'));
-  expect(await starts(3)).toEqual([NEW, NEW, OLD]);
+  expect(await startRepeatedly(3)).toEqual([NEW, NEW, OLD]);
   utimesSync(program, 1, 1);
-  expect(await starts(3)).toEqual([NEW, NEW, OLD]);
+  expect(await startRepeatedly(3)).toEqual([NEW, NEW, OLD]);
 });
 
 test('clients that start at the same time while an update is being installed all start', async () => {
   await stage();
   const helper = once(startHelper(), 'exit');
-  const starts = Array.from({ length: 8 }, async (_, at) => {
-    await sleep(at * 15);
+  const starts = Array.from({ length: 8 }, async (_, index) => {
+    await sleep(index * 15);
     return start();
   });
   // A start during the swap may have used the old files with the new configuration.
-  for (const said of await Promise.all(starts)) expect([...GOOD, '1 2']).toContain(said);
+  for (const output of await Promise.all(starts)) expect([...GOOD_OUTPUTS, '1 2']).toContain(output);
   await helper;
   expect(await start()).toBe('2 2');
 });

@@ -3,22 +3,22 @@ import { LocalDataKey } from '../../vocabulary';
 import { addressOf, fileNameOf } from './resources';
 
 /** A bundle that has failed so often is not tried again. */
-const MOST = 3;
+const MAX_ATTEMPTS = 3;
 
 /** How often something has gone wrong with each bundle, by its name. */
 class BundleCount {
   constructor(private readonly key: LocalDataKey) {}
 
-  private get all(): Record<string, number> {
+  private get counts(): Record<string, number> {
     return (localData.get(this.key) ?? {}) as Record<string, number>;
   }
 
   of(name: string): number {
-    return Object.hasOwn(this.all, name) ? this.all[name]! : 0;
+    return Object.hasOwn(this.counts, name) ? this.counts[name]! : 0;
   }
 
   add(name: string): void {
-    localData.set(this.key, { ...this.all, [name]: this.of(name) + 1 });
+    localData.set(this.key, { ...this.counts, [name]: this.of(name) + 1 });
   }
 
   clear(): void {
@@ -36,4 +36,4 @@ export const bundleFailures = new BundleCount(LocalDataKey.HOT_UPDATE_FAILURES);
 export const bundlesFetched = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED);
 
 export const isGivenUp = (url: string): boolean =>
-  bundleFailures.of(fileNameOf(url)) >= MOST || bundlesFetched.of(addressOf(url)) >= MOST;
+  bundleFailures.of(fileNameOf(url)) >= MAX_ATTEMPTS || bundlesFetched.of(addressOf(url)) >= MAX_ATTEMPTS;

@@ -18,16 +18,16 @@ const worker = new HotUpdateWorker({
   folder,
   isWindows: process.platform === 'win32',
   trust: JSON.parse(trust),
-  tell: message => new Promise(resolve => process.send!(message, () => resolve())),
+  sendResult: message => new Promise(resolve => process.send!(message, () => resolve())),
 });
-ownTurn()
+waitForTurn()
   .then(() => worker.run())
   .then(unpackAhead)
   .catch(error => console.error('the next start unpacks the new version:', error))
   .finally(() => process.disconnect());
 
 /** Waits for the worker of another user of this computer. Both write the same files, and would damage each other's. */
-async function ownTurn(): Promise<void> {
+async function waitForTurn(): Promise<void> {
   try {
     for (const lock = lockIn(folder); !lock.take(); ) await delay(1000);
   } catch {
@@ -38,7 +38,7 @@ async function ownTurn(): Promise<void> {
 /** Unpacks the new version beside this one. On a slow disk its first start would otherwise show nothing for 20 seconds. */
 function unpackAhead(): void {
   const { archive, staged } = resourceFiles(folder);
-  const newest = [updateFiles(staged).archive, archive].find(existsSync);
+  const newestArchive = [updateFiles(staged).archive, archive].find(existsSync);
   const { VELMORA_APP_ROOT: thisVersion } = process.env;
-  if (newest && thisVersion) unpackArchive(newest, dirname(thisVersion));
+  if (newestArchive && thisVersion) unpackArchive(newestArchive, dirname(thisVersion));
 }

@@ -5,13 +5,13 @@ import { connections } from '../../downloads/connections';
 import { TransferError } from '../../downloads/transfer-records';
 import '../../shell/tools/address-order';
 
-/** The download fails when nothing has arrived for so long. Milliseconds. */
-const SILENCE = 30_000;
+/** The download fails when nothing has arrived for so long. */
+const IDLE_LIMIT_MS = 30_000;
 
 const dispatcher = connections({
-  connect: { timeout: SILENCE },
-  headersTimeout: SILENCE,
-  bodyTimeout: SILENCE,
+  connect: { timeout: IDLE_LIMIT_MS },
+  headersTimeout: IDLE_LIMIT_MS,
+  bodyTimeout: IDLE_LIMIT_MS,
 });
 
 /**

@@ -17,7 +17,7 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   const { staged, result: path } = resourceFiles(folder);
   // Another helper has done it already, for example when the student has quit twice.
   if (!existsSync(staged)) return;
-  const started = Date.now();
+  const startedAt = Date.now();
   const log = new WorkerLog();
   const failure = await putInPlace(folder, log);
   // Deleted after a failure too, because otherwise every start would try it again.
@@ -27,7 +27,7 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   const result = (await readJSON(path)) as HotUpdateResult;
   await writeWhole(
     path,
-    jsonText({ ...result, ...failure, replaceTime: Date.now() - started, winLogList: log.entries }),
+    jsonText({ ...result, ...failure, replaceTime: Date.now() - startedAt, winLogList: log.entries }),
   );
 }
 

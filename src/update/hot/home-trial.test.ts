@@ -3,15 +3,15 @@ import { FakeWindow, fakeShell, made, resetFakeShell } from '../../../test/suppo
 import { JUDGE, type Outcome } from '../../base/files/program-trial';
 import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
-import { excuseEnd, expectWindow, hearTrialCall, startHomeTrial } from './home-trial';
+import { expectWindow, hearTrialCall, reportTrialQuit, startHomeTrial } from './home-trial';
 
 const shared = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
-const told: Outcome[] = [];
+const outcomes: Outcome[] = [];
 
 beforeEach(() => {
   resetFakeShell();
-  told.length = 0;
-  shared[JUDGE] = outcome => told.push(outcome);
+  outcomes.length = 0;
+  shared[JUDGE] = outcome => outcomes.push(outcome);
 });
 afterAll(() => {
   delete shared[JUDGE];
@@ -21,18 +21,18 @@ test('a new version that opens no window within ten seconds has failed', async (
   vi.useFakeTimers();
   expectWindow();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([told, made.quits]).toEqual([['failed'], 1]);
+  expect([outcomes, made.quits]).toEqual([['failed'], 1]);
   vi.useRealTimers();
 });
 
 test('quitting before the home page has called counts as "no home", but not after five silent seconds', async () => {
   vi.useFakeTimers();
   startHomeTrial(new FakeWindow());
-  excuseEnd();
-  expect(told).toEqual(['no home']);
+  reportTrialQuit();
+  expect(outcomes).toEqual(['no home']);
   await vi.advanceTimersByTimeAsync(5000);
-  excuseEnd();
-  expect(told).toEqual(['no home']);
+  reportTrialQuit();
+  expect(outcomes).toEqual(['no home']);
   vi.useRealTimers();
 });
 
@@ -41,15 +41,15 @@ test('a page of another host in place of the home page counts as "no home", not 
   startHomeTrial(window);
   window.page.url = 'https://elsewhere.example/maintenance';
   window.page.emit('did-finish-load');
-  expect(told).toEqual(['no home']);
+  expect(outcomes).toEqual(['no home']);
 });
 
 test('a new version without a home window has failed, and quits, unless it is quitting already', () => {
   vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValueOnce(true);
   startHomeTrial(undefined);
-  expect(told).toEqual([]);
+  expect(outcomes).toEqual([]);
   startHomeTrial(undefined);
-  expect(told).toEqual(['failed']);
+  expect(outcomes).toEqual(['failed']);
   expect(made.quits).toBe(1);
 });
 
@@ -59,11 +59,11 @@ test.each<[page: string, url: string, outcome: Outcome]>([
   ['the error page', renderProtocol.programError, 'no home'],
 ])('a call of %s (%s) counts as "%s"', (_page, url, outcome) => {
   hearTrialCall({ url } as Page);
-  expect(told).toEqual([outcome]);
+  expect(outcomes).toEqual([outcome]);
 });
 
 test('closing the client on its home page does not count against a new version', () => {
   hearTrialCall({ url: 'https://service/student/home' } as Page);
-  excuseEnd();
-  expect(told).toEqual(['called', 'excused']);
+  reportTrialQuit();
+  expect(outcomes).toEqual(['called', 'excused']);
 });

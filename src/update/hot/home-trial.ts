@@ -10,14 +10,14 @@ import { application, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 
 /** Makes a page call the client, because it may make no call by itself while nobody is signed in. */
-const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
-/** Time that a busy computer may need for that call. Milliseconds. */
-const CALL_LIMIT = 5000;
-/** Time in which a window has to open. The launch window opens as soon as the shell is ready. Milliseconds. */
-const WINDOW_LIMIT = 10_000;
+const CALL_SCRIPT = `DacetClient.invokeMethod('TESTMETHOD')`;
+/** A busy computer may need this long for that call. */
+const CALL_LIMIT_MS = 5000;
+/** A window has to open within this time. The launch window opens as soon as the shell is ready. */
+const WINDOW_LIMIT_MS = 10_000;
 
 /** What the home page has done so far; a silent one was there for long enough to call. */
-let homePage: 'expected' | 'silent' | 'called' = 'expected';
+let homePageState: 'expected' | 'silent' | 'called' = 'expected';
 
 /**
  * Gives up a new version that opens no window. Called once, when the shell is ready: a start-up that breaks off here
@@ -25,8 +25,9 @@ let homePage: 'expected' | 'silent' | 'called' = 'expected';
  */
 export function expectWindow(): void {
   if (!isOnTrial()) return;
-  const look = () => homePage === 'expected' && windows.all().length === 0 && giveUp();
-  setTimeout(look, WINDOW_LIMIT).unref();
+  const checkWindows = () =>
+    homePageState === 'expected' && windows.all().length === 0 && quitFailedVersion();
+  setTimeout(checkWindows, WINDOW_LIMIT_MS).unref();
 }
 
 /** Called once, when the home window should be there. */
@@ -35,11 +36,11 @@ export function startHomeTrial(window: Window | undefined): void {
   if (reason) HotUpdateLog.error('the version before runs instead of the newer one:', reason);
   if (!isOnTrial()) return;
   if (window && !window.isDestroyed) requestCall(window.page);
-  else giveUp();
+  else quitFailedVersion();
 }
 
 /** Quits a version that has no home window: the student could not close it, and it would block the next start. */
-function giveUp(): void {
+function quitFailedVersion(): void {
   // The student has closed the client while it started, and the home window with it.
   if (application.isQuitting) return;
   HotUpdateLog.error('the new version has no home window, and ends');
@@ -48,21 +49,21 @@ function giveUp(): void {
 }
 
 function requestCall(page: Page): void {
-  const ask = () =>
+  const callClient = () =>
     page
-      .executeJavaScript(CALL)
+      .executeJavaScript(CALL_SCRIPT)
       .catch(error => HotUpdateLog.error('the home page can not call the client:', error))
-      .finally(() => setTimeout(noteSilence, CALL_LIMIT).unref());
+      .finally(() => setTimeout(noteSilence, CALL_LIMIT_MS).unref());
   page.on('did-finish-load', () => {
-    if (isServicePage(page.url)) void ask();
+    if (isServicePage(page.url)) void callClient();
     // Where the service sends its students elsewhere, that page can't call, whatever version this is.
     else tellTrial('no home');
   });
-  void ask();
+  void callClient();
 }
 
 function noteSilence(): void {
-  if (homePage === 'expected') homePage = 'silent';
+  if (homePageState === 'expected') homePageState = 'silent';
 }
 
 /**
@@ -70,7 +71,7 @@ function noteSilence(): void {
  * service.
  */
 export function hearTrialCall({ url }: Page): void {
-  homePage = 'called';
+  homePageState = 'called';
   tellTrial(isErrorPage(url) ? 'no home' : 'called');
 }
 
@@ -80,6 +81,6 @@ export function hearTrialCall({ url }: Page): void {
  * that never shows the page, or the version may have quit by itself. If the page was silent, the start counts as
  * failed.
  */
-export function excuseEnd(): void {
-  if (homePage !== 'silent') tellTrial(homePage === 'called' ? 'excused' : 'no home');
+export function reportTrialQuit(): void {
+  if (homePageState !== 'silent') tellTrial(homePageState === 'called' ? 'excused' : 'no home');
 }

@@ -20,7 +20,7 @@ const URL = 'https://files.test/hot/update-274.zip?x=1';
 const stored = new Map<string, unknown>();
 const points: Record<string, unknown>[] = [];
 const requests: HttpRequest[] = [];
-const started: string[][] = [];
+const workerCalls: string[][] = [];
 let answer: unknown;
 let worker: EventEmitter & { kill: ReturnType<typeof vi.fn> };
 let resourcesPath: string;
@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  for (const list of [points, requests, started]) list.length = 0;
+  for (const list of [points, requests, workerCalls]) list.length = 0;
   stored.clear();
   rmSync(resourcesPath, { recursive: true });
 });
@@ -48,8 +48,8 @@ function manager({ isDev = false, isWindows = true } = {}): HotUpdateManager {
     resourcesPath,
     isDev,
     isWindows,
-    startWorker: (...given) => {
-      started.push(given);
+    startWorker: (...workerArgs) => {
+      workerCalls.push(workerArgs);
       worker = Object.assign(new EventEmitter(), { kill: vi.fn() });
       return worker as unknown as ChildProcess;
     },
@@ -75,7 +75,7 @@ test('a sign-in checks for an update of this version, and starts the worker that
     method: 'POST',
     body: `appId=${appId}&vc=${appVersionCode}&os=${isMac ? 'mac-intel64' : 'windows'}`,
   });
-  expect(started).toEqual([[URL, resourcesPath]]);
+  expect(workerCalls).toEqual([[URL, resourcesPath]]);
   worker.emit('message', DONE);
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start', 'perf_lx_hotupdate_pre_suc']);
   expect(points[1]).toMatchObject({
@@ -96,12 +96,12 @@ test('a client that runs from a checkout never checks for updates', async () => 
 
 test.each([[{ data: { match: 0 } }], [{ data: { match: 1, updateInfo: { url: '' } } }], [null]])(
   'after the answer %j the next sign-in asks again',
-  async none => {
-    answer = none;
+  async answerWithoutUpdate => {
+    answer = answerWithoutUpdate;
     const client = manager();
     await client.toUpdate();
     await client.toUpdate();
-    expect([client.status, requests.length, started.length]).toEqual(['none', 2, 0]);
+    expect([client.status, requests.length, workerCalls.length]).toEqual(['none', 2, 0]);
   },
 );
 
@@ -118,14 +118,14 @@ test.each([
     worker.emit('message', { ...DONE, ...result });
     leaveResult({ ...result, fileName: 'update-274.zip' });
   }
-  expect(started).toHaveLength(fetches);
+  expect(workerCalls).toHaveLength(fetches);
   // Another one has succeeded, and brought the version that runs now.
   leaveResult({ isSuccess: true, fileName: 'update-275.zip' });
   stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
   await manager().toUpdate();
-  expect(started).toHaveLength(fetches + 1);
-  const told = points.filter(({ point }) => point === 'perf_xl_hot_updated');
-  expect(told.map(it => it.result)).toEqual([0, 0, 0, 0, 1]);
+  expect(workerCalls).toHaveLength(fetches + 1);
+  const resultPoints = points.filter(({ point }) => point === 'perf_xl_hot_updated');
+  expect(resultPoints.map(point => point.result)).toEqual([0, 0, 0, 0, 1]);
   expect(existsSync(join(resourcesPath, 'result.json'))).toBe(false);
 });
 
@@ -140,22 +140,22 @@ test('abort() ends the worker until the class is over, but not a check that is s
   const check = client.toUpdate();
   client.abort();
   await check;
-  expect([client.status, started.length]).toEqual(['updating', 1]);
+  expect([client.status, workerCalls.length]).toEqual(['updating', 1]);
   client.abort();
   expect(worker.kill).toHaveBeenCalledOnce();
   expect(client.status).toBe('none');
   expect(points.at(-1)).toMatchObject({ preSuc: 0, preErrorMsg: 'abort' });
   bandwidth.release();
-  await vi.waitFor(() => expect(started).toHaveLength(2));
+  await vi.waitFor(() => expect(workerCalls).toHaveLength(2));
 });
 
 test('an update that the service names only when the class has begun is downloaded after it', async () => {
   const check = manager().toUpdate();
   bandwidth.reserve();
   await check;
-  expect(started).toEqual([]);
+  expect(workerCalls).toEqual([]);
   bandwidth.release();
-  await vi.waitFor(() => expect(started).toHaveLength(1));
+  await vi.waitFor(() => expect(workerCalls).toHaveLength(1));
 });
 
 /** On Linux the helper may be a script. */
@@ -199,7 +199,7 @@ withHelper('a client that gives way to an installer quits without installing its
   mkdirSync(join(resourcesPath, 'updateDir'));
   Object.assign(worker, { exitCode: null, signalCode: null });
   worker.kill.mockImplementation(() => worker.emit('exit'));
-  await client.giveWay();
+  await client.yieldToInstaller();
   worker.emit('message', DONE);
   client.onAppQuit();
   expect(existsSync(join(resourcesPath, 'updateDir'))).toBe(false);

@@ -44,17 +44,17 @@ enum Origin {
 }
 
 /** As reports have it. */
-const IS_MAC = isMac ? 1 : 0;
+const MAC_FLAG = isMac ? 1 : 0;
 
 /** Failures that don't count against a bundle: it never arrived, or there was nowhere to put it. */
-const NOT_THE_BUNDLES_FAULT = ['downloadError', 'noAccess'];
+const EXTERNAL_FAILURES = ['downloadError', 'noAccess'];
 
 type Stage =
-  | { at: 'none' }
-  | { at: 'asking' }
-  | { at: 'fetching'; worker: ChildProcess }
+  | { name: 'none' }
+  | { name: 'asking' }
+  | { name: 'fetching'; worker: ChildProcess }
   /** `isStaged`: by this run. Its worker may still be tidying up. */
-  | { at: 'done'; worker?: ChildProcess; isStaged: boolean };
+  | { name: 'done'; worker?: ChildProcess; isStaged: boolean };
 
 export interface HotUpdateCheck {
   appId: string;
@@ -77,7 +77,7 @@ export interface HotUpdateNeeds {
 
 /** Replaces the client's resources by newer ones, without an installer. They are in use from the next start on. */
 export class HotUpdateManager {
-  private stage: Stage = { at: 'none' };
+  private stage: Stage = { name: 'none' };
   private readonly files;
 
   constructor(private readonly needs: HotUpdateNeeds) {
@@ -85,22 +85,22 @@ export class HotUpdateManager {
   }
 
   get status(): 'none' | 'updating' | 'done' {
-    const { at } = this.stage;
-    return at === 'none' || at === 'done' ? at : 'updating';
+    const { name } = this.stage;
+    return name === 'none' || name === 'done' ? name : 'updating';
   }
 
   private enter(stage: Stage): void {
-    this.log(`${this.stage.at} → ${stage.at}`);
+    this.log(`${this.stage.name} → ${stage.name}`);
     this.stage = stage;
   }
 
   /** At each sign-in, and after a class that an update had to wait for. */
   async toUpdate(): Promise<void> {
-    if (this.needs.isDev || this.stage.at !== 'none') return;
-    this.enter({ at: 'asking' });
+    if (this.needs.isDev || this.stage.name !== 'none') return;
+    this.enter({ name: 'asking' });
     // An update that is still staged is put in place first. How it went is known only after that.
     if (this.needs.isWindows && existsSync(this.files.staged)) {
-      if (isStillBaseVersion()) return this.finishLast();
+      if (isStillBaseVersion()) return this.finishStagedUpdate();
       // An installer has brought a newer client since, which the staged update must not replace.
       await this.removeStaged();
     }
@@ -119,16 +119,16 @@ export class HotUpdateManager {
   /**
    * Starts the helper for an update that the last run has left staged: the computer was shut down with the client open.
    */
-  private finishLast(): void {
-    this.enter({ at: 'done', isStaged: false });
+  private finishStagedUpdate(): void {
+    this.enter({ name: 'done', isStaged: false });
     this.startHelper();
   }
 
   /** Stops the download when a class is about to be entered, which needs the whole bandwidth. */
   abort(): void {
-    if (this.stage.at !== 'fetching') return;
+    if (this.stage.name !== 'fetching') return;
     this.stage.worker.kill();
-    this.putOff();
+    this.postpone();
     this.reportStop('abort');
     this.log('更新流程中断');
   }
@@ -136,37 +136,37 @@ export class HotUpdateManager {
   /**
    * Asks again when the bandwidth is free. Otherwise students who always go to class at once would never get an update.
    */
-  private putOff(): void {
-    this.enter({ at: 'none' });
+  private postpone(): void {
+    this.enter({ name: 'none' });
     bandwidth.once('released', () => {
       if (!application.isQuitting) inBackground('hot update', this.toUpdate());
     });
   }
 
   /** Gives up the hot update when an installer was opened, whose newer version it must not replace. */
-  async giveWay(): Promise<void> {
+  async yieldToInstaller(): Promise<void> {
     if (this.needs.isDev) return;
     const worker = 'worker' in this.stage ? this.stage.worker : undefined;
-    this.enter({ at: 'done', isStaged: false });
+    this.enter({ name: 'done', isStaged: false });
     if (worker && worker.exitCode === null && worker.signalCode === null) {
-      const end = once(worker, 'exit');
+      const exited = once(worker, 'exit');
       worker.removeAllListeners('message').kill();
-      await end;
+      await exited;
     }
     await this.removeStaged();
   }
 
   onAppQuit(): void {
     const { stage } = this;
-    if (stage.at === 'none') return;
-    if (stage.at === 'done') {
+    if (stage.name === 'none') return;
+    if (stage.name === 'done') {
       if (this.needs.isWindows && stage.isStaged) this.startHelper();
       this.log('准备退出应用更新');
       return;
     }
     this.reportStop('quit');
     this.log('更新中退出应用');
-    if (stage.at === 'fetching') stage.worker.kill();
+    if (stage.name === 'fetching') stage.worker.kill();
   }
 
   /** Reports, once, how the update of the previous run went. */
@@ -177,19 +177,19 @@ export class HotUpdateManager {
       return;
     }
     const { isSuccess, msg, fileName, isDiskFull, isMissing, replaceTime = 0, winLogList = [] } = result;
-    const isInVain = isSuccess && isStillBaseVersion();
-    this.log(`上次更新是否成功：${isSuccess}${isInVain ? '，但版本没有变' : ''}`);
+    const hasNoEffect = isSuccess && isStillBaseVersion();
+    this.log(`上次更新是否成功：${isSuccess}${hasNoEffect ? '，但版本没有变' : ''}`);
     this.report(IAPMToolPointName.PERF_XL_HOT_UPDATED, {
       winReplaceTime: replaceTime,
       winErrorMsg: msg,
-      result: isSuccess && !isInVain ? 1 : 0,
-      isMac: IS_MAC,
+      result: isSuccess && !hasNoEffect ? 1 : 0,
+      isMac: MAC_FLAG,
     });
     if (this.needs.isWindows) this.childProcessLog(winLogList, Origin.helper);
     if (isSuccess) bundleFailures.clear();
     // Without a name the update has ended before there was any bundle.
     if (isSuccess || !fileName) return;
-    const isExcused = isDiskFull || isMissing || NOT_THE_BUNDLES_FAULT.includes(msg!);
+    const isExcused = isDiskFull || isMissing || EXTERNAL_FAILURES.includes(msg!);
     if (!isExcused) bundleFailures.add(fileName);
     this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.of(fileName)}`);
   }
@@ -207,10 +207,10 @@ export class HotUpdateManager {
   private async checkVc(): Promise<void> {
     const url = await this.findBundle().catch(() => undefined);
     // Meanwhile an installer may have been opened.
-    if (this.stage.at !== 'asking') return;
-    if (!url) this.enter({ at: 'none' });
+    if (this.stage.name !== 'asking') return;
+    if (!url) this.enter({ name: 'none' });
     // On a slow line, the student may be in class before the answer is there.
-    else if (bandwidth.isReserved) this.putOff();
+    else if (bandwidth.isReserved) this.postpone();
     else this.runProcess(url);
   }
 
@@ -238,7 +238,7 @@ export class HotUpdateManager {
 
   private runProcess(url: string): void {
     this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_START, {});
-    const started = Date.now();
+    const startedAt = Date.now();
     this.log('准备子程序运行');
     let worker: ChildProcess;
     try {
@@ -248,12 +248,12 @@ export class HotUpdateManager {
       this.logError(error);
       return;
     }
-    this.enter({ at: 'fetching', worker });
+    this.enter({ name: 'fetching', worker });
     worker
       .on('message', message => {
         const result = message as HotUpdateChildMessage;
         if (result.isSuccess) bundlesFetched.add(addressOf(url));
-        this.toResult(result, worker, started);
+        this.toResult(result, worker, startedAt);
       })
       .on('exit', () => this.log('子进程退出'))
       .on('error', this.logError)
@@ -261,18 +261,18 @@ export class HotUpdateManager {
       .on('close', () => this.log('子进程退出 close'));
   }
 
-  private toResult(message: HotUpdateChildMessage, worker: ChildProcess, started: number): void {
+  private toResult(message: HotUpdateChildMessage, worker: ChildProcess, startedAt: number): void {
     const { isSuccess, msg, loggerList } = message;
-    this.enter({ at: 'done', worker, isStaged: isSuccess });
+    this.enter({ name: 'done', worker, isStaged: isSuccess });
     this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_PRE_SUC, {
       preSuc: isSuccess ? 1 : 0,
       preErrorMsg: msg,
-      durationTime: Date.now() - started,
+      durationTime: Date.now() - startedAt,
       downloadTime: message.download_time,
       zipTime: message.zip_time,
       checkAsarTime: message.check_archive_time,
       replaceTime: message.replace_time,
-      isMac: IS_MAC,
+      isMac: MAC_FLAG,
     });
     this.childProcessLog(loggerList, Origin.worker);
   }
@@ -315,7 +315,7 @@ export class HotUpdateManager {
     this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_PRE_SUC, {
       preSuc: 0,
       preErrorMsg: reason,
-      isMac: IS_MAC,
+      isMac: MAC_FLAG,
     });
   }
 
@@ -324,15 +324,16 @@ export class HotUpdateManager {
   }
 
   private childProcessLog(list: LogEntry[], origin: Origin): void {
-    for (const { text, type } of list) HotUpdateLog[type === 'error' ? 'error' : 'info'](line(origin, text));
+    for (const { text, type } of list)
+      HotUpdateLog[type === 'error' ? 'error' : 'info'](logLine(origin, text));
   }
 
   private log(text: string): void {
-    HotUpdateLog.info(line(Origin.client, text));
+    HotUpdateLog.info(logLine(Origin.client, text));
   }
 
   private readonly logFailure = (error: unknown): void => {
-    HotUpdateLog.error(line(Origin.client, messageOf(error)));
+    HotUpdateLog.error(logLine(Origin.client, messageOf(error)));
   };
 
   /** Logs what the processes of the worker and the helper throw. */
@@ -343,14 +344,14 @@ export class HotUpdateManager {
 const isStillBaseVersion = (): boolean =>
   String(localData.get(LocalDataKey.HOT_UPDATE_BASE)) === String(runtimeConfig.appVersionCode);
 
-const line = (origin: Origin, text: string) => `[asar更新] - ${origin} - ${text}`;
+const logLine = (origin: Origin, text: string) => `[asar更新] - ${origin} - ${text}`;
 
 export const hotUpdateManager = new HotUpdateManager({
   resourcesPath: application.getPath('resources'),
   isDev,
   isWindows,
-  startWorker: (...given) => {
-    const args = [...given, JSON.stringify(UPDATE_TRUST)];
+  startWorker: (...workerArgs) => {
+    const args = [...workerArgs, JSON.stringify(UPDATE_TRUST)];
     return application.children.track(fork(join(PROJECT_PATH, 'child/hot.js'), args));
   },
 });

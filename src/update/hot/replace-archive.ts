@@ -17,17 +17,17 @@ export async function replaceArchive(folder: string, manifest: Manifest, log: Wo
   const { archive, config, staged } = resourceFiles(folder);
   const newArchive = updateFiles(staged).archive;
   // Two users of the computer may do this at the same time.
-  const newConfig = `${config}.${process.pid}.new`;
+  const newConfigPath = `${config}.${process.pid}.new`;
   log.info('runtime文件开始替换');
-  const current = await failingAs('runtimeError', () => readConfig(config, newArchive));
-  await setRuntime(current, newConfig, manifest);
+  const currentConfig = await failingAs('runtimeError', () => readConfig(config, newArchive));
+  await setRuntime(currentConfig, newConfigPath, manifest);
   try {
     log.info('asar文件开始覆盖');
     await renameArchive(newArchive, archive, log);
-    await failingAs('runtimeError', () => rename(newConfig, config));
+    await failingAs('runtimeError', () => rename(newConfigPath, config));
     log.info('runtime文件修改成功');
   } finally {
-    await remove(newConfig, log);
+    await remove(newConfigPath, log);
     await remove(staged, log);
     log.info('已删除解压文件');
   }
@@ -44,11 +44,11 @@ async function readConfig(config: string, newArchive: string): Promise<object> {
   }
 }
 
-async function setRuntime(current: object, newConfig: string, manifest: Manifest): Promise<void> {
+async function setRuntime(currentConfig: object, newConfigPath: string, manifest: Manifest): Promise<void> {
   const { appVersionCode, appVersion } = manifest;
   if (!appVersionCode) throw new HotUpdateError('updateJsonError', 'update.json中不存在appVersionCode');
-  const next = { ...current, appVersionCode, ...(appVersion && { appVersion }) };
-  await failingAs('runtimeError', () => writeDurably(newConfig, jsonText(next)));
+  const updatedConfig = { ...currentConfig, appVersionCode, ...(appVersion && { appVersion }) };
+  await failingAs('runtimeError', () => writeDurably(newConfigPath, jsonText(updatedConfig)));
 }
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {

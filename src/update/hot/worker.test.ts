@@ -57,18 +57,18 @@ interface Bundle {
   archive?: Buffer;
   manifest?: object;
   sign?(manifest: Manifest): Manifest;
-  others?: Record<string, string>;
+  otherFiles?: Record<string, string>;
 }
 
-async function bundleOf({ archive, manifest, sign = it => it, others }: Bundle): Promise<Buffer> {
-  const whole = await archiveOf('new');
-  const header = whole.subarray(4, 4 + whole.readUInt32LE());
+async function bundleOf({ archive, manifest, sign = it => it, otherFiles }: Bundle): Promise<Buffer> {
+  const newArchive = await archiveOf('new');
+  const header = newArchive.subarray(4, 4 + newArchive.readUInt32LE());
   const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
-  const complete = { md5: md5!, sha256, appVersionCode: 274, appVersion: '6.8.0', ...manifest };
+  const completeManifest = { md5: md5!, sha256, appVersionCode: 274, appVersion: '6.8.0', ...manifest };
   return zipOf({
-    'updateDir/asar': archive ?? whole,
-    'updateDir/update.json': JSON.stringify(sign(complete)),
-    ...others,
+    'updateDir/asar': archive ?? newArchive,
+    'updateDir/update.json': JSON.stringify(sign(completeManifest)),
+    ...otherFiles,
   });
 }
 
@@ -80,8 +80,8 @@ async function update(
   setFaults({ '*': faults });
   const messages: HotUpdateChildMessage[] = [];
   const url = (isPlain ? service.origin : origin) + path;
-  const tell = async (message: HotUpdateChildMessage) => void messages.push(message);
-  await new HotUpdateWorker({ url, folder, isWindows, trust, tell }).run();
+  const sendResult = async (message: HotUpdateChildMessage) => void messages.push(message);
+  await new HotUpdateWorker({ url, folder, isWindows, trust, sendResult }).run();
   expect(messages).toHaveLength(1);
   return { ...messages[0]!, result: JSON.parse(readFileSync(files.result, 'utf8')) };
 }
@@ -141,19 +141,31 @@ test.each<
 });
 
 const newKey = () => generateKeyPairSync('ed25519').privateKey;
-const own = newKey();
+const ownKey = newKey();
 
 test.each<[which: string, left: string, sign: (manifest: Manifest) => Manifest]>([
-  ['a signed bundle', 'new', it => signed(it, own)],
-  ['an unsigned bundle', 'old', it => it],
-  ['a bundle signed with another key', 'old', it => signed(it, newKey())],
-  ['a bundle with the signature of another one', 'old', it => signed({ ...it, sha256: '0' }, own)],
-  ['a bundle with a changed version number', 'old', it => ({ ...signed(it, own), appVersionCode: 275 })],
-  ['a signed bundle of the same version', 'old', it => signed({ ...it, appVersionCode: 273 }, own)],
-])('after %s, a client with a public key has the %s archive', async (_which, left, sign) => {
-  const trust = { key: publicHalf(own), appVersionCode: CONFIG.appVersionCode };
-  expect((await update({ sign }, { trust })).msg).toBe(left === 'old' ? 'diffError' : undefined);
-  expect(mainOf(files.archive)).toBe(left);
+  ['a signed bundle', 'new', manifest => signed(manifest, ownKey)],
+  ['an unsigned bundle', 'old', manifest => manifest],
+  ['a bundle signed with another key', 'old', manifest => signed(manifest, newKey())],
+  [
+    'a bundle with the signature of another one',
+    'old',
+    manifest => signed({ ...manifest, sha256: '0' }, ownKey),
+  ],
+  [
+    'a bundle with a changed version number',
+    'old',
+    manifest => ({ ...signed(manifest, ownKey), appVersionCode: 275 }),
+  ],
+  [
+    'a signed bundle of the same version',
+    'old',
+    manifest => signed({ ...manifest, appVersionCode: 273 }, ownKey),
+  ],
+])('after %s, a client with a public key has the %s archive', async (_which, expectedArchive, sign) => {
+  const trust = { key: publicHalf(ownKey), appVersionCode: CONFIG.appVersionCode };
+  expect((await update({ sign }, { trust })).msg).toBe(expectedArchive === 'old' ? 'diffError' : undefined);
+  expect(mainOf(files.archive)).toBe(expectedArchive);
 });
 
 test('the result for a bundle with a wrong digest contains the version number of the bundle', async () => {
@@ -162,7 +174,7 @@ test('the result for a bundle with a wrong digest contains the version number of
 });
 
 test('files outside of the update folder of a bundle are not installed', async () => {
-  await update({ others: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
+  await update({ otherFiles: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
   expect(mainOf(files.archive)).toBe('new');
   expect(existsSync(files.helper)).toBe(false);
 });

@@ -23,7 +23,7 @@ import {
 import { WorkerLog } from './worker-log';
 
 /** The folder in a bundle. */
-const UPDATE = 'updateDir';
+const UPDATE_FOLDER = 'updateDir';
 
 /** The worker's one message. Times in milliseconds, 0 for a step that it didn't come to. */
 export interface HotUpdateChildMessage {
@@ -43,7 +43,7 @@ export interface WorkerNeeds {
   folder: string;
   isWindows: boolean;
   trust: Trust;
-  tell(message: HotUpdateChildMessage): Promise<void>;
+  sendResult(message: HotUpdateChildMessage): Promise<void>;
 }
 
 /**
@@ -52,7 +52,7 @@ export interface WorkerNeeds {
  */
 export class HotUpdateWorker {
   private readonly files;
-  private readonly draft;
+  private readonly draftFolder;
   private readonly log;
   private readonly times = { download_time: 0, zip_time: 0, check_archive_time: 0, replace_time: 0 };
   private manifest: Manifest | undefined;
@@ -60,7 +60,7 @@ export class HotUpdateWorker {
 
   constructor(private readonly needs: WorkerNeeds) {
     this.files = resourceFiles(needs.folder);
-    this.draft = `${this.files.staged}.new`;
+    this.draftFolder = `${this.files.staged}.new`;
     this.log = new WorkerLog(this.files.workerLog);
   }
 
@@ -73,7 +73,7 @@ export class HotUpdateWorker {
     } catch (error) {
       await this.toResult(error as HotUpdateError);
     }
-    await remove(this.draft, this.log);
+    await remove(this.draftFolder, this.log);
   }
 
   private async update(): Promise<void> {
@@ -82,7 +82,9 @@ export class HotUpdateWorker {
     await this.timed('download_time', () => this.downloadFile());
     await this.timed('zip_time', () => this.unZipFile());
     await this.timed('check_archive_time', () => this.diffMd5());
-    await failingAs('unZipError', () => replaceFolder(join(this.draft, UPDATE), this.files.staged));
+    await failingAs('unZipError', () =>
+      replaceFolder(join(this.draftFolder, UPDATE_FOLDER), this.files.staged),
+    );
     if (isWindows) this.log.info('win准备工作完毕，待退出时替换');
     else await this.timed('replace_time', () => replaceArchive(folder, this.manifest!, this.log));
   }
@@ -120,9 +122,9 @@ export class HotUpdateWorker {
   private async unZipFile(): Promise<void> {
     this.log.info('开始解压文件');
     try {
-      await rm(this.draft, { recursive: true, force: true });
-      await mkdir(this.draft);
-      await unzip(this.files.bundle, this.draft);
+      await rm(this.draftFolder, { recursive: true, force: true });
+      await mkdir(this.draftFolder);
+      await unzip(this.files.bundle, this.draftFolder);
       this.log.info('解压成功, 删除下载文件');
     } catch (error) {
       this.log.error(`解压失败,删除下载文件${messageOf(error)}`);
@@ -133,7 +135,7 @@ export class HotUpdateWorker {
   }
 
   private async diffMd5(): Promise<void> {
-    await diffMd5(join(this.draft, UPDATE), this.log, this.needs.trust, manifest => {
+    await diffMd5(join(this.draftFolder, UPDATE_FOLDER), this.log, this.needs.trust, manifest => {
       this.manifest = manifest;
     });
   }
@@ -144,7 +146,7 @@ export class HotUpdateWorker {
     const msg = error?.code;
     const reason = error ? messageOf(error.cause ?? error) : '';
     this.log.info(`更新结果为：${isSuccess ? 'success' : 'error'}, msg: ${msg ?? ''}, error: ${reason}`);
-    await this.needs.tell({ msg, isSuccess, ...this.times, loggerList: [...entries] });
+    await this.needs.sendResult({ msg, isSuccess, ...this.times, loggerList: [...entries] });
     const result: HotUpdateResult = {
       isSuccess,
       msg,
@@ -159,9 +161,9 @@ export class HotUpdateWorker {
   }
 
   private async timed<T>(name: keyof typeof this.times, step: () => Promise<T>): Promise<T> {
-    const started = Date.now();
-    const answer = await step();
-    this.times[name] = Date.now() - started;
-    return answer;
+    const startedAt = Date.now();
+    const result = await step();
+    this.times[name] = Date.now() - startedAt;
+    return result;
   }
 }
