@@ -11,9 +11,9 @@ import { IAPMToolPointName } from '../src/vocabulary';
 import { webPreferencesConf } from '../src/windows/page-settings';
 import { clearCache } from './cache-cleaner';
 
-/** What starts anew with every signed-in student, in this order. */
+/** The services that start at each sign-in, in this order. */
 export interface SignInServices {
-  /** Lessons that were asked for before are downloaded from now on. */
+  /** Downloads that pages have requested before the sign-in begin now. */
   startPreDownload(): void;
   startRooms(): void;
   returnToLostClass(): void;

@@ -42,8 +42,8 @@ function startClient(script: string): void {
   if (previousVersion && !isDoubted(previousVersion)) {
     if (!hasFailedTrial) beginComparison(folder);
     const reason = hasFailedTrial
-      ? 'it has started in vain too often'
-      : 'it has not got home: does this one?';
+      ? 'it has failed too often'
+      : 'it has not reached its home page; this start shows whether the version before does';
     try {
       return void goBack(previousVersion, script, reason);
     } catch (error) {
@@ -99,7 +99,7 @@ function prepareClient(): string {
     process.env.VELMORA_APP_ROOT = folder;
     return folder;
   } catch (error) {
-    console.error('archive and configuration are not both of use:', error);
+    console.error('the archive or the configuration can not be used:', error);
     return useShippedConfig(
       folder ?? lastUnpacked(programsFolder) ?? exitWithError(refusalIn(error) ?? 'damaged'),
     );

@@ -18,7 +18,7 @@ const ERROR = renderProtocol.programError;
 
 let home: FakeWindow;
 let homePage: HomePage;
-let loaded: string[];
+let loadedUrls: string[];
 /** What the home page's host answers; 0: nothing. */
 let status: number;
 /** How often it was asked. */
@@ -30,7 +30,7 @@ beforeEach(() => {
   resetFakeShell();
   appState.reset();
   localData.del('offlineCachOrErrorPage');
-  loaded = [];
+  loadedUrls = [];
   status = 200;
   requestCount = 0;
   home = fakeShell.windows.create();
@@ -40,7 +40,7 @@ beforeEach(() => {
   appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, home.page.url);
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
   vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => {
-    loaded.push(url);
+    loadedUrls.push(url);
     home.page.url = url;
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
     home.page.emit('did-navigate', url);
@@ -73,7 +73,7 @@ test('a home page that fails behind the launch window is replaced at once', () =
   launchWindow.bootstrap();
   appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
   homePage.showLoadFailure(home.page);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
 });
 
 test('the offline page stays until the home page answers, even when the network is reported as back', async () => {
@@ -82,11 +82,11 @@ test('the offline page stays until the home page answers, even when the network 
   expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
   homePage.goOnline();
   await seconds(20);
-  expect(loaded).toEqual([OFFLINE]);
+  expect(loadedUrls).toEqual([OFFLINE]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
   status = 200;
   await seconds(3);
-  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });
 
@@ -99,7 +99,7 @@ test.each([
   press();
   press();
   await seconds(0);
-  expect(loaded).toEqual([page, ONLINE]);
+  expect(loadedUrls).toEqual([page, ONLINE]);
 });
 
 test('a late answer of the home page does not reload it if the student has already returned to it', async () => {
@@ -109,10 +109,10 @@ test('a late answer of the home page does not reload it if the student has alrea
   await seconds(3);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
   homePage.reload();
-  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
   answer({ status: 200 });
   await seconds(10);
-  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
 });
 
 test('a home page that cannot be loaded is replaced by the error page until its host answers again', async () => {
@@ -123,7 +123,7 @@ test('a home page that cannot be loaded is replaced by the error page until its 
   expect(requestCount).toBeLessThan(50);
   status = 200;
   await seconds(30);
-  expect(loaded).toEqual([ERROR, ONLINE]);
+  expect(loadedUrls).toEqual([ERROR, ONLINE]);
 });
 
 test('a launch link with which the home page cannot be loaded is tried once more, and then forgotten', async () => {
@@ -132,7 +132,7 @@ test('a launch link with which the home page cannot be loaded is tried once more
   for (const ending of [/&from=link$/, /&timestamp=\d+$/]) {
     homePage.showLoadFailure(home.page);
     await seconds(3);
-    expect(loaded.at(-1)).toMatch(ending);
+    expect(loadedUrls.at(-1)).toMatch(ending);
   }
 });
 
@@ -141,15 +141,15 @@ test('a home page that stays blank is replaced by the error page, and only the s
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
   await seconds(20);
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
   await seconds(3);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
   home.page.answer = () => true;
   await seconds(30);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
   homePage.reload();
   await seconds(0);
-  expect(loaded).toEqual([ERROR, ONLINE]);
+  expect(loadedUrls).toEqual([ERROR, ONLINE]);
 });
 
 test.each<[string, (cookies: boolean) => number, string[]]>([
@@ -157,10 +157,12 @@ test.each<[string, (cookies: boolean) => number, string[]]>([
   ['without cookies, too, stay', () => 400, ['a', SESSION_COOKIE, 'b']],
   ['only while it is overloaded stay', cookies => (cookies ? 502 : 200), ['a', SESSION_COOKIE, 'b']],
 ])('the cookies of a home page whose host refuses requests %s', async (_name, answer, remaining) => {
-  let stored = ['a', SESSION_COOKIE, 'b'];
-  vi.spyOn(shellCookies, 'get').mockImplementation(async () => stored.map(name => ({ name, value: '' })));
+  let cookieNames = ['a', SESSION_COOKIE, 'b'];
+  vi.spyOn(shellCookies, 'get').mockImplementation(async () =>
+    cookieNames.map(name => ({ name, value: '' })),
+  );
   vi.spyOn(shellCookies, 'remove').mockImplementation(async (_url, name) => {
-    stored = stored.filter(cookie => cookie !== name);
+    cookieNames = cookieNames.filter(cookieName => cookieName !== name);
     return true;
   });
   Object.assign(fakeShell.network, {
@@ -168,7 +170,7 @@ test.each<[string, (cookies: boolean) => number, string[]]>([
   });
   homePage.showLoadFailure(home.page);
   await seconds(1);
-  expect(stored).toEqual(remaining);
+  expect(cookieNames).toEqual(remaining);
 });
 
 test('a home page whose scripts come over a slow line gets time to draw', async () => {
@@ -180,7 +182,7 @@ test('a home page whose scripts come over a slow line gets time to draw', async 
   home.page.emit('did-finish-load');
   answer(false);
   await seconds(30);
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
 });
 
 test.each([
@@ -196,7 +198,7 @@ test.each([
   home.page.emit('did-finish-load');
   await seconds(5);
   if (pages.length === 0) await seconds(120);
-  expect(loaded).toEqual(pages);
+  expect(loadedUrls).toEqual(pages);
 });
 
 test('a page that has lost scripts or styles on the way is loaded again at most twice, and never behind a class', async () => {
@@ -206,16 +208,16 @@ test('a page that has lost scripts or styles on the way is loaded again at most 
     await seconds(1);
   };
   for (let time = 0; time < 4; time += 1) await arrive();
-  expect(loaded).toEqual([ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE]);
   await seconds(10);
-  expect(loaded).toEqual([ONLINE, ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE, ONLINE]);
   await seconds(60);
   const room = openClassroom();
   await arrive();
-  expect(loaded).toHaveLength(2);
+  expect(loadedUrls).toHaveLength(2);
   room.destroy();
   home.show();
-  expect(loaded).toEqual([ONLINE, ONLINE, ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE, ONLINE, ONLINE]);
 });
 
 test('a page that has lost scripts or styles stays if the student has begun to type meanwhile', async () => {
@@ -227,7 +229,7 @@ test('a page that has lost scripts or styles stays if the student has begun to t
   home.page.answer = code => !code.includes('initiatorType');
   answer({ status: 200 });
   await seconds(1);
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
 });
 
 test.each([
@@ -243,19 +245,19 @@ test.each([
     home.page.answer = () => url !== OFFLINE && home.page.url === OFFLINE;
     home.page.emit('did-navigate', url);
     await seconds(60);
-    expect(loaded).toEqual(pages);
+    expect(loadedUrls).toEqual(pages);
   },
 );
 
 test('a first load without an answer leads to the error page after ten seconds, and a later one does not', async () => {
   home.page.emit('did-start-loading');
   await seconds(10);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
   await seconds(3);
-  expect(loaded).toEqual([ERROR, ONLINE]);
+  expect(loadedUrls).toEqual([ERROR, ONLINE]);
   home.page.emit('did-start-loading');
   await seconds(30);
-  expect(loaded).toEqual([ERROR, ONLINE]);
+  expect(loadedUrls).toEqual([ERROR, ONLINE]);
 });
 
 test('the way back from a blocked page leads to the error page if the home page does not answer', async () => {
@@ -263,7 +265,7 @@ test('the way back from a blocked page leads to the error page if the home page 
   home.page.emit('did-navigate', renderProtocol.unSafe);
   home.page.emit('did-start-loading');
   await seconds(11);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
 });
 
 test('an aborted load of the home page is repeated, unless another load has begun', async () => {
@@ -273,15 +275,15 @@ test('an aborted load of the home page is repeated, unless another load has begu
   abort();
   home.page.emit('did-start-loading');
   await seconds(1);
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
   abort();
   await seconds(1);
-  expect(loaded).toEqual([first]);
+  expect(loadedUrls).toEqual([first]);
 });
 
 test('a load that the engine never begins leads to the error page', async () => {
   await seconds(20);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
 });
 
 test('a network or load failure during a class is handled after the class', async () => {
@@ -289,21 +291,21 @@ test('a network or load failure during a class is handled after the class', asyn
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, onOffline);
   const room = openClassroom();
   homePage.goOffline(home.id);
-  expect([loaded, onOffline.mock.calls.length]).toEqual([[], 1]);
+  expect([loadedUrls, onOffline.mock.calls.length]).toEqual([[], 1]);
   room.destroy();
   home.show();
   await seconds(3);
-  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
 
   const nextRoom = openClassroom();
   homePage.showLoadFailure(nextRoom.page);
   home.show();
-  expect(loaded).toHaveLength(2);
+  expect(loadedUrls).toHaveLength(2);
   homePage.showLoadFailure(home.page);
-  expect(loaded).toHaveLength(2);
+  expect(loadedUrls).toHaveLength(2);
   nextRoom.destroy();
   home.show();
-  expect(loaded).toEqual([OFFLINE, ONLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE, ONLINE, ONLINE]);
 });
 
 test.each([
@@ -321,10 +323,10 @@ test.each([
     homePage.goOffline(home.id);
     home.hide();
     home.show();
-    expect([loaded, onOffline.mock.calls]).toEqual([[], []]);
+    expect([loadedUrls, onOffline.mock.calls]).toEqual([[], []]);
     beforeItsEnd();
     await beforeClassBvManager.destroyBrowserView(game!.id);
-    expect(loaded).toEqual(pages);
+    expect(loadedUrls).toEqual(pages);
     expect(onOffline).toHaveBeenCalledTimes(pages.length);
   },
 );
@@ -338,11 +340,11 @@ test('a downloaded lesson goes on when the network is back, and the home page is
   status = 200;
   homePage.goOnline();
   await seconds(30);
-  expect(loaded).toEqual([OFFLINE]);
+  expect(loadedUrls).toEqual([OFFLINE]);
   room.destroy();
   home.show();
   await seconds(0);
-  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
 });
 
 test('without a network the error page leads back to the downloaded lessons', async () => {
@@ -352,9 +354,9 @@ test('without a network the error page leads back to the downloaded lessons', as
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(3);
   }
-  expect(loaded.at(-1)).toBe(ERROR);
+  expect(loadedUrls.at(-1)).toBe(ERROR);
   homePage.reload();
-  expect(loaded.at(-1)).toBe(OFFLINE);
+  expect(loadedUrls.at(-1)).toBe(OFFLINE);
 });
 
 test("the copy of the home page's storage is taken neither from the offline page nor the error page", () => {
@@ -369,12 +371,12 @@ test("the copy of the home page's storage is taken neither from the offline page
 test('a hanging home page is reloaded when it is visible, but not behind a class, nor while it begins', () => {
   home.hide();
   home.page.emit('unresponsive');
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
   home.show();
   home.page.emit('unresponsive');
-  expect(loaded).toEqual(['https://home.example/']);
+  expect(loadedUrls).toEqual(['https://home.example/']);
   home.page.emit('unresponsive');
-  expect(loaded).toHaveLength(1);
+  expect(loadedUrls).toHaveLength(1);
 });
 
 test('a home page that crashes behind a class, and then in front of the student, is reloaded each time', async () => {
@@ -383,7 +385,7 @@ test('a home page that crashes behind a class, and then in front of the student,
     home.page.emit('process-gone', { reason: 'crashed' });
     await seconds(3);
   }
-  expect(loaded).toEqual(['https://home.example/', 'https://home.example/']);
+  expect(loadedUrls).toEqual(['https://home.example/', 'https://home.example/']);
 });
 
 test('a home page that crashes twice out of sight is loaded again, even if its window is shown before that is noticed', async () => {
@@ -396,7 +398,7 @@ test('a home page that crashes twice out of sight is loaded again, even if its w
   crash();
   emit.mockRestore();
   home.emit('show');
-  expect(loaded).toEqual(['https://home.example/', ONLINE]);
+  expect(loadedUrls).toEqual(['https://home.example/', ONLINE]);
 });
 
 test('a crashed home page is reloaded, and replaced by the error page if it keeps crashing in view', async () => {
@@ -407,30 +409,30 @@ test('a crashed home page is reloaded, and replaced by the error page if it keep
   // The window's own process ends right after the page's. Both count as one loss.
   await crash(0.1);
   await crash();
-  expect(loaded.splice(0)).toEqual(['https://home.example/', 'https://home.example/']);
+  expect(loadedUrls.splice(0)).toEqual(['https://home.example/', 'https://home.example/']);
   openClassroom();
   await crash();
   await crash();
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
   made.windows.at(-1)!.destroy();
   home.show();
-  expect(loaded).toEqual([ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE]);
   await crash();
   await crash();
-  expect(loaded.slice(1)).toEqual([ONLINE, ERROR]);
+  expect(loadedUrls.slice(1)).toEqual([ONLINE, ERROR]);
 });
 
 test('a view that cannot be loaded does not replace the home page', () => {
   homePage.showLoadFailure(fakeShell.windows.createView().page);
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
 });
 
 test('reload loads the home page only if the offline page or the error page is shown', () => {
   homePage.reload();
-  expect(loaded).toEqual([]);
+  expect(loadedUrls).toEqual([]);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
   homePage.reload();
-  expect(loaded).toEqual([ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE]);
 });
 
 test('an error page that is drawn slowly is not replaced, and the home page still returns', async () => {
@@ -438,8 +440,8 @@ test('an error page that is drawn slowly is not replaced, and the home page stil
   homePage.showLoadFailure(home.page);
   home.page.answer = () => false;
   await seconds(40);
-  expect(loaded).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR]);
   status = 200;
   await seconds(3);
-  expect(loaded).toEqual([ERROR, ONLINE]);
+  expect(loadedUrls).toEqual([ERROR, ONLINE]);
 });

@@ -76,9 +76,9 @@ test('a home page that keeps loading is shown three seconds after "dom-ready", a
 });
 
 test('the old page, or the colour of the launch window, stays until the next page shows something', async () => {
-  const keep = vi.spyOn(FakeWindow.prototype, 'keepPicture');
+  const keepPicture = vi.spyOn(FakeWindow.prototype, 'keepPicture');
   home.bootstrap();
-  const [whenShowable] = keep.mock.lastCall!;
+  const [whenShowable] = keepPicture.mock.lastCall!;
   const window = homeWindow();
   const { page } = window;
   let draw = (_: boolean) => {};
@@ -90,10 +90,10 @@ test('the old page, or the colour of the launch window, stays until the next pag
   page.emit('dom-ready');
   page.emit('did-finish-load');
   await vi.advanceTimersByTimeAsync(100);
-  for (const done of [onPictureReleased, makeWhite]) expect(done).not.toHaveBeenCalled();
+  for (const spy of [onPictureReleased, makeWhite]) expect(spy).not.toHaveBeenCalled();
   draw(true);
   await vi.advanceTimersByTimeAsync(0);
-  for (const done of [onPictureReleased, makeWhite]) expect(done).toHaveBeenCalledOnce();
+  for (const spy of [onPictureReleased, makeWhite]) expect(spy).toHaveBeenCalledOnce();
 });
 
 test('a hash that the student has chosen while the home page was loading is kept', () => {
@@ -170,9 +170,9 @@ test('in a test environment, the home page carries the mark also when a link ope
 
 test('a file address on another machine is not loaded, and throws no error', () => {
   home.bootstrap();
-  const before = homeWindow().page.url;
+  const urlBefore = homeWindow().page.url;
   home._loadURL('file://another-machine/home.html');
-  expect(homeWindow().page.url).toBe(before);
+  expect(homeWindow().page.url).toBe(urlBefore);
 });
 
 test('a second start of the client restores a minimised class', () => {
@@ -226,8 +226,8 @@ test('a launch link opens the home page with its query once, and closes the view
     home.secondInstance([program, link.replace('from=web', mark)]);
     expect(window.page.url).toMatch(/&timestamp=\d+$/);
   }
-  const before = window.page.url;
+  const urlBefore = window.page.url;
   home.secondInstance([program]);
-  expect(window.page.url).toBe(before);
+  expect(window.page.url).toBe(urlBefore);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });

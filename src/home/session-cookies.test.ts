@@ -6,17 +6,17 @@ import { handleSameSite, mergeCookieText, SessionHandle } from './session-cookie
 
 /** A store in which every host has the given cookies. */
 function cookieStore(...sessions: Cookie[]) {
-  const written: (string | undefined)[][] = [];
+  const writtenCookies: (string | undefined)[][] = [];
   const cookies = new ShellCookies({
     get: async () => [{ name: 'other', value: 'x' }, ...sessions],
     set: async ({ url, domain, value, sameSite }) => {
-      written.push([url, domain, value, sameSite]);
+      writtenCookies.push([url, domain, value, sameSite]);
     },
     remove: async () => {},
     clear: async () => {},
     flush: async () => {},
   });
-  return { cookies, written };
+  return { cookies, writtenCookies };
 }
 
 test.each([
@@ -42,19 +42,21 @@ test.each([
   ['https://class.school.com.cn', ['school.com.cn']],
   ['http://127.0.0.1:4000', ['127.0.0.1']],
 ])('the session cookie of %s is allowed in cross-site requests to %j', async (origin, domains) => {
-  const { cookies, written } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
+  const { cookies, writtenCookies } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
   await handleSameSite(origin, cookies);
-  expect(written.map(([, domain]) => domain)).toEqual(domains);
-  expect(written.every(([, , value, sameSite]) => value === 's' && sameSite === 'no_restriction')).toBe(true);
+  expect(writtenCookies.map(([, domain]) => domain)).toEqual(domains);
+  expect(
+    writtenCookies.every(([, , value, sameSite]) => value === 's' && sameSite === 'no_restriction'),
+  ).toBe(true);
 });
 
 test('a session cookie that is already allowed in cross-site requests is not written again', async () => {
-  const { cookies, written } = cookieStore({
+  const { cookies, writtenCookies } = cookieStore({
     name: 'RIROVO',
     value: 's',
     domain: '.velmora.example',
     sameSite: 'no_restriction',
   });
   await handleSameSite('https://www.velmora.example', cookies);
-  expect(written).toEqual([]);
+  expect(writtenCookies).toEqual([]);
 });

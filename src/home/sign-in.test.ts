@@ -14,7 +14,7 @@ import { upcalls } from './upcalls';
 vi.unmock('../shell');
 
 const events: string[] = [];
-const record = (what: string) => async () => void events.push(what);
+const record = (name: string) => async () => void events.push(name);
 const page = {
   send: (channel: string, { fromid }: { fromid: number }) => events.push(`${channel} to ${fromid}`),
   executeJavaScript: record('snapshot'),
@@ -50,7 +50,7 @@ test('a sign-in is announced after the page has the system information, and rule
 
 test('a second sign-in of the same student is ignored while the first one is not finished', async () => {
   await Promise.all([signIn('7'), signIn('7')]);
-  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+  expect(events.filter(event => event.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
 });
 
 test('a student who signs in again with a new session uses the new one', async () => {
@@ -61,7 +61,7 @@ test('a student who signs in again with a new session uses the new one', async (
 
 test('a sign-in is dropped when another student signs in or the student signs out meanwhile', async () => {
   await Promise.all([signIn('7'), signIn('8')]);
-  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
+  expect(events.filter(event => event.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
   const late = signIn('9');
   handleLogout();
   await late;
@@ -73,7 +73,7 @@ test('a student who signs in, out and in again is announced once, and nobody whi
   const first = signIn('7');
   handleLogout();
   await Promise.all([first, signIn('7')]);
-  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+  expect(events.filter(event => event.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
   const late = signIn('8');
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, { prevent: () => {}, waitFor: () => {} });
   await late;
@@ -104,5 +104,5 @@ test('a sign-out leaves nothing of the session, and the same student can sign in
   expect(appState.getState(STATE.USER.COOKIE)).toBe('');
   expect(studentAppConfig._getUid()).toBe('');
   await signIn('7');
-  expect(events.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7', 'LOGIN 7']);
+  expect(events.filter(event => event.startsWith('LOGIN'))).toEqual(['LOGIN 7', 'LOGIN 7']);
 });

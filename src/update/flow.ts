@@ -111,12 +111,12 @@ export class UpdateFlow {
     return { IS_UPDATE: 0 };
   }
 
-  /** Nobody is taken out of a class for an update, or sees one after closing the client; the next check offers it. */
+  /** No update is offered during a class, or after the student has closed the client: the next check offers it. */
   private canOffer({ updateInfo = {} }: UpdateResponse): boolean {
     const isTooLate = this.stage.name === 'checking' && this.stage.isTooLate;
     if (isTooLate || application.isQuitting || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
-    // An update that the student can't install is not offered for ever, even if it is marked as forced: one without an
-    // address, and with a public key, which excludes the browser, one that has failed.
+    // A forced update is offered at each check, unless the student can't install it: because it has no address, or because
+    // it has failed and the public key rules out a download by the browser.
     const canInstall = updateInfo.url && !(UPDATE_TRUST.key && this.hasFailed);
     // The service may write 0 and false as texts, which are truthy.
     const isForced = !['', '0', 'false'].includes(String(updateInfo.forceUpdate ?? ''));
@@ -254,12 +254,12 @@ function offerForPage({ updateInfo = {}, ...others }: UpdateResponse) {
 /** Whether the student has seen this offer so often that a browser had better fetch the installer. */
 function checkManualDownload({ vc }: UpdateInfo): boolean {
   const storedInfo = core.getUpdateInfo();
-  const { needsBrowser, next } = countOpening(storedInfo, vc);
+  const { needsBrowser, nextInfo } = countOpening(storedInfo, vc);
   const [storedVc, count, isSame] = [storedInfo.vc, storedInfo.tryCount, storedInfo.vc === vc];
   AppUpgradeLog.info(
     `[版本更新]：当前版本信息-vc:${vc},缓存版本信息-vc:${storedVc},尝试次数:${count},sameVC:${isSame}`,
   );
-  core.cacheUpdateInfo(next);
+  core.cacheUpdateInfo(nextInfo);
   return needsBrowser;
 }
 

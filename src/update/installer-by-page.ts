@@ -16,15 +16,15 @@ export async function startInstaller(): Promise<void> {
 
 /** Deletes the installer of an earlier update. */
 export async function removeOldInstaller(): Promise<void> {
-  const stored = localData.get(LocalDataKey.INSTALLER);
-  if (!stored) return;
+  const storedPath = localData.get(LocalDataKey.INSTALLER);
+  if (!storedPath) return;
   try {
     const path = storedInstaller();
     if (!path) throw new Error('not the place of an installer');
     await rm(path, { force: true });
     APPInitLog.info('删除上次下载的更新包', path);
   } catch (error) {
-    APPInitLog.info('删除上次下载的更新包', stored, error);
+    APPInitLog.info('删除上次下载的更新包', storedPath, error);
   }
   localData.del(LocalDataKey.INSTALLER);
 }

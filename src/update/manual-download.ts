@@ -14,8 +14,8 @@ export interface StoredUpdateInfo {
 export function countOpening(
   storedInfo: Partial<StoredUpdateInfo>,
   vc: unknown,
-): { needsBrowser: boolean; next: StoredUpdateInfo } {
+): { needsBrowser: boolean; nextInfo: StoredUpdateInfo } {
   const count = storedInfo.vc === vc ? (storedInfo.tryCount ?? 0) : 0;
   const needsBrowser = count > OPENINGS_BEFORE_BROWSER;
-  return { needsBrowser, next: { vc, tryCount: needsBrowser ? 1 : count + 1 } };
+  return { needsBrowser, nextInfo: { vc, tryCount: needsBrowser ? 1 : count + 1 } };
 }

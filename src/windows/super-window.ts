@@ -11,7 +11,7 @@ export const SuperWindow = {
   /** Every open window made here, by its id. */
   eleWindowList: new Map<number, Window>(),
 
-  /** Page settings of the caller's own replace the usual ones whole, bridge script included. */
+  /** If the caller passes page settings, they replace all default settings, the bridge script too. */
   createWindow(options: WindowOptions & { settings?: PageSettings } = {}, isremote = false): Window {
     const { settings = { ...superWindowConfig, bridge: bridgeScript('home') }, ...windowOptions } = options;
     const { width = NORMAL_SIZE.width, height = NORMAL_SIZE.height } = windowOptions;

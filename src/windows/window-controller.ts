@@ -24,7 +24,7 @@ export const BW_OPTIONS = {
   skipTaskbar: false,
 } as const satisfies WindowOptions;
 
-/** How the windows of one kind differ in the standard handling. */
+/** What the controller does for the windows of one kind. */
 export interface WindowHabits {
   /** Closing the window ends the client. */
   quitsOnClose: boolean;
@@ -128,7 +128,7 @@ export class WindowController {
     const startLoad = async () =>
       kind === 'page' ? page.loadURL(_isTips_(address)) : loadLocalPage(page, decodePath(address));
     startLoad().catch(error => {
-      // A load that began and failed is told by the page's own event.
+      // The listener for "did-fail-load" has logged this failure already.
       if (error instanceof ShellError && error.kind === 'load-failed') return;
       this.log.error(`${failure}, error detail: `, error);
     });

@@ -107,14 +107,14 @@ test('a package that fails after its exercise was closed does not affect the nex
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   let fail = (_: boolean) => {};
   downloadResult = new Promise(resolve => (fail = resolve));
-  const left = book.exerciseBookSourceList(undefined, withSounds(1));
+  const abandonedDownload = book.exerciseBookSourceList(undefined, withSounds(1));
   await vi.waitFor(() => expect(downloads).toHaveLength(2));
   await book.closeAllExerciseBook();
   downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, withSounds(2));
   fail(false);
-  expect(await left).toBe(false);
+  expect(await abandonedDownload).toBe(false);
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: 1 } });
 });
 
@@ -138,12 +138,12 @@ test('a game whose page has died is started again with the next question', async
 test('a practice that is left while its packages come does not close the game of the next', async () => {
   downloadResult = new Promise(() => {});
   void book.exerciseBookProgramList(undefined, { data: [engine] });
-  const left = book.exerciseBookCloseCocos();
+  const closing = book.exerciseBookCloseCocos();
   downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paperRequest(1));
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
-  await left;
+  await closing;
   expect(containers.containerClose).not.toHaveBeenCalled();
 });
 
@@ -154,12 +154,12 @@ test('a practice that is left while its game starts does not stop the downloads 
   const removed = () =>
     new Promise<boolean>(fail => containers.unregisterContainer.mockImplementationOnce(() => fail(false)));
   containers.containerBootstrap.mockImplementationOnce(removed);
-  const opened = book.exerciseBookOpenCocos(undefined, openRequest(1));
+  const opening = book.exerciseBookOpenCocos(undefined, openRequest(1));
   await vi.waitFor(() => expect(containers.containerBootstrap).toHaveBeenCalled());
   void book.exerciseBookCloseCocos();
   void book.exerciseBookProgramList(undefined, { data: [engine] });
   expect(await book.exerciseBookSourceList(undefined, paperRequest(2))).toBe(true);
-  expect(await opened).toEqual({ data: { result: 3 } });
+  expect(await opening).toEqual({ data: { result: 3 } });
 });
 
 test('a game that is still starting when the student leaves is parked, and shows no question', async () => {

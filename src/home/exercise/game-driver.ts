@@ -101,7 +101,7 @@ export class ExerciseBusinessCocosDispatch {
     return this.hasStarted && this.containers.isAlive(CONTAINER_NAME);
   }
 
-  /** Questions that are asked for meanwhile wait for the same start, and then come in their order. */
+  /** Questions that are opened while the game starts wait for that start, and are then shown in their order. */
   private async start(forceHide: boolean | undefined): Promise<boolean> {
     this.starting ??= this.bootstrapCocos(forceHide);
     const { starting } = this;

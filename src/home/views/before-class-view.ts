@@ -297,14 +297,14 @@ function firstBounds(requestedPlace: Partial<Rectangle>, window: Window): Rectan
 }
 
 /**
- * The given values win; arguments are sorted by name, the fragment stays. The escapes of the page's own arguments are not
- * decoded, since they may stand for GBK.
+ * Adds arguments to an address, in place of those with the same name, and sorts all by name. Escapes in the address are
+ * not decoded, because they may stand for GBK.
  */
 function mergeQuery(address: string, query: Record<string, string>): string {
   const url = new URL(address);
-  const read = (text: string) => new URLSearchParams(text.replaceAll('%', '%25'));
-  const merged = read(url.search);
-  for (const [name, value] of read(String(new URLSearchParams(query)))) merged.set(name, value);
+  const parseQuery = (text: string) => new URLSearchParams(text.replaceAll('%', '%25'));
+  const merged = parseQuery(url.search);
+  for (const [name, value] of parseQuery(String(new URLSearchParams(query)))) merged.set(name, value);
   merged.sort();
   url.search = String(merged).replaceAll('%25', '%');
   return url.href;

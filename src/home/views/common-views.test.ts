@@ -146,8 +146,8 @@ test.each([
   expect(home.activated).toEqual([]);
   failPage(manager.findById(b.id)!.page as FakePage);
   await settled();
-  const news = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg }]];
-  expect(home.activated).toEqual([news]);
+  const details = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg }]];
+  expect(home.activated).toEqual([details]);
 });
 
 test.each(['www.shop.example/pens', 'https://no host/'])(

@@ -132,7 +132,7 @@ export class CommonBVBIZ {
     return { ...baseSafeConfig, plugins: true, isolation, bridge };
   }
 
-  /** Closes the front view; a page that wants to be asked closes itself. */
+  /** Closes the front view, or asks its page to close itself if the page has registered for that. */
   async triggerCurrentBVClose(): Promise<{ hasNext: boolean } | false> {
     const view = this.getCurrentBV();
     if (!view) return false;
@@ -153,7 +153,7 @@ export class CommonBVBIZ {
     this.notifyActivated(this.getCurrentBV(), args);
   }
 
-  /** Leaves the `start` newest views out and closes the `count` before them; without numbers all of them. */
+  /** Skips the `start` newest views, and closes the `count` views before them. Without numbers, closes all views. */
   async closeBV(start?: number, count?: number): Promise<void> {
     BvmLog.info('[课前_BV] closeBV!', start, count);
     const views = this.manager.getAllBrowserViewsByType(COMMON_BV);

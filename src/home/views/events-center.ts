@@ -50,7 +50,7 @@ export class MainEventsCenter extends EventsCenter {
     return this.pool.remove(nameOrId);
   }
 
-  /** "*" is every page, and the listeners for the main process's own events. */
+  /** The name "*" reaches every page, and the main process's own listeners. */
   emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
     if (toName === ALL) this.emit(eventName, ...payload);
     const names = toName === ALL ? this.pool.getAllNames() : listOf(toName);

@@ -35,17 +35,17 @@ test.each<[string, BeforeClassBVConfig['bounds'], number[], number[]]>([
   ],
 ])(
   'a view %s has its place once its page is ready, and after a resize',
-  async (_what, bounds, first, later) => {
+  async (_what, bounds, firstBounds, laterBounds) => {
     const view = await open('a', { bounds });
     const place = () => Object.values(view.currentBounds);
     await view.loadURL('https://h/p');
     expect(place()).toEqual([0, 0, 0, 0]);
     view.page.emit('dom-ready');
-    expect(place()).toEqual(first);
+    expect(place()).toEqual(firstBounds);
     window.setSize(1289, 809);
-    expect(place()).toEqual(first);
+    expect(place()).toEqual(firstBounds);
     window.setSize(1300, 900);
-    expect(place()).toEqual(later);
+    expect(place()).toEqual(laterBounds);
   },
 );
 

@@ -41,7 +41,7 @@ export class BehaviorLog {
       const input = createReadStream(LOG_PATHS.SIMPLE_LOG_PATH.location);
       for await (const line of createInterface({ input })) if (/BWM|BVM/.test(line)) lines.push(line);
     } catch {
-      // What could be read counts.
+      // The lines that could be read are returned.
     }
     return lines;
   }

@@ -30,7 +30,7 @@ const MAX_MINIDUMPS = 5;
  */
 export class CrashMonitor {
   private parameters: CrashParameters | undefined;
-  private stopListening: (() => void)[] = [];
+  private unsubscribers: (() => void)[] = [];
   private sending = Promise.resolve();
   private minidumpsLeft = MAX_MINIDUMPS;
 
@@ -54,7 +54,7 @@ export class CrashMonitor {
       const settings = { reportOnFatalError: true, excludeEnv: true, excludeNetwork: true };
       Object.assign(process.report, { directory: this.reportFolder, ...settings });
     }
-    this.stopListening = [
+    this.unsubscribers = [
       application.on('page-process-gone', (page, details) =>
         this.recordCrash(parameters, details, crashTypeOf(page)),
       ),
@@ -65,7 +65,7 @@ export class CrashMonitor {
   }
 
   uninitCrash(): void {
-    for (const stop of this.stopListening) stop();
+    for (const unsubscribe of this.unsubscribers) unsubscribe();
     if (process.report) process.report.reportOnFatalError = false;
   }
 

@@ -132,10 +132,10 @@ test.each([
   ['goes to the service only', 'https', 200, ['1', undefined]],
   ['is left out if the service refuses it', 'https', 413, ['1', undefined, undefined]],
   ['is not sent over http', 'http', 200, [undefined, undefined]],
-])('a minidump %s', async (_what, protocol, status, sent) => {
+])('a minidump %s', async (_what, protocol, status, expectedMinidumps) => {
   const crash = await watchedBrowser(protocol);
   wire.answer = async () => ({ status: wire.sent.at(-1)?.record.minidump ? status : 200, body: '' });
-  expect(await crash('1')).toEqual(sent);
+  expect(await crash('1')).toEqual(expectedMinidumps);
 });
 
 test("a minidump is sent without the family's environment variables", async () => {
@@ -144,8 +144,8 @@ test("a minidump is sent without the family's environment variables", async () =
   const crash = await watchedBrowser();
   const variable = 'BANK_PIN=4711\0';
   const asWindowsHasIt = String(Buffer.from(variable, 'utf16le'));
-  const [sent] = await crash(`stack ${variable} ${asWindowsHasIt} heap`);
-  expect(sent?.replaceAll('\0', '')).toBe('stack   heap');
+  const [minidump] = await crash(`stack ${variable} ${asWindowsHasIt} heap`);
+  expect(minidump?.replaceAll('\0', '')).toBe('stack   heap');
 });
 
 test('a crash monitor that could not create its folder can be started again', async () => {

@@ -23,24 +23,24 @@ vi.mock('../system/system', () => ({
   },
 }));
 
-const good = wire.answer;
+const goodAnswer = wire.answer;
 
 beforeEach(() => {
   wire.sent.length = 0;
-  wire.answer = good;
+  wire.answer = goodAnswer;
   appState.reset();
   appState.setState(STATE.USER.UID, '1001');
 });
 
 /** Reporters aren't waited for; their reports are here a moment later. */
-const sent = async (count: number) => {
+const sentRecords = async (count: number) => {
   await vi.waitFor(() => expect(wire.sent.length).toBe(count));
   return wire.sent.map(({ record }) => record);
 };
 
 test('a metric contains the student, the lesson and the device, with defaults outside of a class', async () => {
   performanceInstance.metricsReport({ hi: 5 });
-  const [record] = await sent(1);
+  const [record] = await sentRecords(1);
   expect(record).toEqual({
     uid: '1001',
     crt: '0',
@@ -67,7 +67,7 @@ test('a failed view also reports performance figures, and the last error is kept
   wire.answer = async () => ({ status: 500, body: '<html>' });
   performanceInstance.bwbvReport({ hookid: 1, name: 'room', time: 0 });
   performanceInstance.bwbvReport({ hookid: -2, name: 'room', time: 40 });
-  const records = await sent(3);
+  const records = await sentRecords(3);
   expect(records.find(record => record.whookid === 1)).not.toHaveProperty('wloadtimer');
   expect(records.find(record => record.whookid === -2)).toMatchObject({
     wbrowerid: expect.stringMatching(/^room_\d{13}$/),
@@ -83,7 +83,7 @@ test('a failed view also reports performance figures, and the last error is kept
   });
   expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
 
-  wire.answer = good;
+  wire.answer = goodAnswer;
   await performanceInstance.performanceLog(-1, { hi: 5 });
   expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
   await performanceInstance.performanceLog(0);
@@ -100,7 +100,7 @@ test('a signal is reported for its step and for its source, each time under the 
     'NOTE',
   );
   await signInstance.signLogUpload({ ...signal, trace_id: undefined }, 2, 'NOTE');
-  const records = await sent(4);
+  const records = await sentRecords(4);
   expect(records.map(({ uid, ro, trd }) => [uid, ro, trd])).toEqual([
     ['1001', '2', 'T'],
     ['1001', '11', 'T'],
@@ -122,7 +122,7 @@ test('a signal is reported for its step and for its source, each time under the 
 test('a tracking value is sent as text, and a record as JSON', async () => {
   tracingInstance.log('launchtime', 1.5);
   tracingInstance.log('detail', { a: 1 });
-  const records = await sent(2);
+  const records = await sentRecords(2);
   expect(records).toMatchObject([{ launchtime: '1.5', uid: '1001', lessonid: '0' }, { detail: '{"a":1}' }]);
 });
 
@@ -132,7 +132,7 @@ test('a health report prefers the figures of the page to its own, and is not sen
   await healthInstance.healthLog('no JSON');
   studentAppConfig._setUid(8);
   await healthInstance.healthLog({});
-  const records = await sent(2);
+  const records = await sentRecords(2);
   expect(records[0]).toMatchObject({ uid: 7, cpu: 99, memorySystemTotal: 16384, memoryAppUsed: 512 });
   expect(records[1]).toMatchObject({ uid: 8, cpu: 12.5, phoneResolution: '0 * 0', appVersion: '0' });
 });
@@ -155,15 +155,15 @@ test('a second sign-in does not count the calls of the day twice', () => {
   const today = vi
     .spyOn(apmTool, '_getDayTrackPoint')
     .mockReturnValue({ point: 'x', actionMap: '{"v1_Login":3}' });
-  const stored = vi.spyOn(apmTool, '_logDayTrackPoint').mockImplementation(() => {});
+  const storePoint = vi.spyOn(apmTool, '_logDayTrackPoint').mockImplementation(() => {});
   const report = new ActionReport(() => true);
   report.mark('v1', 'Login');
   report.init();
   report.init();
   report.store();
-  expect(stored.mock.lastCall?.[0].actionMap).toBe('{"v1_Login":4}');
+  expect(storePoint.mock.lastCall?.[0].actionMap).toBe('{"v1_Login":4}');
   today.mockRestore();
-  stored.mockRestore();
+  storePoint.mockRestore();
 });
 
 test('signal dispatches are counted by outcome and by source type, and from zero again after a stop', () => {

@@ -19,7 +19,7 @@ const COMPARE = {
   EQ: (a: number, b: number) => a === b,
 };
 
-/** Told apart by their members. */
+/** A group of conditions, a list of allowed texts, or a comparison of numbers. */
 export type Condition =
   | { operator: 'AND' | 'OR'; conditions: Condition[] }
   | { field: Field; operator: 'IN'; values: string[] }

@@ -41,8 +41,8 @@ export async function checkSites(
 ): Promise<boolean> {
   const checks = sites.map(site => inetChecksite(site));
   inBackground('network check', Promise.all(checks).then(onResults));
-  const answers = checks.map(async check => (await check).ok || Promise.reject());
-  return Promise.any(answers).catch(() => false);
+  const successes = checks.map(async check => (await check).ok || Promise.reject());
+  return Promise.any(successes).catch(() => false);
 }
 
 /** Online means that at least one of the service's sites answers. */

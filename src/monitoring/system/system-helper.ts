@@ -9,7 +9,7 @@ import { checkSites } from './network-check';
 export class SystemHelper {
   /** Number of failed checks. A successful check doesn't reset it. */
   private checkNetworkCounter = 0;
-  /** The answer that is on its way. */
+  /** The query that is under way. */
   private volumeQuery: Promise<number | null> | undefined;
 
   constructor(

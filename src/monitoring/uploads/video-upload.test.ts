@@ -18,7 +18,7 @@ const credentials = {
   tmpSecretKey: 'stand-in-secret',
   sessionToken: 'stand-in-session',
 };
-const place = { ...credentials, Bucket: 'videos-7', Region: 'here' };
+const storage = { ...credentials, Bucket: 'videos-7', Region: 'here' };
 
 let service: Service;
 let folder: string;
@@ -39,7 +39,7 @@ test('a recording is converted to MP4, uploaded, and deleted from the disk', asy
   const { localPath, uploadFile } = await saveFile(recording, 'a/b/webm-lesson.webm', folder, tasks.remux);
   expect(uploadFile).toBe('webm-lesson.mp4');
   expect((await readFile(localPath)).subarray(4, 8).toString()).toBe('ftyp');
-  expect(await uploadBuffer(place, localPath, uploadFile)).toEqual({ errNo: 0, result: true });
+  expect(await uploadBuffer(storage, localPath, uploadFile)).toEqual({ errNo: 0, result: true });
   expect([...stored.keys()]).toEqual(['/videos-7/here/webm-lesson.mp4']);
   expect(await readdir(folder)).toEqual([]);
 });
@@ -60,15 +60,15 @@ test.each([
 test('a recording that is refused or too large stays on the disk', async () => {
   const file = join(folder, 'x.mp4');
   await writeFile(file, 'video');
-  expect(await uploadBuffer({ ...place, tmpSecretKey: 'wrong' }, file, 'x.mp4')).toEqual({
+  expect(await uploadBuffer({ ...storage, tmpSecretKey: 'wrong' }, file, 'x.mp4')).toEqual({
     errNo: 1,
     result: false,
   });
   await truncate(file, VIDEO_CONFIG.MAX_SIZE + 1);
-  expect(await uploadBuffer(place, file, 'x.mp4')).toEqual({ errNo: 1, result: false });
+  expect(await uploadBuffer(storage, file, 'x.mp4')).toEqual({ errNo: 1, result: false });
   expect(existsSync(file)).toBe(true);
   await truncate(file, VIDEO_CONFIG.MAX_SIZE);
-  expect(await uploadBuffer(place, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
+  expect(await uploadBuffer(storage, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
 });
 
 test('a recording that could not be uploaded stays, however old it is', async () => {

@@ -174,11 +174,11 @@ test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
 ])(
   'the client still starts after the %s was killed at any moment',
   { timeout: (20_000 + ROUNDS * 5000) * PATIENCE },
-  async (_who, begin, maxDelay) => {
+  async (_who, startVictim, maxDelay) => {
     for (let round = 0; round < ROUNDS; round++) {
       reinstall();
       rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-      const victim = await begin();
+      const victim = await startVictim();
       const ended = once(victim, 'exit');
       await sleep(Math.random() * maxDelay * PATIENCE);
       victim.kill('SIGKILL');

@@ -16,7 +16,7 @@ const CALL_LIMIT_MS = 5000;
 /** A window has to open within this time. The launch window opens as soon as the shell is ready. */
 const WINDOW_LIMIT_MS = 10_000;
 
-/** What the home page has done so far; a silent one was there for long enough to call. */
+/** "silent": the home page has had enough time to call the client, but has not done so. */
 let homePageState: 'expected' | 'silent' | 'called' = 'expected';
 
 /**

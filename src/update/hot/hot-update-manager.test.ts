@@ -17,7 +17,7 @@ vi.unmock('../../shell');
 
 const URL = 'https://files.test/hot/update-274.zip?x=1';
 
-const stored = new Map<string, unknown>();
+const store = new Map<string, unknown>();
 const points: Record<string, unknown>[] = [];
 const requests: HttpRequest[] = [];
 const workerCalls: string[][] = [];
@@ -28,8 +28,8 @@ let resourcesPath: string;
 beforeEach(() => {
   resourcesPath = mkdtempSync(join(tmpdir(), 'velmora-hot-'));
   answer = { data: { match: 1, updateInfo: { url: URL } } };
-  vi.spyOn(localData, 'get').mockImplementation(key => stored.get(key));
-  vi.spyOn(localData, 'set').mockImplementation((key, value) => void stored.set(key, value));
+  vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
+  vi.spyOn(localData, 'set').mockImplementation((key, value) => void store.set(key, value));
   vi.spyOn(apmTool, '_log2APMV2').mockImplementation(point => void points.push(point));
   vi.spyOn(network, 'request').mockImplementation(async request => {
     requests.push(request);
@@ -39,7 +39,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   for (const list of [points, requests, workerCalls]) list.length = 0;
-  stored.clear();
+  store.clear();
   rmSync(resourcesPath, { recursive: true });
 });
 
@@ -121,7 +121,7 @@ test.each([
   expect(workerCalls).toHaveLength(fetches);
   // Another one has succeeded, and brought the version that runs now.
   leaveResult({ isSuccess: true, fileName: 'update-275.zip' });
-  stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
+  store.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
   await manager().toUpdate();
   expect(workerCalls).toHaveLength(fetches + 1);
   const resultPoints = points.filter(({ point }) => point === 'perf_xl_hot_updated');
@@ -175,7 +175,7 @@ withHelper.each([
     vi.spyOn(process, 'execPath', 'get').mockReturnValue(join(resourcesPath, 'program'));
     leaveResult({ isSuccess: true, fileName: 'next.zip' });
     mkdirSync(join(resourcesPath, 'updateDir'));
-    stored.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
+    store.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
     await manager().toUpdate();
     await helperStarted();
     expect([requests, points]).toEqual([[], []]);
@@ -185,7 +185,7 @@ withHelper.each([
 test('an update that was staged for an older client is deleted, not installed over a newer one', async () => {
   mkdirSync(join(resourcesPath, 'updateDir'));
   leaveResult({ isSuccess: true, fileName: 'next.zip' });
-  stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
+  store.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
   await manager().toUpdate();
   expect([existsSync(join(resourcesPath, 'updateDir')), requests.length]).toEqual([false, 1]);
   // Nor is it reported as an update that went well.

@@ -9,7 +9,7 @@ import type { BrowserViewManager } from '../room/browser-view-manager';
 export const UITYPE = { DIALOG: 'DIALOG', TOAST: 'TOAST' } as const;
 export type OverlayKind = keyof typeof UITYPE;
 
-/** The classroom window as a page's request brings it along; there is none outside a class. */
+/** The classroom window that a page's request comes with. Outside a class there is none. */
 export interface RoomWindow {
   currentWindow?: Window | null;
   browserViewManager?: BrowserViewManager | null;

@@ -110,11 +110,11 @@ test('the time of a toast begins only when its text is visible', async () => {
       draw = () => resolve(undefined);
     }),
   );
-  const shown = new Toast().create(request(), { msg: 'one', duration: 300 }, room);
+  const creation = new Toast().create(request(), { msg: 'one', duration: 300 }, room);
   await vi.advanceTimersByTimeAsync(1000);
   expect(window.views).toHaveLength(1);
   draw();
-  await shown;
+  await creation;
   expect(window.views).toHaveLength(1);
   vi.advanceTimersByTime(300);
   expect(window.views).toHaveLength(0);

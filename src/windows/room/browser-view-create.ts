@@ -7,7 +7,7 @@ import { bridgeScript } from '../bridge-scripts';
 import { nobookConfig, type PageSettings, roomConfig, webPreferencesConf } from '../page-settings';
 import { QELBrowserView } from './browser-view';
 
-/** The record with which anyone asks for a view of a classroom window. */
+/** Describes the view that a classroom window is to get. */
 export interface BrowserViewOptions extends ViewRequest {
   webPreferences?: PageSettings;
 }

@@ -80,7 +80,7 @@ export class QELBrowserView {
     return this.window?.views.some(({ id }) => id === this.id) ?? false;
   }
 
-  /** The view as pages are told of it. */
+  /** The record that pages get of the view. */
   get info(): BrowserViewInfo {
     const { id, name, url, bounds: bounding, zIndex, parentId } = this;
     return { id, name, url, bounding, zIndex, parentId };
@@ -218,12 +218,12 @@ export class QELBrowserView {
   }
 
   /** Runs after every load that finishes. */
-  finishLoad(run: () => void): void {
-    this.page.on('did-finish-load', run);
+  finishLoad(listener: () => void): void {
+    this.page.on('did-finish-load', listener);
   }
 
-  failLoad(run: (code: number, description: string) => void): void {
-    this.page.on('did-fail-load', ({ code, description }) => run(code, description));
+  failLoad(listener: (code: number, description: string) => void): void {
+    this.page.on('did-fail-load', ({ code, description }) => listener(code, description));
   }
 }
 

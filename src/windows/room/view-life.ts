@@ -209,7 +209,7 @@ export class ViewLife {
     const { name, type, sourceType } = view;
     await this.operation.injectBrowserViewInfo(view, name, sourceType, parentName);
     if (name === BrowserViewNameAlias.ROOM) {
-      // It covers the window's own page, which would get the keys until the first click.
+      // The room's view covers the window's own page, which would otherwise get the keys until the first click.
       if (this.window.page.isFocused()) view.page.focus();
       performanceInstance.metricsReport({ hi: -6 });
       goClassTrackingInstance.endTracking();
