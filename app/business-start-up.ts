@@ -40,15 +40,15 @@ export interface Step {
   /** Time limit in milliseconds. */
   limit?: number;
   /** Label under which the console prints how long the step has taken. */
-  timer?: string;
+  timerLabel?: string;
 }
 
 const mark = (name: StartUpMark): Step => ({ name: `mark ${name}`, run: () => perfManager.mark(name) });
-const start = (name: string, run: () => unknown, timer?: string): Step => ({ name, run, timer });
-const wait = (name: string, run: () => unknown, timer?: string, limit?: number): Step => ({
+const start = (name: string, run: () => unknown, timerLabel?: string): Step => ({ name, run, timerLabel });
+const wait = (name: string, run: () => unknown, timerLabel?: string, limit?: number): Step => ({
   name,
   run,
-  timer,
+  timerLabel,
   limit,
   isAwaited: true,
 });
@@ -98,13 +98,13 @@ export async function InitBiz(): Promise<void> {
 
 /** Runs the steps in their order. A step that fails or never ends doesn't keep the later ones from running. */
 export async function runSteps(steps: readonly Step[]): Promise<void> {
-  for (const { name, run, isAwaited, timer, limit } of steps) {
+  for (const { name, run, isAwaited, timerLabel, limit } of steps) {
     // Lets windows and pages handle their events.
     if (isAwaited) await nextTurn();
-    if (timer) console.time(timer);
+    if (timerLabel) console.time(timerLabel);
     if (isAwaited) await withinLimit(name, run, undefined, limit);
     else inBackground(name, (async () => run())());
-    if (timer) console.timeEnd(timer);
+    if (timerLabel) console.timeEnd(timerLabel);
   }
 }
 

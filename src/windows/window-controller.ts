@@ -25,16 +25,16 @@ export const BW_OPTIONS = {
 } as const satisfies WindowOptions;
 
 /** What the controller does for the windows of one kind. */
-export interface WindowHabits {
+export interface ControllerOptions {
   /** Closing the window ends the client. */
   quitsOnClose: boolean;
   /** The page learns its window's id as `ele_winId`. */
-  tellsWindowId: boolean;
+  injectsWindowId: boolean;
   /** Every finished load is measured. */
   reportsLoads: boolean;
 }
 
-const DEFAULT_HABITS: WindowHabits = { quitsOnClose: true, tellsWindowId: true, reportsLoads: true };
+const DEFAULT_OPTIONS: ControllerOptions = { quitsOnClose: true, injectsWindowId: true, reportsLoads: true };
 
 /** Owns one window: makes it, loads it, reports what happens to it, ends it. */
 export class WindowController {
@@ -42,13 +42,13 @@ export class WindowController {
   /** Stays after the window has gone; a new `_create` replaces it. */
   BW: Window | null = null;
   startTime = 0;
-  private readonly habits: WindowHabits;
+  private readonly options: ControllerOptions;
 
   constructor(
     readonly bwName: string,
-    habits: Partial<WindowHabits> = {},
+    options: Partial<ControllerOptions> = {},
   ) {
-    this.habits = { ...DEFAULT_HABITS, ...habits };
+    this.options = { ...DEFAULT_OPTIONS, ...options };
   }
 
   _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
@@ -77,7 +77,7 @@ export class WindowController {
   /** Log lines call the window by `label`. */
   _listener(label = this.bwName): void {
     const { currentWindow: window, log } = this;
-    if (this.habits.tellsWindowId) this._injectJavaScript(`globalThis.ele_winId = ${window.id}`);
+    if (this.options.injectsWindowId) this._injectJavaScript(`globalThis.ele_winId = ${window.id}`);
     window.on('show', () => log.info(`${label} 显示`));
     window.on('close', () => this.onClose(window, label));
     window.on('unresponsive', () => log.info(`${label} 页面无响应`));
@@ -89,7 +89,7 @@ export class WindowController {
   private onClose(window: Window, label: string): void {
     this.log.info(`${label} 即将关闭`);
     if (window.page.isDevToolsOpen()) window.page.closeDevTools();
-    if (this.habits.quitsOnClose) application.quit();
+    if (this.options.quitsOnClose) application.quit();
   }
 
   private listenToPage({ page }: Window, label: string): void {
@@ -100,7 +100,7 @@ export class WindowController {
     });
     page.on('did-finish-load', () => {
       log.info(`${label} 页面加载完成, url: ${page.url}`);
-      if (this.habits.reportsLoads) this.apmReport({ duration: Date.now() - this.startTime });
+      if (this.options.reportsLoads) this.apmReport({ duration: Date.now() - this.startTime });
     });
     page.on('did-fail-load', ({ code, description, url, isMainFrame }) => {
       log.error(

@@ -10,7 +10,7 @@ import { WindowController } from './window-controller';
  */
 class RegisteredWindow extends WindowController {
   constructor() {
-    super('BW', { quitsOnClose: false, tellsWindowId: false, reportsLoads: false });
+    super('BW', { quitsOnClose: false, injectsWindowId: false, reportsLoads: false });
   }
 
   /** Only `file:` addresses are files here; a bare path is an address like any other. */

@@ -83,9 +83,9 @@ export class HealthService {
       }
       PerformanceLog.debug('[健康度]上报参数', record);
       await postReport(REPORT_KINDS.health, record, {
-        succeeded: answer => PerformanceLog.debug('[健康度]上报成功', answer),
-        refused: answer => PerformanceLog.info('[健康度]上报失败', answer),
-        failed: error => PerformanceLog.info('[健康度]上报异常', messageOf(error)),
+        onSuccess: answer => PerformanceLog.debug('[健康度]上报成功', answer),
+        onRefusal: answer => PerformanceLog.info('[健康度]上报失败', answer),
+        onFailure: error => PerformanceLog.info('[健康度]上报异常', messageOf(error)),
       });
     } catch (error) {
       PerformanceLog.info('[健康度]上报异常', messageOf(error));

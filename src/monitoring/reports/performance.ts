@@ -92,14 +92,14 @@ export class PerformanceService {
 
   private send(record: Record<string, unknown>): Promise<void> {
     return postReport(REPORT_KINDS.performance, record, {
-      succeeded: answer => {
+      onSuccess: answer => {
         // Clears only the error that this report has carried: most carry none, and a newer one may have come since.
         if (record.ee && record.ee === appState.getState(STATE.APP.APM_EE))
           appState.setState(STATE.APP.APM_EE, '');
         PerformanceLog.debug('[性能打点]-上报成功', answer);
       },
-      refused: answer => PerformanceLog.error('[性能打点]-上报失败', answer),
-      failed: error => PerformanceLog.error('[性能打点]-上报异常', messageOf(error)),
+      onRefusal: answer => PerformanceLog.error('[性能打点]-上报失败', answer),
+      onFailure: error => PerformanceLog.error('[性能打点]-上报异常', messageOf(error)),
     });
   }
 }

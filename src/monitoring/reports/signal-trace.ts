@@ -55,9 +55,9 @@ export class SignService {
     const record = traceRecord(parsedSignal, traceId, nodeNum, from);
     PerformanceLog.debug('[信令打点]-上报参数', JSON.stringify(record));
     await postReport(REPORT_KINDS.signal, record, {
-      succeeded: answer => PerformanceLog.debug('[信令打点]-上报成功', answer),
-      refused: answer => PerformanceLog.error('[信令打点]-上报失败', answer),
-      failed: error => PerformanceLog.error('[信令打点]-上报异常', failureText(error)),
+      onSuccess: answer => PerformanceLog.debug('[信令打点]-上报成功', answer),
+      onRefusal: answer => PerformanceLog.error('[信令打点]-上报失败', answer),
+      onFailure: error => PerformanceLog.error('[信令打点]-上报异常', failureText(error)),
     });
   }
 

@@ -50,7 +50,7 @@ export class APMTool {
   }
 
   _updateCommonArgs(params: Fields): void {
-    this.logFailureOf(() => this.service.updateGoldConfig({ ...params }));
+    this.runSafely(() => this.service.updateGoldConfig({ ...params }));
   }
 
   _syncCommonArgs(base: Fields, pointCommon?: Fields): void {
@@ -64,7 +64,7 @@ export class APMTool {
 
   /** First generation: the record is sent as it is. */
   _log2APM(record: Fields): void {
-    this.logFailureOf(() => {
+    this.runSafely(() => {
       const text = JSON.stringify(record);
       console.log(text);
       this.service.log(text);
@@ -73,7 +73,7 @@ export class APMTool {
 
   /** Second generation: every field is sent under the point's name. */
   _log2APMV2(point: APMPointData): void {
-    this.logFailureOf(() => {
+    this.runSafely(() => {
       const record = flatten({ ...this._pointCommonData, ...point });
       APM.debug('_log2APMV2 : ', record);
       this.service.log(JSON.stringify(record));
@@ -82,7 +82,7 @@ export class APMTool {
 
   /** Stores the point under today's date. The first start on another day sends it. */
   _logDayTrackPoint(point: APMPointData): void {
-    this.logFailureOf(() => {
+    this.runSafely(() => {
       const store = readDayTrack();
       const today = asRecord(store[_getToday()]);
       const merged = { ...asRecord(today[point.point]), ...point };
@@ -123,7 +123,7 @@ export class APMTool {
     else this._log2APMV2(record);
   };
 
-  private logFailureOf(send: () => void): void {
+  private runSafely(send: () => void): void {
     try {
       send();
     } catch (error) {

@@ -15,7 +15,7 @@ test('one report is sent at a time until the collector answers, then at most 20,
     if (index % 3 === 0) throw new Error('no network');
     return { ok: index % 3 === 1, text: async () => '' } as never;
   });
-  const outcome = { succeeded: vi.fn(), refused: vi.fn(), failed: vi.fn() };
+  const outcome = { onSuccess: vi.fn(), onRefusal: vi.fn(), onFailure: vi.fn() };
   const send = (index: number) => postReport(REPORT_KINDS.signal, { index }, outcome);
   await Promise.all([0, 3, 6].map(send));
   expect(maxActiveCount).toBe(1);

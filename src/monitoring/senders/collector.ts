@@ -21,10 +21,10 @@ export const REPORT_KINDS = {
 
 /** Callbacks that log how sending a report went. Each reporter has its own texts and log levels. */
 export interface ReportOutcome {
-  succeeded(answer: string): void;
+  onSuccess(answer: string): void;
   /** Answered, but not with a status from 200 to 299. */
-  refused(answer: string): void;
-  failed(error: unknown): void;
+  onRefusal(answer: string): void;
+  onFailure(error: unknown): void;
 }
 
 /**
@@ -55,7 +55,8 @@ export async function postReport(
   record: Record<string, unknown>,
   outcome: ReportOutcome,
 ): Promise<void> {
-  if (waitingReports.length >= MAX_WAITING) return outcome.failed(new Error('too many reports are waiting'));
+  if (waitingReports.length >= MAX_WAITING)
+    return outcome.onFailure(new Error('too many reports are waiting'));
   await new Promise<void>(start => {
     waitingReports.push(start);
     sendNext();
@@ -69,11 +70,11 @@ export async function postReport(
     });
     concurrency = MAX_CONCURRENCY;
     const text = await answer.text();
-    if (answer.ok) outcome.succeeded(text);
-    else outcome.refused(text);
+    if (answer.ok) outcome.onSuccess(text);
+    else outcome.onRefusal(text);
   } catch (error) {
     concurrency = 1;
-    outcome.failed(error);
+    outcome.onFailure(error);
   } finally {
     activeCount--;
     sendNext();

@@ -28,9 +28,9 @@ export class TrackService {
     const record = { ...commonFields(), [pointName]: asText(value) };
     TracingLog.debug(`[链路埋点上报参数 -  ${pointName}]`, record);
     void postReport(REPORT_KINDS.tracking, record, {
-      succeeded: answer => TracingLog.debug('[链路埋点]上报成功：', answer),
-      refused: answer => TracingLog.error('[链路埋点]上报失败：', answer),
-      failed: error => TracingLog.error('[链路埋点]上报异常：', messageOf(error)),
+      onSuccess: answer => TracingLog.debug('[链路埋点]上报成功：', answer),
+      onRefusal: answer => TracingLog.error('[链路埋点]上报失败：', answer),
+      onFailure: error => TracingLog.error('[链路埋点]上报异常：', messageOf(error)),
     });
   }
 }

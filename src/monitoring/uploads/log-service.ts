@@ -134,9 +134,9 @@ function logSuccessRate(name: string, uid: string): void {
   const { appOs, appVersionCode, appId, appName: projectId } = runtimeConfig;
   const record = { name, extData: { appOs, appVersionCode, appId, projectId }, uid, date: Date.now() };
   void postReport(REPORT_KINDS.logUpload, record, {
-    succeeded: answer => LogLogger.info('日志成功率上报状态', answer),
-    refused: answer => LogLogger.error('日志成功率上报失败', answer),
-    failed: error => LogLogger.error('日志成功率上报失败', failureText(error)),
+    onSuccess: answer => LogLogger.info('日志成功率上报状态', answer),
+    onRefusal: answer => LogLogger.error('日志成功率上报失败', answer),
+    onFailure: error => LogLogger.error('日志成功率上报失败', failureText(error)),
   });
 }
 

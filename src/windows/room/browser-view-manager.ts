@@ -20,7 +20,7 @@ import {
 } from './browser-view-extension';
 import { BrowserViewOperationService, type MessageTarget } from './browser-view-operation';
 import { type BrowserViewNode, BrowserViewPool } from './browser-view-pool';
-import { labelOf, ViewLife } from './view-life';
+import { labelOf, ViewLifecycle } from './view-life';
 
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
   typeof view === 'string' ? { name: view } : view;
@@ -36,10 +36,10 @@ export class BrowserViewManager {
   private readonly pool = new BrowserViewPool();
   private readonly extension = new BrowserViewExtensionService(this.pool);
   private readonly operation = new BrowserViewOperationService(this.pool, this.extension);
-  private readonly life: ViewLife;
+  private readonly lifecycle: ViewLifecycle;
 
   constructor(window: Window) {
-    this.life = new ViewLife(window, this.pool, this.extension, this.operation);
+    this.lifecycle = new ViewLifecycle(window, this.pool, this.extension, this.operation);
     BrowserViewManager.latest = this;
     BvmLog.info('BrowserViewManager 初始化完成，使用 BrowserViewPool 统一管理');
   }
@@ -52,22 +52,22 @@ export class BrowserViewManager {
 
   /** Throws for a name that the window has already. Returns any other failure as `errMsg`. */
   createBrowserView(options: BrowserViewOptions): BrowserViewInfo | { errMsg: unknown } {
-    return this.life.create(options);
+    return this.lifecycle.create(options);
   }
 
   /** True when it is gone, false when its end failed, nothing for an unknown view. */
   async destroyBrowserView(identifier: ViewIdentifier): Promise<boolean | undefined> {
-    return this.life.destroyView(identifier);
+    return this.lifecycle.destroyView(identifier);
   }
 
   async destroyAllBrowserView(): Promise<void> {
-    this.life.destroyAllViews();
+    this.lifecycle.destroyAllViews();
   }
 
   /** The class is over. */
   async destroy(): Promise<void> {
     this.extension.notifyThirdParty(BVM_EVENTS.DESTROY);
-    this.life.endClass();
+    this.lifecycle.endClass();
     this.extension.clear();
   }
 
@@ -249,7 +249,7 @@ export class BrowserViewManager {
 
   /** Eye protection for the views that are there and for those to come. */
   eyeMode(options: EyeMode): void {
-    this.life.eyeMode = options;
+    this.lifecycle.eyeMode = options;
     this.operation.eyeMode(options);
   }
 

@@ -55,7 +55,7 @@ const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
 export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 
 /** How the views of a classroom window begin and end. */
-export class ViewLife {
+export class ViewLifecycle {
   /** Eye protection for the views to come. */
   eyeMode: EyeMode = DEFAULT_EYE_MODE_CONFIG;
   private isClassOver = false;
