@@ -113,7 +113,7 @@ function useShippedConfig(folder: string): string {
   return folder;
 }
 
-/** Why the system lets no version start. */
+/** The reason, if the system would stop any version in the same way, for example because the disk is full. */
 function refusalIn(error: unknown): Reason | undefined {
   return REASONS_BY_CODE[(error as NodeJS.ErrnoException).code ?? ''];
 }

@@ -79,7 +79,8 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
     runAfter(LOADING_LIMIT_MS, checkPage);
   });
   page.on('did-finish-load', () => {
-    // Over a slow line the scripts have only come now, and a question that has waited for them is answered at once.
+    // Over a slow line the scripts have arrived only now. A check that has waited for them ends at once, before the page
+    // has drawn anything.
     drawingDeadline = Math.max(drawingDeadline, performance.now() + DRAWING_LIMIT_MS);
     runAfter(DRAWING_LIMIT_MS, checkPage);
     inBackground('look for parts of the home page', checkParts());

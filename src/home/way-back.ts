@@ -1,7 +1,7 @@
 import { inBackground } from '../base/log/background';
 
 const CHECK_INTERVAL_MS = 3000;
-/** Turns of the timer: half a minute. */
+/** Half a minute. */
 const MAX_SKIPPED_TURNS = 10;
 
 /** While the home page can't be loaded, asks for it every few seconds, and goes back to it once its host no longer refuses. */

@@ -33,12 +33,12 @@ import { SpareOverlay } from './spare-overlay';
 const OVERLAY_CLOSED_EVENT = 'onCloseClick';
 const SPARE_NAME = 'spareOverlay';
 /** The page of a live class's overlays. */
-const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
+const LIVE_OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 /**
  * The pages of overlays that a classroom page opens again when it is loaded anew. The old ones are closed for that,
  * because they still have the names.
  */
-const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
+const OVERLAY_PAGES = [LIVE_OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
 /** The beginning of the names of overlays that stay open then: the new classroom page takes them over. */
 const LASTING_OVERLAY_PREFIX = 'COMMON_UI_RESIDENT_';
 /**
@@ -116,7 +116,7 @@ export class ViewLifecycle {
     const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
     const view = isPlain && bounding ? this.spareOverlay.take(url) : undefined;
     // Postpones the next spare view: two pages that load at the same time would slow each other down.
-    if (url === OVERLAY_PAGE) this.spareOverlay.prepare(url, 'opening');
+    if (url === LIVE_OVERLAY_PAGE) this.spareOverlay.prepare(url, 'opening');
     if (!view) return undefined;
     view.setName(name);
     view.zIndex = zIndex;
@@ -214,7 +214,7 @@ export class ViewLifecycle {
       performanceInstance.metricsReport({ hi: -6 });
       goClassTrackingInstance.endTracking();
       const isLive = appState.getState(STATE.ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE;
-      if (isLive) this.spareOverlay.prepare(OVERLAY_PAGE, 'entry');
+      if (isLive) this.spareOverlay.prepare(LIVE_OVERLAY_PAGE, 'entry');
     }
     performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time });
     containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, time);
@@ -233,7 +233,7 @@ export class ViewLifecycle {
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
     report(FlowHookId.DESTORY);
     this.pool.remove({ id: node.id });
-    if (bv.url.startsWith(OVERLAY_PAGE)) this.spareOverlay.prepare(OVERLAY_PAGE, 'overlay');
+    if (bv.url.startsWith(LIVE_OVERLAY_PAGE)) this.spareOverlay.prepare(LIVE_OVERLAY_PAGE, 'overlay');
     try {
       bv.destroy();
       BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
