@@ -2,7 +2,7 @@
 export interface BaseUpcalls {
   /** `apmTool._log2APMV2`: takes the points of request tracking. */
   log2APMV2(point: Record<string, unknown>): void;
-  /** Whether courseware may write this entry of the store. */
+  /** Whether a full store drops this entry before the entries of the client itself. */
   isLessonsEntry(key: string): boolean;
 }
 
@@ -11,6 +11,6 @@ export const upcalls: BaseUpcalls = {
   isLessonsEntry: () => true,
 };
 
-export function connectBase(given: Partial<BaseUpcalls>): void {
-  Object.assign(upcalls, given);
+export function connectBase(functions: Partial<BaseUpcalls>): void {
+  Object.assign(upcalls, functions);
 }

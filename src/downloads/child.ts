@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { unzip } from '../base/files/unzip';
 import { removeFolder, replaceFolder } from '../base/files/whole-folders';
-import { lineOf, RemoteTasks, serveTasks, type TaskHelp } from '../base/tools/remote-tasks';
+import { connectionTo, RemoteTasks, serveTasks, type TaskContext } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
 import { clearLeftovers, type Leftovers } from './leftovers';
 import { installModules, type ModulePackage } from './module-packages';
@@ -32,7 +32,7 @@ const unfinished = new Set<string>();
 
 function processTasks(thread: RemoteTasks<typeof threadTasks>) {
   return {
-    async transfer(request: TransferRequest, help: TaskHelp<TransferReport>) {
+    async transfer(request: TransferRequest, help: TaskContext<TransferReport>) {
       const partial = join(request.folder, request.partialName);
       if (!request.digest) unfinished.add(partial);
       try {
@@ -41,7 +41,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
         unfinished.delete(partial);
       }
     },
-    installModules: (packages: ModulePackage[], { signal }: TaskHelp) => installModules(packages, signal),
+    installModules: (packages: ModulePackage[], { signal }: TaskContext) => installModules(packages, signal),
     digest: (path: string) => thread.run('digest', path),
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
     replace: (request: Parameters<typeof threadTasks.replace>[0]) => thread.run('replace', request),
@@ -64,7 +64,7 @@ if (isMainThread) {
     console.error(error);
     process.exit(1);
   });
-  serveTasks(lineOf(process), processTasks(new RemoteTasks(thread)));
+  serveTasks(connectionTo(process), processTasks(new RemoteTasks(thread)));
 } else {
   serveTasks(parentPort!, threadTasks);
 }

@@ -6,7 +6,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import type { TaskHelp } from '../base/tools/remote-tasks';
+import type { TaskContext } from '../base/tools/remote-tasks';
 import { rename, rm } from '../shell/tools/held-files';
 import { type Answer, openAnswer } from './answer';
 import type { GrowingDigest } from './digest';
@@ -20,7 +20,7 @@ import {
   transferError,
 } from './transfer-records';
 
-export interface TransferHelp extends TaskHelp<TransferReport> {
+export interface TransferHelp extends TaskContext<TransferReport> {
   /** Needed for files with a digest only. */
   digestOf?(path: string): GrowingDigest;
 }

@@ -9,7 +9,7 @@ export const Stage = { uninit: -1, beforInit: 0, init: 1, onDataOnce: 2, onDataT
 export const AI_CRASH_ENABLED = 1;
 export const AI_CRASH_DISABLED = 0;
 
-const DANGEROUS: readonly unknown[] = [Stage.beforInit, Stage.onDataOnce];
+const DANGEROUS_STAGES: readonly unknown[] = [Stage.beforInit, Stage.onDataOnce];
 
 const log = (message: string, ...data: unknown[]) => AiCrashLog.info(`[AI CRASH]: ${message}`, ...data);
 
@@ -18,7 +18,7 @@ export const HandleAiCrash = {
   saveAiCrash(): void {
     const stage = commonData.getAiStatus();
     log('saveAiCrash', stage);
-    if (DANGEROUS.includes(stage)) commonData.setAiCrash(AI_CRASH_ENABLED);
+    if (DANGEROUS_STAGES.includes(stage)) commonData.setAiCrash(AI_CRASH_ENABLED);
     commonData.setAiStatus(Stage.uninit);
   },
 

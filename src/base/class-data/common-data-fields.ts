@@ -7,8 +7,8 @@ interface Field {
   /** Method names, where they aren't "get" and "set" with the field's name; null: none, or written out by hand. */
   get?: string | null;
   set?: string | null;
-  /** Setting it by method prints a line. */
-  printed?: true;
+  /** The method that sets it also prints the value. */
+  printsChanges?: true;
 }
 
 const byHand = null;
@@ -17,13 +17,13 @@ const regular = {};
 /** What the pages of a class and the main process tell each other. Every field is a property and a pair of methods. */
 const COMMON_DATA_FIELDS = {
   // lesson and room
-  courseId: { printed: true },
-  lessonId: { printed: true },
+  courseId: { printsChanges: true },
+  lessonId: { printsChanges: true },
   lessonName: regular,
-  liveRoomId: { get: byHand, printed: true },
-  streamRoomId: { printed: true },
-  uid: { printed: true },
-  appId: { printed: true },
+  liveRoomId: { get: byHand, printsChanges: true },
+  streamRoomId: { printsChanges: true },
+  uid: { printsChanges: true },
+  appId: { printsChanges: true },
   token: regular,
   traceID: regular,
   groupId: regular,
@@ -143,7 +143,7 @@ type FieldAccess = { -readonly [F in keyof Fields]: Transferable } & {
 const capitalized = (name: string) => name[0]!.toUpperCase() + name.slice(1);
 
 /** The class that the table describes: every access goes to the store. */
-function accessClass(): new (store: CommonStore) => FieldAccess {
+function createAccessClass(): new (store: CommonStore) => FieldAccess {
   class Access {
     constructor(readonly store: CommonStore) {}
   }
@@ -151,7 +151,12 @@ function accessClass(): new (store: CommonStore) => FieldAccess {
     Object.defineProperty(Access.prototype, name, { configurable: true, ...descriptor });
 
   for (const [name, field] of Object.entries<Field>(COMMON_DATA_FIELDS)) {
-    const { key = name, get = `get${capitalized(name)}`, set = `set${capitalized(name)}`, printed } = field;
+    const {
+      key = name,
+      get = `get${capitalized(name)}`,
+      set = `set${capitalized(name)}`,
+      printsChanges,
+    } = field;
     define(name, {
       enumerable: true,
       get() {
@@ -171,7 +176,7 @@ function accessClass(): new (store: CommonStore) => FieldAccess {
     if (set) {
       define(set, {
         value(value: unknown) {
-          if (printed) console.log(`${name}被设置为`, value);
+          if (printsChanges) console.log(`${name}被设置为`, value);
           this.store.setLocalData(key, value);
         },
       });
@@ -182,4 +187,4 @@ function accessClass(): new (store: CommonStore) => FieldAccess {
   ) => FieldAccess;
 }
 
-export const CommonDataFields = accessClass();
+export const CommonDataFields = createAccessClass();

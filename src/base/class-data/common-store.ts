@@ -1,4 +1,4 @@
-/** How the class-session data lies in the persisted store. Pages and main process both read it with this code. */
+/** Reads and writes the data of the current class in the persisted store, for pages and the main process. */
 
 import type { Transferable } from '../../shell/types';
 import { parsed } from '../../vocabulary/parsed';
@@ -15,7 +15,7 @@ export const LCS_WEBSOCKET = {
   extra: { role: 2, courseid: 0, lessonid: 0, scs_version: 2, courseType: 2, liveRoomId: 0 },
 } as const;
 
-const defaultValue: Readonly<Record<string, unknown>> = {
+const defaultValues: Readonly<Record<string, unknown>> = {
   courseId: 0,
   lessonId: 0,
   lessonName: '',
@@ -36,8 +36,8 @@ const defaultValue: Readonly<Record<string, unknown>> = {
 /** Texts are read as JSON, except digits that a number can't hold: long ids and versions such as "7.10". */
 function decode(value: unknown): unknown {
   if (typeof value !== 'string') return value;
-  const read = parsed<unknown>(value, value);
-  return typeof read === 'number' && String(read) !== value ? value : read;
+  const parsedValue = parsed<unknown>(value, value);
+  return typeof parsedValue === 'number' && String(parsedValue) !== value ? value : parsedValue;
 }
 
 export class CommonStore {
@@ -46,7 +46,7 @@ export class CommonStore {
   getLocalData(key: string): Transferable {
     const value = this.store.get(COMMONDATA_CACHE_PREFIX + key);
     if (value !== undefined) return decode(value);
-    return Object.hasOwn(defaultValue, key) ? structuredClone(defaultValue[key]) : undefined;
+    return Object.hasOwn(defaultValues, key) ? structuredClone(defaultValues[key]) : undefined;
   }
 
   setLocalData(key: string, value: unknown): void {

@@ -44,25 +44,25 @@ const flag = (on: unknown) => (on ? 1 : 0);
  */
 export class LocalCommonData extends CommonDataFields {
   runtimeConfig: Transferable;
-  overShadeFunctions: { name: string; fn: (left: number) => void }[] = [];
-  private readonly common: CommonStore;
+  overShadeFunctions: { name: string; fn: (remaining: number) => void }[] = [];
+  private readonly commonStore: CommonStore;
 
   constructor(
     private readonly localData: KeyValueStore,
     private readonly host: CommonDataHost = {},
   ) {
-    const common = new CommonStore(localData);
-    super(common);
-    this.common = common;
+    const commonStore = new CommonStore(localData);
+    super(commonStore);
+    this.commonStore = commonStore;
     this.runtimeConfig = host.runtimeConfig ?? {};
   }
 
   /** Takes any key. The fields are stored under the same keys. */
   getGeneralData(key: string): Transferable {
-    return this.common.getLocalData(key);
+    return this.commonStore.getLocalData(key);
   }
   setGeneralData(key: string, data: Transferable): Transferable {
-    this.common.setLocalData(key, data);
+    this.commonStore.setLocalData(key, data);
     return data;
   }
 
@@ -97,9 +97,9 @@ export class LocalCommonData extends CommonDataFields {
     if (text) this.styleConf = parseConfiguration(text, '[CommonDta] 端-配置信息');
   }
   getStyleConfValue(key: StyleConfKey): Transferable {
-    const all = this.styleConf;
-    console.log('[CommonDta] 端-指定信息-所有配置信息', all);
-    return all?.[key] || {};
+    const styles = this.styleConf;
+    console.log('[CommonDta] 端-指定信息-所有配置信息', styles);
+    return styles?.[key] || {};
   }
 
   setTeachingType(): void {
@@ -203,10 +203,10 @@ export class LocalCommonData extends CommonDataFields {
     return { flow: this.enterRoomFlowConfig, pageConfig: this.enterRoomPageConfig };
   }
   getLiveRoomExtraInfo(): string {
-    return this.common.formatterStringifyData(this.liveRoomExtraInfo);
+    return this.commonStore.formatterStringifyData(this.liveRoomExtraInfo);
   }
   getClassCommonData(): string {
-    return this.common.formatterStringifyData(this.classCommonData);
+    return this.commonStore.formatterStringifyData(this.classCommonData);
   }
   getCocosUrl(): Transferable {
     return this.cocosUrl || this.cocosFeUrl;
@@ -233,20 +233,20 @@ export class LocalCommonData extends CommonDataFields {
     }
     if (Array.isArray(payload.userList)) {
       const users: Transferable[] = this.userList;
-      this.userList = users.map((user, place) => ({ ...user, ...payload.userList[place] }));
+      this.userList = users.map((user, index) => ({ ...user, ...payload.userList[index] }));
     }
   }
 
   // --- signals that the page has consumed
 
   getOperatedSignIds(key?: string): string {
-    return this.common.formatterStringifyData(this.operatedSignIds?.[key || '0']);
+    return this.commonStore.formatterStringifyData(this.operatedSignIds?.[key || '0']);
   }
   /** Without ids the entry of the key stays as it is. */
   setOperatedSignIds(key: string, ids?: string): void {
-    const stored = this.operatedSignIds;
-    const record = isObject(stored) ? stored : {};
-    this.operatedSignIds = { ...record, [ids ? key : '0']: ids || '' };
+    const storedIds = this.operatedSignIds;
+    const idsByKey = isObject(storedIds) ? storedIds : {};
+    this.operatedSignIds = { ...idsByKey, [ids ? key : '0']: ids || '' };
   }
 
   // --- entries of the store that other parts of the client write
@@ -260,12 +260,12 @@ export class LocalCommonData extends CommonDataFields {
    * class has set if rendering is possible at all.
    */
   getD3DConfig(): { d3d: 0 | 1; d3d_ai: 0 | 1; d3d_replay: 0 | 1; d3d_live: 0 | 1 } {
-    const usable = this.localData.get(LocalDataKey.USE_D3D);
+    const canRender = this.localData.get(LocalDataKey.USE_D3D);
     const switches = this.getGrayConfig() ?? {};
-    const d3d = flag(usable && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D]);
-    const d3d_ai = flag(usable && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_AI]);
-    const d3d_replay = flag(usable && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_REPLAY]);
-    const d3d_live = flag(usable && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_LIVE]);
+    const d3d = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D]);
+    const d3d_ai = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_AI]);
+    const d3d_replay = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_REPLAY]);
+    const d3d_live = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_LIVE]);
     this.localData.set(LocalDataKey.USE_D3D, d3d);
     this.localData.set(LocalDataKey.USE_D3D_AI, d3d_ai);
     this.localData.set(LocalDataKey.USE_D3D_REPLAY, d3d_replay);
@@ -324,10 +324,10 @@ export class LocalCommonData extends CommonDataFields {
 
   /** The rules that a page has stored. If they are empty, the rules in force; if it has stored none, undefined. */
   getDoubleCloudRules(): Transferable {
-    const own = this.doubleCloudRules;
-    const isEmpty = own === '' || (Array.isArray(own) && own.length === 0);
-    const inForce = isEmpty && this.localData.get(CloudRulesKey.CloudRules);
-    return inForce ? parsed(inForce, own) : own;
+    const pageRules = this.doubleCloudRules;
+    const isEmpty = pageRules === '' || (Array.isArray(pageRules) && pageRules.length === 0);
+    const activeRules = isEmpty && this.localData.get(CloudRulesKey.CloudRules);
+    return activeRules ? parsed(activeRules, pageRules) : pageRules;
   }
 
   getMsgVerId(): Transferable {
@@ -336,7 +336,7 @@ export class LocalCommonData extends CommonDataFields {
 
   // --- listeners of this process that close what lies over the room, last one first
 
-  addOverShadeListener(name: string, fn: (left: number) => void): void {
+  addOverShadeListener(name: string, fn: (remaining: number) => void): void {
     if (this.overShadeFunctions.some(listener => listener.name === name)) return;
     this.overShadeFunctions.push({ name, fn });
   }

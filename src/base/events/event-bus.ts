@@ -52,12 +52,12 @@ export class GlobalEventManager {
 
   namespace<Events extends EventTable>(name?: string): EventNamespace<Events> {
     if (!name) return this.makeNamespace('');
-    let found = this.namespaces.get(name);
-    if (!found) {
-      found = this.makeNamespace(`${name}::`);
-      this.namespaces.set(name, found);
+    let namespace = this.namespaces.get(name);
+    if (!namespace) {
+      namespace = this.makeNamespace(`${name}::`);
+      this.namespaces.set(name, namespace);
     }
-    return found as EventNamespace<Events>;
+    return namespace as EventNamespace<Events>;
   }
 
   private makeNamespace<Events extends EventTable>(prefix: string): EventNamespace<Events> {
@@ -76,17 +76,19 @@ export class GlobalEventManager {
   }
 
   private add(prefix: string, event: string, registration: Registration): void {
-    const registered = this.registrations.get(prefix + event) ?? [];
-    if (registered.some(({ listener }) => listener === registration.listener)) {
+    const registrations = this.registrations.get(prefix + event) ?? [];
+    if (registrations.some(({ listener }) => listener === registration.listener)) {
       EventLog.debug(`事件监听器 ${registration.once ? 'once' : 'on'}: ${event} 已经注册过`);
       return;
     }
-    this.registrations.set(prefix + event, [...registered, registration]);
+    this.registrations.set(prefix + event, [...registrations, registration]);
   }
 
   private remove(fullName: string, listener: Listener): void {
-    const left = (this.registrations.get(fullName) ?? []).filter(one => one.listener !== listener);
-    if (left.length > 0) this.registrations.set(fullName, left);
+    const remaining = (this.registrations.get(fullName) ?? []).filter(
+      registration => registration.listener !== listener,
+    );
+    if (remaining.length > 0) this.registrations.set(fullName, remaining);
     else this.registrations.delete(fullName);
   }
 
@@ -98,9 +100,10 @@ export class GlobalEventManager {
   }
 
   /**
-   * Whether to call the listener. A `once` listener runs once only, even if an earlier listener emits the event again.
+   * Whether to call the listener. Removes a `once` listener before its call, so that it runs only once, even if it or
+   * an earlier listener emits the event again.
    */
-  private isDue(fullName: string, registration: Registration): boolean {
+  private shouldCall(fullName: string, registration: Registration): boolean {
     if (!registration.once) return true;
     if (registration.isSpent) return false;
     registration.isSpent = true;
@@ -110,12 +113,12 @@ export class GlobalEventManager {
 
   private emit(prefix: string, event: string, args: unknown[]): boolean | undefined {
     const fullName = prefix + event;
-    const registered = this.registrations.get(fullName) ?? [];
+    const registrations = this.registrations.get(fullName) ?? [];
     try {
-      for (const registration of registered) {
-        if (this.isDue(fullName, registration)) call(registration.listener, args);
+      for (const registration of registrations) {
+        if (this.shouldCall(fullName, registration)) call(registration.listener, args);
       }
-      return registered.length > 0;
+      return registrations.length > 0;
     } catch (error) {
       EventLog.error(`事件触发异常：${event}`, error);
       return undefined;
@@ -123,11 +126,11 @@ export class GlobalEventManager {
   }
 
   private async emitAsync(fullName: string, args: unknown[]): Promise<void> {
-    const registered = this.registrations.get(fullName) ?? [];
+    const registrations = this.registrations.get(fullName) ?? [];
     await Promise.all(
-      registered.map(async registration => {
+      registrations.map(async registration => {
         try {
-          if (this.isDue(fullName, registration)) await call(registration.listener, args);
+          if (this.shouldCall(fullName, registration)) await call(registration.listener, args);
         } catch (error) {
           EventLog.error(`Async event handler error for ${fullName}:`, error);
         }

@@ -18,29 +18,31 @@ const listOf = (names: Names): readonly string[] => (typeof names === 'string' ?
 export const keyOf = (name: string, event: string): string =>
   !name || name === Participant.SELF ? event : `${name}-${event}`;
 
-const failure = (event: string, reason: string) => `Error occurred in handler for '${event}': ${reason}`;
-export const noHandler = (event: string): string => failure(event, `No handler registered for '${event}'`);
+const failureMessage = (event: string, reason: string) =>
+  `Error occurred in handler for '${event}': ${reason}`;
+export const noHandler = (event: string): string =>
+  failureMessage(event, `No handler registered for '${event}'`);
 
 export class EventsCenter {
   private readonly listeners = new Events<Record<string, unknown[]>>();
   private readonly handlers = new Map<string, NamedListener>();
 
   on(...subscription: Subscription): this {
-    const { keys, run = () => undefined } = parseSubscription(subscription);
-    for (const { key } of keys) this.listeners.on(key, run);
+    const { keys, listener = () => undefined } = parseSubscription(subscription);
+    for (const { key } of keys) this.listeners.on(key, listener);
     return this;
   }
 
   once(...subscription: Subscription): this {
-    const { keys, run = () => undefined } = parseSubscription(subscription);
-    for (const { key } of keys) this.listeners.once(key, run);
+    const { keys, listener = () => undefined } = parseSubscription(subscription);
+    for (const { key } of keys) this.listeners.once(key, listener);
     return this;
   }
 
   /** Without a listener, removes all listeners of the events. */
   off(...subscription: Subscription): this {
-    const { keys, run } = parseSubscription(subscription);
-    for (const { key } of keys) this.listeners.off(key, run);
+    const { keys, listener } = parseSubscription(subscription);
+    for (const { key } of keys) this.listeners.off(key, listener);
     return this;
   }
 
@@ -50,22 +52,22 @@ export class EventsCenter {
   }
 
   handle(...subscription: Subscription): this {
-    const { keys, run = () => undefined } = parseSubscription(subscription);
+    const { keys, listener: handler = () => undefined } = parseSubscription(subscription);
     for (const { key, event } of keys) {
       if (this.handlers.has(key) && this.handlers.has(keyOf(Participant.ALL, event))) {
-        throw new Error(failure(event, `Attempted to register a second handler for '${event}'`));
+        throw new Error(failureMessage(event, `Attempted to register a second handler for '${event}'`));
       }
-      this.handlers.set(key, run);
+      this.handlers.set(key, handler);
     }
     return this;
   }
 
   handleOnce(...subscription: Subscription): this {
-    const { keys, run } = parseSubscription(subscription);
+    const { keys, listener: handler } = parseSubscription(subscription);
     for (const { key, name, event } of keys) {
       this.handle(name, event, (...args) => {
         this.handlers.delete(key);
-        return run?.(...args);
+        return handler?.(...args);
       });
     }
     return this;
@@ -111,16 +113,16 @@ export async function settled(
   try {
     return await handler(...args);
   } catch (error) {
-    const record = { code: 500, message: failure(event, "Execution exception'") };
+    const record = { code: 500, message: failureMessage(event, "Execution exception'") };
     return isLocal ? { ...record, payload: error } : record;
   }
 }
 
 function parseSubscription([first, second, third]: Subscription) {
   const hasNames = second !== undefined && typeof second !== 'function';
-  const given = hasNames ? listOf(first) : [];
-  const names = given.length > 0 ? given : [Participant.ALL];
+  const participants = hasNames ? listOf(first) : [];
+  const names = participants.length > 0 ? participants : [Participant.ALL];
   const events = listOf(hasNames ? second : first);
   const keys = names.flatMap(name => events.map(event => ({ key: keyOf(name, event), name, event })));
-  return { keys, run: typeof second === 'function' ? second : third };
+  return { keys, listener: typeof second === 'function' ? second : third };
 }

@@ -7,7 +7,7 @@ import { createGunzip, createGzip } from 'node:zlib';
 import * as tar from 'tar';
 import { openPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
-import { roomIn } from './unpacking-room';
+import { createSpaceReserver } from './unpacking-room';
 import { unzip } from './unzip';
 import { nameOfEntry } from './zip-names';
 
@@ -23,7 +23,7 @@ const zip: Archiver = { pack: packZip, unpack: unzip };
 export const archivers: Readonly<Record<ArchiveKind, Archiver>> = {
   tar: { pack: packTar, unpack: unpackTar },
   gzip: { pack: packGzip, unpack: unpackGzip },
-  tgz: { pack: (...given) => packTar(...given, true), unpack: unpackTar },
+  tgz: { pack: (...args) => packTar(...args, true), unpack: unpackTar },
   zip,
   sb3: zip,
 };
@@ -37,13 +37,13 @@ async function packTar(source: string, archive: string, ignoreBase: boolean, gzi
 
 /** Refuses an archive with a symbolic link: it could lead out of the folder, and packages of the service have none. */
 async function unpackTar(archive: string, folder: string): Promise<void> {
-  const takeRoom = roomIn(folder);
+  const reserveSpace = createSpaceReserver(folder);
   let refusal: unknown;
   const filter = (path: string, entry: tar.ReadEntry | Stats) => {
     try {
       if ('type' in entry && entry.type === 'SymbolicLink')
         throw new Error(`"${path}" is a link, which archives may not hold`);
-      takeRoom(entry.size);
+      reserveSpace(entry.size);
     } catch (error) {
       refusal ??= error;
     }
@@ -59,10 +59,10 @@ async function packGzip(source: string, archive: string): Promise<void> {
 
 async function unpackGzip(archive: string, folder: string): Promise<void> {
   const target = join(folder, basename(archive, extname(archive)));
-  const takeRoom = roomIn(folder);
+  const reserveSpace = createSpaceReserver(folder);
   const limited = async function* (pieces: AsyncIterable<Buffer>) {
     for await (const piece of pieces) {
-      takeRoom(piece.length);
+      reserveSpace(piece.length);
       yield piece;
     }
   };
@@ -77,7 +77,7 @@ async function packZip(source: string, archive: string, ignoreBase: boolean): Pr
   for (const { path, name, isFolder, mtime, mode } of entries) {
     if (isFolder) file.addEmptyDirectory(name, { mtime, mode });
     // Read as a stream instead of as a file of known size: logs grow while they are packed.
-    else file.addReadStreamLazy(name, { mtime, mode }, give => give(null, createReadStream(path)));
+    else file.addReadStreamLazy(name, { mtime, mode }, callback => callback(null, createReadStream(path)));
   }
   file.end();
   await pipeline(file.outputStream, createWriteStream(archive));
@@ -94,9 +94,9 @@ interface TreeEntry {
 
 /** Files and folders; links are left out, as no archive may hold them. */
 async function listTree(path: string, name: string): Promise<TreeEntry[]> {
-  const found = await lstat(path);
-  const entry = { path, name, isFolder: found.isDirectory(), mtime: found.mtime, mode: found.mode };
-  if (!entry.isFolder) return found.isFile() ? [entry] : [];
+  const stats = await lstat(path);
+  const entry = { path, name, isFolder: stats.isDirectory(), mtime: stats.mtime, mode: stats.mode };
+  if (!entry.isFolder) return stats.isFile() ? [entry] : [];
   const children = await Promise.all(
     (await readdir(path)).map(child => listTree(join(path, child), posix.join(name, child))),
   );

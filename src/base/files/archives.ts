@@ -24,12 +24,12 @@ export async function compress(
 ): Promise<void> {
   const archiver = await archiverOf(ext);
   if (!archiver) return;
-  const beside = `${target}.new`;
+  const temporaryPath = `${target}.new`;
   try {
-    await archiver.pack(source, beside, ignoreBase);
-    await rename(beside, target);
+    await archiver.pack(source, temporaryPath, ignoreBase);
+    await rename(temporaryPath, target);
   } catch (error) {
-    await rm(beside, { force: true });
+    await rm(temporaryPath, { force: true });
     throw error;
   }
 }
@@ -44,7 +44,7 @@ export interface DecompressOptions {
 }
 
 /** One queue for each target folder, since archives for the same target use the same temporary folder beside it. */
-const turns = new KeyedQueue();
+const unpackingQueue = new KeyedQueue();
 
 /** Unpacks over what the target folder holds. An unknown kind of archive does nothing. */
 export async function decompress(
@@ -54,7 +54,7 @@ export async function decompress(
 ): Promise<void> {
   const archiver = await archiverOf(options.kind ?? extname(source).slice(1));
   if (!archiver) return;
-  await turns.run(target, () => unpackOver(archiver, source, target, options));
+  await unpackingQueue.run(target, () => unpackOver(archiver, source, target, options));
 }
 
 async function unpackOver(
@@ -63,24 +63,24 @@ async function unpackOver(
   target: string,
   { ignoreBase, topFile }: DecompressOptions,
 ): Promise<void> {
-  const beside = `${target.replace(/[\\/]+$/, '')}.unpacking`;
-  await rm(beside, { recursive: true, force: true });
+  const temporaryFolder = `${target.replace(/[\\/]+$/, '')}.unpacking`;
+  await rm(temporaryFolder, { recursive: true, force: true });
   try {
-    await mkdir(beside, { recursive: true });
-    await archiver.unpack(source, beside);
-    const top = ignoreBase ? await topFolder(beside, topFile) : undefined;
-    await mergeFolder(beside, target, top);
-    if (top) await mergeFolder(join(beside, top), target);
+    await mkdir(temporaryFolder, { recursive: true });
+    await archiver.unpack(source, temporaryFolder);
+    const top = ignoreBase ? await topFolder(temporaryFolder, topFile) : undefined;
+    await mergeFolder(temporaryFolder, target, top);
+    if (top) await mergeFolder(join(temporaryFolder, top), target);
   } finally {
-    await rm(beside, { recursive: true, force: true });
+    await rm(temporaryFolder, { recursive: true, force: true });
   }
 }
 
 async function topFolder(folder: string, topFile?: string): Promise<string | undefined> {
   const entries = await readdir(folder, { withFileTypes: true });
   if (entries.some(({ name }) => name === topFile)) return undefined;
-  const first = firstListed(entries.map(({ name }) => name));
-  return entries.find(({ name }) => name === first)?.isDirectory() ? first : undefined;
+  const firstName = firstListed(entries.map(({ name }) => name));
+  return entries.find(({ name }) => name === firstName)?.isDirectory() ? firstName : undefined;
 }
 
 /** Moves a folder's entries over those of another; folders of the same name are joined. */
@@ -89,11 +89,11 @@ export async function mergeFolder(from: string, to: string, except?: string): Pr
   for (const entry of await readdir(from, { withFileTypes: true })) {
     if (entry.name === except) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
-    const present = existenceKind(target);
-    if (entry.isDirectory() && present === 'dir') {
+    const targetKind = existenceKind(target);
+    if (entry.isDirectory() && targetKind === 'dir') {
       await mergeFolder(source, target);
     } else {
-      if (present) await rm(target, { recursive: true });
+      if (targetKind) await rm(target, { recursive: true });
       await rename(source, target);
     }
   }

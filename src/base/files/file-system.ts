@@ -33,10 +33,10 @@ function statOf(path: string): Stats | undefined {
 }
 
 export function existenceKind(path: string): FileKind | false {
-  const found = statOf(path);
-  if (!found) return false;
-  if (found.isDirectory()) return 'dir';
-  return found.isFile() ? 'file' : 'other';
+  const stats = statOf(path);
+  if (!stats) return false;
+  if (stats.isDirectory()) return 'dir';
+  return stats.isFile() ? 'file' : 'other';
 }
 
 /** Unlike `existenceKind`, doesn't stop the client while a network drive is silent. */
@@ -47,13 +47,13 @@ export const exists = (path: string): Promise<boolean> =>
   );
 
 /** What a Mac adds to folders and archives. */
-const OF_MAC = ['.DS_Store', '__MACOSX'];
+const MAC_EXTRAS = ['.DS_Store', '__MACOSX'];
 
 /** The first entry of a package, in the order in which Windows lists files: without regard to case. */
 export const firstListed = (names: readonly string[]): string | undefined =>
-  names.filter(name => !OF_MAC.includes(name)).toSorted(asListed)[0];
+  names.filter(name => !MAC_EXTRAS.includes(name)).toSorted(compareIgnoringCase)[0];
 
-const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
+const compareIgnoringCase = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
 
 /** Lists the folders or files of a folder by the time of their last change, oldest first. Empty if that fails. */
 export async function listByTime(
@@ -63,15 +63,15 @@ export async function listByTime(
 ): Promise<FolderTimes[]> {
   try {
     const entries = await readdir(parent, { withFileTypes: true });
-    const wanted = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
-    const listed = await Promise.all(wanted.map(({ name }) => describe(join(parent, name))));
-    return listed.sort((a, b) => (desc ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime));
+    const matching = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
+    const folderTimes = await Promise.all(matching.map(({ name }) => timesOf(join(parent, name))));
+    return folderTimes.sort((a, b) => (desc ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime));
   } catch {
     return [];
   }
 }
 
-async function describe(path: string): Promise<FolderTimes> {
+async function timesOf(path: string): Promise<FolderTimes> {
   const { atimeMs, mtimeMs } = await stat(path);
   return { accessTime: atimeMs, modifyTime: mtimeMs, path };
 }
@@ -108,8 +108,8 @@ export function copyPathSync(from: string, to: string, { overwrite = false }: Co
 /** Moves a file or folder, also to another disk, and replaces what is at `to`. */
 export async function movePath(from: string, to: string): Promise<void> {
   if (!existenceKind(from)) throw new Error(`nothing to move at "${from}"`);
-  const inner = relative(to, from);
-  if (!inner.startsWith('..') && !isAbsolute(inner))
+  const relativePath = relative(to, from);
+  if (!relativePath.startsWith('..') && !isAbsolute(relativePath))
     throw new Error(`"${from}" lies in what it would replace`);
   await rm(to, { recursive: true, force: true });
   try {
@@ -128,12 +128,13 @@ export async function movePath(from: string, to: string): Promise<void> {
 export function renameInPlace(path: string, name: string): void {
   if (basename(name) !== name) throw new Error(`"${name}" is no plain name`);
   const target = join(dirname(path), name);
-  if (existenceKind(path) && existenceKind(target) === 'dir' && !isSame(path, target)) removePaths(target);
+  if (existenceKind(path) && existenceKind(target) === 'dir' && !isSameEntry(path, target))
+    removePaths(target);
   renameSync(path, target);
 }
 
 /** On a case-insensitive disk, a new name that differs only in case belongs to the same entry. */
-const isSame = (a: string, b: string): boolean => realpathSync.native(a) === realpathSync.native(b);
+const isSameEntry = (a: string, b: string): boolean => realpathSync.native(a) === realpathSync.native(b);
 
 /** Files and whole folders; missing ones are no failure. */
 export function removePaths(paths: string | readonly string[]): void {

@@ -3,28 +3,28 @@ import { dirname } from 'node:path';
 import { isWindows } from '../tools/environment';
 import { pathStrFormat } from '../tools/path-format';
 
-const freeOf = async (folder: string): Promise<number | undefined> => {
+const megabytesFreeIn = async (folder: string): Promise<number | undefined> => {
   const drive = await statfs(folder).catch(() => null);
   return drive ? Math.floor((drive.bavail * drive.bsize) / 1024 / 1024) : undefined;
 };
 
-/** Free megabytes on the drive of a path, which needn't exist yet; `unknown` when there is no such drive. */
-export async function freeMegabytes(path: string, unknown = 0): Promise<number> {
+/** Free megabytes on the drive of a path, which needn't exist yet. Returns `fallback` if there is no such drive. */
+export async function freeMegabytes(path: string, fallback = 0): Promise<number> {
   for (let folder = pathStrFormat(path); folder; folder = dirname(folder)) {
-    const free = await freeOf(folder);
-    if (free !== undefined || folder === dirname(folder)) return free ?? unknown;
+    const free = await megabytesFreeIn(folder);
+    if (free !== undefined || folder === dirname(folder)) return free ?? fallback;
   }
-  return unknown;
+  return fallback;
 }
 
 /** Free megabytes of each drive, by names such as "C:\". Other systems than Windows have one entry, named "mac". */
 export async function GetDiskList(): Promise<Record<string, { available: number }>> {
   const letters = isWindows ? [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'] : [];
   const roots = isWindows ? letters.map(letter => `${letter}:\\`) : ['/'];
-  const found = await Promise.all(
-    roots.map(async root => [isWindows ? root : 'mac', await freeOf(root)] as const),
+  const drives = await Promise.all(
+    roots.map(async root => [isWindows ? root : 'mac', await megabytesFreeIn(root)] as const),
   );
   return Object.fromEntries(
-    found.flatMap(([name, available]) => (available === undefined ? [] : [[name, { available }]])),
+    drives.flatMap(([name, available]) => (available === undefined ? [] : [[name, { available }]])),
   );
 }

@@ -22,10 +22,10 @@ export async function showOpenDialog(
   window: Window | null = windows.focused(),
 ): Promise<OpenDialogAnswer> {
   const { title = '选择文件', defaultPath, filters = [], properties = ['openFile'] } = request;
-  const chosen = await desktop.showOpenDialog(window, { title, defaultPath, filters, properties });
-  if (chosen.canceled) return { canceled: true, filePaths: [], contents: [] };
+  const selection = await desktop.showOpenDialog(window, { title, defaultPath, filters, properties });
+  if (selection.canceled) return { canceled: true, filePaths: [], contents: [] };
 
-  const filePaths = await filesWithin(request.maxFileSize ?? 0, chosen.filePaths);
+  const filePaths = await filesWithin(request.maxFileSize ?? 0, selection.filePaths);
   const contents = request.useBase64 ? await Promise.all(filePaths.map(readAsBase64)) : [];
   return { canceled: false, filePaths, contents };
 }
@@ -34,7 +34,7 @@ export async function showOpenDialog(
 async function filesWithin(megabytes: number, paths: string[]): Promise<string[]> {
   if (megabytes <= 0) return paths;
   const sizes = await Promise.all(paths.map(sizeOf));
-  return paths.filter((_, at) => sizes[at]! <= megabytes * 1024 * 1024);
+  return paths.filter((_, index) => sizes[index]! <= megabytes * 1024 * 1024);
 }
 
 async function sizeOf(path: string): Promise<number> {

@@ -11,7 +11,7 @@ export interface PathReply {
   data: { path?: string };
 }
 
-const ANNOUNCED: readonly string[] = [FILE_DIR.desktop, FILE_DIR.documents, FILE_DIR.screenShot];
+const LOGGED_TYPES: readonly string[] = [FILE_DIR.desktop, FILE_DIR.documents, FILE_DIR.screenShot];
 
 /** The folder calls of the page API: the settings, with folders made on demand. */
 export class FilePathManager {
@@ -69,7 +69,7 @@ export class FilePathManager {
     const path = pathStrFormat(folder);
     if (await exists(path)) return;
     await mkdir(path, { recursive: true });
-    if (ANNOUNCED.includes(type)) console.log(`Created directory for ${type}: ${path}`);
+    if (LOGGED_TYPES.includes(type)) console.log(`Created directory for ${type}: ${path}`);
   }
 
   async getDefaultPath(type: string): Promise<string> {

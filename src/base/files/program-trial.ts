@@ -34,21 +34,19 @@ const NOTE = {
   notCompared: 'n',
   otherGotHome: 'h',
 };
-const TOO_MANY = 2;
+const FAULT_LIMIT = 2;
 
-/**
- * How long a start is watched, in milliseconds. By then a working client has at least found that it has no home page.
- */
-const WATCHED = 30_000;
+/** How long a start is watched. By then a working client has at least found that it has no home page. */
+const TRIAL_DURATION_MS = 30_000;
 
 /** Name of the global function by which the client reports to the start script, which runs in the same process. */
 export const JUDGE = '__velmoraTrial';
-const shared = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
+const globals = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
 
-export const isOnTrial = (): boolean => shared[JUDGE] !== undefined;
+export const isOnTrial = (): boolean => globals[JUDGE] !== undefined;
 
 /** Reports an outcome to the start script. Does nothing when no version is on trial. */
-export const tellTrial = (outcome: Outcome): void => shared[JUDGE]?.(outcome);
+export const tellTrial = (outcome: Outcome): void => globals[JUDGE]?.(outcome);
 
 export function beginTrial(program: string): void {
   if (isGood(program)) return;
@@ -56,13 +54,13 @@ export function beginTrial(program: string): void {
   let hasCalled = false;
   let isOver = false;
   let hasNoHome = false;
-  const end = (letter: string) => {
+  const finish = (letter: string) => {
     if (!isOver && !hasNoHome) note(program, letter);
     isOver = true;
   };
-  shared[JUDGE] = outcome => {
-    if (outcome === 'failed') end(NOTE.wentWrong);
-    else if (outcome === 'excused') end(hasCalled ? NOTE.closedAtHome : NOTE.excused);
+  globals[JUDGE] = outcome => {
+    if (outcome === 'failed') finish(NOTE.wentWrong);
+    else if (outcome === 'excused') finish(hasCalled ? NOTE.closedAtHome : NOTE.excused);
     // Nothing is noted, as for a start that was killed, unless the home page comes after all.
     else if (outcome === 'no home') hasNoHome = true;
     else {
@@ -73,13 +71,13 @@ export function beginTrial(program: string): void {
     }
   };
   process.once('exit', () => tellTrial('failed'));
-  setTimeout(() => end(hasCalled ? NOTE.good : NOTE.wentWrong), WATCHED).unref();
+  setTimeout(() => finish(hasCalled ? NOTE.good : NOTE.wentWrong), TRIAL_DURATION_MS).unref();
 }
 
 /** Called before another version goes on in this process, whose reports must not count for the one on trial. */
 export function endTrial(outcome: Outcome): void {
   tellTrial(outcome);
-  delete shared[JUDGE];
+  delete globals[JUDGE];
 }
 
 /**
@@ -87,22 +85,22 @@ export function endTrial(outcome: Outcome): void {
  */
 export function beginComparison(program: string): void {
   note(program, NOTE.compared);
-  let hasLooked = false;
-  shared[JUDGE] = outcome => {
+  let hasCompared = false;
+  globals[JUDGE] = outcome => {
     if (outcome === 'called') note(program, NOTE.otherGotHome);
-    else if (outcome === 'excused' && !hasLooked) note(program, NOTE.notCompared);
+    else if (outcome === 'excused' && !hasCompared) note(program, NOTE.notCompared);
     else {
-      hasLooked = true;
+      hasCompared = true;
       return;
     }
-    delete shared[JUDGE];
+    delete globals[JUDGE];
   };
 }
 
 const isGood = (program: string): boolean => notesOn(program).includes(NOTE.good);
 
 /** Whether the version before `program` should be started from now on. */
-export const isDoubted = (program: string): boolean => !isGood(program) && faultsOf(program) >= TOO_MANY;
+export const isDoubted = (program: string): boolean => !isGood(program) && faultsOf(program) >= FAULT_LIMIT;
 
 /** Whether the version before `program` should be started once, to compare. */
 export function isUnclear(program: string): boolean {
@@ -112,17 +110,17 @@ export function isUnclear(program: string): boolean {
     .split(/[woh]/)
     .at(-1)!;
   // Counted, because two clients that were started at once mix their notes.
-  return !isGood(program) && count(sinceLastResult, /b/g) - count(sinceLastResult, /[fx]/g) >= TOO_MANY;
+  return !isGood(program) && count(sinceLastResult, /b/g) - count(sinceLastResult, /[fx]/g) >= FAULT_LIMIT;
 }
 
 /** Ranks the versions that the client could go back to: the higher, the better. */
-export function standingOf(program: string): number {
-  if (isGood(program)) return 2 * TOO_MANY;
-  return (notesOn(program).includes(NOTE.called) ? TOO_MANY : 0) - faultsOf(program);
+export function trialRankOf(program: string): number {
+  if (isGood(program)) return 2 * FAULT_LIMIT;
+  return (notesOn(program).includes(NOTE.called) ? FAULT_LIMIT : 0) - faultsOf(program);
 }
 
 const faultsOf = (program: string) => count(notesOn(program).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
-const count = (notes: string, what: RegExp) => notes.match(what)?.length ?? 0;
+const count = (notes: string, pattern: RegExp) => notes.match(pattern)?.length ?? 0;
 
 /** Each start script has notes of its own, so a version gets another chance when an installer brings it again. */
 function notesFile(program: string): string {

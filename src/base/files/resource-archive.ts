@@ -18,7 +18,7 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { readTextSync, rm, rmSync } from '../../shell/tools/held-files';
 import { writeWholeSync } from '../store/whole-files';
-import { standingOf } from './program-trial';
+import { trialRankOf } from './program-trial';
 
 interface ArchivedFile {
   /** From the archive's root, with slashes. */
@@ -34,17 +34,21 @@ interface OpenArchive {
   files(): Iterable<[path: string, content: Buffer]>;
 }
 
-const LENGTH = 4;
+const HEADER_LENGTH_BYTES = 4;
 /** The header's name in the folder of a program. It is written last, so a folder that has it was whole once. */
-const LIST = 'archive.json';
+const HEADER_FILE = 'archive.json';
 
 export async function writeArchive(archive: string, folder: string, paths: string[]): Promise<void> {
   const contents = await Promise.all(paths.map(path => readFile(join(folder, path))));
   const files = contents.map(
-    (content, at): ArchivedFile => ({ path: paths[at]!, size: content.length, sha256: digest(content) }),
+    (content, index): ArchivedFile => ({
+      path: paths[index]!,
+      size: content.length,
+      sha256: digest(content),
+    }),
   );
   const header = Buffer.from(JSON.stringify({ files }));
-  const length = Buffer.alloc(LENGTH);
+  const length = Buffer.alloc(HEADER_LENGTH_BYTES);
   length.writeUInt32LE(header.length);
   await writeFile(archive, Buffer.concat([length, header, ...contents]));
 }
@@ -57,10 +61,10 @@ export const checkArchive = (archive: string): string =>
   });
 
 /** Returns one file of the archive. */
-export const readArchived = (archive: string, wanted: string): Buffer =>
+export const readArchived = (archive: string, requestedPath: string): Buffer =>
   withArchive(archive, ({ files }) => {
-    for (const [path, content] of files()) if (path === wanted) return content;
-    throw new Error(`${wanted} is not in the archive`);
+    for (const [path, content] of files()) if (path === requestedPath) return content;
+    throw new Error(`${requestedPath} is not in the archive`);
   });
 
 /**
@@ -68,22 +72,22 @@ export const readArchived = (archive: string, wanted: string): Buffer =>
  * clients can do this at the same time, and one client can do it while another runs from the folder.
  */
 export const unpackArchive = (archive: string, parent: string): string =>
-  withArchive(archive, open => {
-    const folder = join(parent, nameOf(open.header));
-    if (!isWhole(folder)) addMissingFiles(folder, open);
+  withArchive(archive, openArchive => {
+    const folder = join(parent, programNameOf(openArchive.header));
+    if (!isComplete(folder)) addMissingFiles(folder, openArchive);
     return folder;
   });
 
 function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
   try {
-    for (const [path, content] of files()) add(join(folder, path), content);
-    add(join(folder, LIST), header);
+    for (const [path, content] of files()) addFile(join(folder, path), content);
+    addFile(join(folder, HEADER_FILE), header);
   } catch (error) {
     // Frees the disk again. A folder that has its list stays: another client may be running from it.
-    if (!existsSync(join(folder, LIST))) rmSync(folder, { recursive: true, force: true });
+    if (!existsSync(join(folder, HEADER_FILE))) rmSync(folder, { recursive: true, force: true });
     throw error;
   }
-  if (!isWhole(folder)) throw new Error(`${folder} was changed while it was made`);
+  if (!isComplete(folder)) throw new Error(`${folder} was changed while it was made`);
 }
 
 /**
@@ -91,10 +95,12 @@ function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
  * and of equals the newest. Its archive isn't needed.
  */
 export function lastUnpacked(parent: string, except?: string): string | undefined {
-  const names = existsSync(parent) ? readdirSync(parent).filter(isName) : [];
-  const programs = names.map(name => join(parent, name)).filter(it => it !== except && isWhole(it));
-  const order = (one: string, other: string) =>
-    standingOf(other) - standingOf(one) || timeOf(other) - timeOf(one);
+  const names = existsSync(parent) ? readdirSync(parent).filter(isProgramName) : [];
+  const programs = names
+    .map(name => join(parent, name))
+    .filter(program => program !== except && isComplete(program));
+  const order = (a: string, b: string) =>
+    trialRankOf(b) - trialRankOf(a) || unpackTimeOf(b) - unpackTimeOf(a);
   return programs.sort(order)[0];
 }
 
@@ -104,7 +110,7 @@ export function lastUnpacked(parent: string, except?: string): string | undefine
  */
 export function removeDamaged(program: string): boolean {
   try {
-    const files = listOf(readTextSync(join(program, LIST)));
+    const files = filesOf(readTextSync(join(program, HEADER_FILE)));
     const damaged = files.filter(({ path, sha256 }) => !isIntact(join(program, path), sha256));
     for (const { path } of damaged) rmSync(join(program, path));
     return damaged.length > 0;
@@ -116,21 +122,25 @@ export function removeDamaged(program: string): boolean {
 
 /** Deletes older programs. Only for the running client, which alone can know that they aren't in use. */
 export async function removeOlder(program: string): Promise<void> {
-  const own = basename(program);
-  if (!isName(own)) return;
-  const others = (await readdir(dirname(program))).filter(name => name !== own && isName(name));
+  const currentName = basename(program);
+  if (!isProgramName(currentName)) return;
+  const otherNames = (await readdir(dirname(program))).filter(
+    name => name !== currentName && isProgramName(name),
+  );
   // A newer program stays: it is about to be started.
-  const older = others.map(name => join(dirname(program), name)).filter(it => timeOf(it) < timeOf(program));
-  for (const folder of older) await rm(folder, { recursive: true, force: true });
+  const olderPrograms = otherNames
+    .map(name => join(dirname(program), name))
+    .filter(folder => unpackTimeOf(folder) < unpackTimeOf(program));
+  for (const folder of olderPrograms) await rm(folder, { recursive: true, force: true });
 }
 
 function withArchive<T>(archive: string, use: (open: OpenArchive) => T): T {
   const file = openSync(archive, 'r');
   try {
     const { size } = fstatSync(file);
-    const header = readNext(file, readNext(file, LENGTH, size).readUInt32LE(), size).toString();
+    const header = readNext(file, readNext(file, HEADER_LENGTH_BYTES, size).readUInt32LE(), size).toString();
     const files = function* (): Iterable<[string, Buffer]> {
-      for (const entry of listOf(header)) {
+      for (const entry of filesOf(header)) {
         const content = readNext(file, entry.size, size);
         if (digest(content) !== entry.sha256) throw new Error(`${entry.path} is damaged in the archive`);
         yield [entry.path, content];
@@ -151,26 +161,26 @@ function readNext(file: number, length: number, size: number): Buffer {
   return bytes;
 }
 
-const listOf = (header: string): ArchivedFile[] => JSON.parse(header).files;
+const filesOf = (header: string): ArchivedFile[] => JSON.parse(header).files;
 const digest = (content: Buffer | string): string => createHash('sha256').update(content).digest('hex');
-const nameOf = (header: string): string => digest(header).slice(0, 32);
-const isName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
-const timeOf = (program: string): number =>
-  statSync(join(program, LIST), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const programNameOf = (header: string): string => digest(header).slice(0, 32);
+const isProgramName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
+const unpackTimeOf = (program: string): number =>
+  statSync(join(program, HEADER_FILE), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** Whether all files are there. A virus scanner or a clean-up tool may have removed some, or may lock the list. */
-function isWhole(folder: string): boolean {
+function isComplete(folder: string): boolean {
   try {
-    const header = readTextSync(join(folder, LIST));
-    const isThere = ({ path, size }: ArchivedFile) => statSync(join(folder, path)).size === size;
-    return nameOf(header) === basename(folder) && listOf(header).every(isThere);
+    const header = readTextSync(join(folder, HEADER_FILE));
+    const hasFullSize = ({ path, size }: ArchivedFile) => statSync(join(folder, path)).size === size;
+    return programNameOf(header) === basename(folder) && filesOf(header).every(hasFullSize);
   } catch {
     return false;
   }
 }
 
-function add(path: string, content: Buffer | string): void {
-  if (isThere(path, Buffer.from(content))) return;
+function addFile(path: string, content: Buffer | string): void {
+  if (hasContent(path, Buffer.from(content))) return;
   mkdirSync(dirname(path), { recursive: true });
   writeWholeSync(path, content, `${path}.${process.pid}.new`);
 }
@@ -179,7 +189,7 @@ function add(path: string, content: Buffer | string): void {
  * Whether the file has this content. Its size isn't enough, since a damaged disk may have lost only the content. A file that
  * a virus scanner has locked counts as right, because it was written a moment ago.
  */
-function isThere(path: string, content: Buffer): boolean {
+function hasContent(path: string, content: Buffer): boolean {
   if (statSync(path, { throwIfNoEntry: false })?.size !== content.length) return false;
   try {
     return isIntact(path, digest(content));

@@ -7,8 +7,8 @@ const KEY_SIZE = 8;
  * triple DES, which is the same as DES when all three keys are equal.
  */
 export function deCryptoDEC(content: string, key: string): string {
-  const single = Buffer.alloc(KEY_SIZE);
-  single.set(Buffer.from(key, 'utf8').subarray(0, KEY_SIZE));
-  const decipher = createDecipheriv('des-ede3-ecb', Buffer.concat([single, single, single]), null);
+  const singleKey = Buffer.alloc(KEY_SIZE);
+  singleKey.set(Buffer.from(key, 'utf8').subarray(0, KEY_SIZE));
+  const decipher = createDecipheriv('des-ede3-ecb', Buffer.concat([singleKey, singleKey, singleKey]), null);
   return Buffer.concat([decipher.update(content, 'base64'), decipher.final()]).toString('base64');
 }

@@ -5,19 +5,19 @@ import { crc32 } from 'node:zlib';
 import { InflateRaw, type ZlibOptions } from 'minizlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
 import { hasTooLongName } from './plain-names';
-import { roomIn } from './unpacking-room';
+import { createSpaceReserver } from './unpacking-room';
 import { nameOfEntry } from './zip-names';
 
 /** Bytes read at once. Small pieces stay in the processor's cache, and all of them can use the same memory. */
-const PIECE = 64 * 1024;
-/** Milliseconds after which unpacking pauses, so that other work on this thread gets its turn. */
-const LONGEST_BLOCK = 3;
+const PIECE_SIZE = 64 * 1024;
+/** How long unpacking may block this thread before it lets other work run. */
+const MAX_BLOCKING_MS = 3;
 
 /** The library's type lacks `chunkSize`, but the library passes it on to Node. */
-const INFLATE: ZlibOptions & { chunkSize: number } = { chunkSize: PIECE };
+const INFLATE_OPTIONS: ZlibOptions & { chunkSize: number } = { chunkSize: PIECE_SIZE };
 
-const FILE_TYPE = 0o170000;
-const LINK = 0o120000;
+const FILE_TYPE_MASK = 0o170000;
+const SYMBOLIC_LINK = 0o120000;
 const STORED = 0;
 const DEFLATED = 8;
 
@@ -30,19 +30,19 @@ export async function unzip(archive: string, folder: string): Promise<void> {
   try {
     const { size } = fstatSync(source);
     const zip = await fromRandomAccessReaderPromise(new DirectReader(source), size, { decodeStrings: false });
-    const makeFolder = folderMaker();
-    const rest = pauseMaker();
-    const takeRoom = roomIn(folder);
+    const makeFolder = createFolderMaker();
+    const pauseIfDue = createPauser();
+    const reserveSpace = createSpaceReserver(folder);
     for await (const entry of zip.eachEntry()) {
       entry.fileName = nameOfEntry(entry);
-      refuseUnknown(entry);
+      refuseUnsupported(entry);
       const target = join(folder, entry.fileName);
       const isFolder = entry.fileName.endsWith('/');
       makeFolder(isFolder ? target : dirname(target));
       if (isFolder) continue;
       const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
       const pieces = piecesOf(source, fileDataStart, entry.compressedSize);
-      await unpackFile(entry, pieces, target, { rest, takeRoom });
+      await unpackFile(entry, pieces, target, { pauseIfDue, reserveSpace });
     }
   } finally {
     closeSync(source);
@@ -59,35 +59,35 @@ class DirectReader extends RandomAccessReader {
     offset: number,
     length: number,
     position: number,
-    done: (error: Error | null) => void,
+    callback: (error: Error | null) => void,
   ): void {
-    const read = readSync(this.file, target, offset, length, position);
-    done(read < length ? new Error('the archive ends too early') : null);
+    const bytesRead = readSync(this.file, target, offset, length, position);
+    callback(bytesRead < length ? new Error('the archive ends too early') : null);
   }
 }
 
-function folderMaker(): (path: string) => void {
-  const made = new Set<string>();
+function createFolderMaker(): (path: string) => void {
+  const madeFolders = new Set<string>();
   return path => {
-    if (!made.has(path)) mkdirSync(path, { recursive: true });
-    made.add(path);
+    if (!madeFolders.has(path)) mkdirSync(path, { recursive: true });
+    madeFolders.add(path);
   };
 }
 
-function pauseMaker(): () => Promise<void> | undefined {
-  let since = performance.now();
+function createPauser(): () => Promise<void> | undefined {
+  let lastPause = performance.now();
   return () => {
-    if (performance.now() - since < LONGEST_BLOCK) return undefined;
+    if (performance.now() - lastPause < MAX_BLOCKING_MS) return undefined;
     return nextTurn().then(() => {
-      since = performance.now();
+      lastPause = performance.now();
     });
   };
 }
 
-function refuseUnknown(entry: Entry): void {
+function refuseUnsupported(entry: Entry): void {
   const { fileName, externalFileAttributes, compressionMethod } = entry;
   if (hasTooLongName(fileName)) throw new Error('a name in the archive is too long for any system');
-  if (((externalFileAttributes >>> 16) & FILE_TYPE) === LINK) {
+  if (((externalFileAttributes >>> 16) & FILE_TYPE_MASK) === SYMBOLIC_LINK) {
     throw new Error(`"${fileName}" is a link, which archives may not hold`);
   }
   if (entry.isEncrypted() || ![STORED, DEFLATED].includes(compressionMethod)) {
@@ -99,24 +99,27 @@ async function unpackFile(
   entry: Entry,
   pieces: Iterable<Buffer>,
   target: string,
-  { rest, takeRoom }: { rest: () => Promise<void> | undefined; takeRoom: (size: number) => void },
+  {
+    pauseIfDue,
+    reserveSpace,
+  }: { pauseIfDue: () => Promise<void> | undefined; reserveSpace: (size: number) => void },
 ): Promise<void> {
-  const rights = (entry.externalFileAttributes >>> 16) & 0o777 || 0o666;
+  const mode = (entry.externalFileAttributes >>> 16) & 0o777 || 0o666;
   // Always writable: Windows can't replace a read-only file, and some files of a package are changed after unpacking.
-  const file = openSync(target, 'w', rights | 0o200);
+  const file = openSync(target, 'w', mode | 0o200);
   let checksum = 0;
   const write = (piece: Buffer) => {
-    takeRoom(piece.length);
+    reserveSpace(piece.length);
     checksum = crc32(piece, checksum);
-    for (let from = 0; from < piece.length; ) from += writeSync(file, piece, from);
+    for (let offset = 0; offset < piece.length; ) offset += writeSync(file, piece, offset);
   };
   try {
-    const inflater = entry.compressionMethod === DEFLATED ? new InflateRaw(INFLATE) : undefined;
+    const inflater = entry.compressionMethod === DEFLATED ? new InflateRaw(INFLATE_OPTIONS) : undefined;
     inflater?.on('data', write);
     for (const piece of pieces) {
       if (inflater) inflater.write(piece);
       else write(piece);
-      await rest();
+      await pauseIfDue();
     }
     inflater?.end();
   } finally {
@@ -127,12 +130,12 @@ async function unpackFile(
 
 /** Reads a part of a file in pieces. They share one buffer, so a piece is valid only until the next one is read. */
 function* piecesOf(file: number, start: number, length: number): Iterable<Buffer> {
-  const buffer = Buffer.allocUnsafe(Math.min(PIECE, length));
+  const buffer = Buffer.allocUnsafe(Math.min(PIECE_SIZE, length));
   const end = start + length;
   for (let position = start; position < end; ) {
-    const read = readSync(file, buffer, 0, Math.min(buffer.length, end - position), position);
-    if (read === 0) throw new Error('the archive ends too early');
-    yield buffer.subarray(0, read);
-    position += read;
+    const bytesRead = readSync(file, buffer, 0, Math.min(buffer.length, end - position), position);
+    if (bytesRead === 0) throw new Error('the archive ends too early');
+    yield buffer.subarray(0, bytesRead);
+    position += bytesRead;
   }
 }

@@ -34,13 +34,13 @@ function systemFolders(): { desktop: string; documents: string } {
 /** Default value of each folder setting, made from the current system folders. */
 export function defaultFolders(): Record<FILE_DIR, string> {
   const { desktop, documents } = systemFolders();
-  const notes = (folder: string, name: string) => join(folder, name) + sep;
+  const subfolder = (folder: string, name: string) => join(folder, name) + sep;
   return {
-    screenShot: notes(desktop, '笔记截屏'),
+    screenShot: subfolder(desktop, '笔记截屏'),
     cacheVideo: APP_USER_LOCAL_OFFLINE_PATH,
-    desktop: notes(desktop, '笔记截屏'),
-    documents: notes(documents, '笔记截屏'),
-    vrellDocument: notes(documents, 'Fenmar'),
+    desktop: subfolder(desktop, '笔记截屏'),
+    documents: subfolder(documents, '笔记截屏'),
+    vrellDocument: subfolder(documents, 'Fenmar'),
   };
 }
 

@@ -7,7 +7,7 @@ import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { rename, renameNewFolder, rm } from '../../shell/tools/held-files';
 
-const ASIDE = '.gone';
+const REMOVED_SUFFIX = '.gone';
 
 export async function removeFolder(folder: string): Promise<void> {
   await remove(await setAside(folder));
@@ -19,15 +19,15 @@ const remove = (path: string): Promise<void> => rm(path, { recursive: true, forc
  * For folders with thousands of files. Only renames the folder, which takes no time; `endRemovals` deletes it later.
  */
 export const dismissFolder = (folder: string): Promise<void> =>
-  renameIfThere(folder, `${folder}.${Date.now()}${ASIDE}`);
+  renameIfThere(folder, `${folder}.${Date.now()}${REMOVED_SUFFIX}`);
 
 /** Puts a whole folder in the place of another one, which is deleted when the new one is there. */
 export async function replaceFolder(from: string, to: string): Promise<void> {
-  const aside = await setAside(to);
+  const removedPath = await setAside(to);
   await renameNewFolder(from, to);
   // The new folder is in place even if another program still locks a file of the old one. The next removal deletes
   // that.
-  await remove(aside).catch(() => {});
+  await remove(removedPath).catch(() => {});
 }
 
 /**
@@ -47,16 +47,17 @@ export async function flush(path: string): Promise<void> {
 }
 
 /** Deletes the dismissed folders below `parent`, and those that a client had not quite deleted when it ended. */
-export async function endRemovals(parent: string, by = remove): Promise<void> {
+export async function endRemovals(parent: string, removeEntry = remove): Promise<void> {
   const names = await readdir(parent).catch(() => []);
-  for (const name of names.filter(each => each.endsWith(ASIDE))) await by(join(parent, name));
+  for (const name of names.filter(name => name.endsWith(REMOVED_SUFFIX)))
+    await removeEntry(join(parent, name));
 }
 
 async function setAside(folder: string): Promise<string> {
-  const aside = folder + ASIDE;
-  await remove(aside);
-  await renameIfThere(folder, aside);
-  return aside;
+  const removedPath = folder + REMOVED_SUFFIX;
+  await remove(removedPath);
+  await renameIfThere(folder, removedPath);
+  return removedPath;
 }
 
 const renameIfThere = (from: string, to: string): Promise<void> =>

@@ -1,6 +1,6 @@
 import { type Entry, getFileNameLowLevel, validateFileName } from 'yauzl';
 
-const SAYS_UTF8 = 0x800;
+const UTF8_FLAG = 0x800;
 /** Id of an extra field in which some programs store the name a second time, in UTF-8. */
 const UNICODE_PATH = 0x7075;
 
@@ -13,16 +13,17 @@ const gbk = new TextDecoder('gbk');
  */
 export function nameOfEntry(entry: Entry): string {
   const { generalPurposeBitFlag, fileNameRaw, extraFields } = entry;
-  const isTold = generalPurposeBitFlag & SAYS_UTF8 || extraFields.some(({ id }) => id === UNICODE_PATH);
-  const name = isTold
+  const isEncodingKnown =
+    generalPurposeBitFlag & UTF8_FLAG || extraFields.some(({ id }) => id === UNICODE_PATH);
+  const name = isEncodingKnown
     ? getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false)
-    : guess(fileNameRaw).replaceAll('\\', '/');
+    : decodeByGuess(fileNameRaw).replaceAll('\\', '/');
   const fault = validateFileName(name);
   if (fault) throw new Error(fault);
   return name;
 }
 
-function guess(name: Buffer): string {
+function decodeByGuess(name: Buffer): string {
   try {
     return utf8.decode(name);
   } catch {

@@ -12,20 +12,20 @@ import { getNtpTime } from './ntp';
 import { dateOf } from './server-offset';
 
 const MAX_COUNTER = 3;
-/** Two hours. */
+/** Two hours, in milliseconds. */
 const DIFF_TIME = 7_200_000;
 
 /** Status of a clock that has to be set. */
-const NEED = '1';
+const MUST_BE_SET = '1';
 
 interface ClockSources {
   /** The site's Date header; nothing when the answer has none or isn't a plain success. */
-  askSite(url: string): Promise<string | undefined>;
-  askNtp(): Promise<Date>;
+  fetchSiteDate(url: string): Promise<string | undefined>;
+  fetchNtpTime(): Promise<Date>;
   notify(body: string): void;
 }
 
-async function askSite(url: string): Promise<string | undefined> {
+async function fetchSiteDate(url: string): Promise<string | undefined> {
   const response = await netRequest(url);
   await response.text();
   if (response.statusCode !== responseCode.SUCCESS) return undefined;
@@ -44,8 +44,8 @@ export class UpdateNtpDate {
   constructor(
     private readonly testUrl: readonly string[] = endpoints.clocks,
     private readonly sources: ClockSources = {
-      askSite,
-      askNtp: () => getNtpTime(endpoints.ntpServers),
+      fetchSiteDate,
+      fetchNtpTime: () => getNtpTime(endpoints.ntpServers),
       notify,
     },
   ) {}
@@ -58,7 +58,7 @@ export class UpdateNtpDate {
   async _getNetWorkTime(url: string): Promise<void> {
     let date: string | undefined;
     try {
-      date = await this.sources.askSite(url);
+      date = await this.sources.fetchSiteDate(url);
     } catch (error) {
       this.counter++;
       UpdateSystemTimeLog.error(`查询 network 时间失败, error detail: ${failureText(error)}`);
@@ -70,7 +70,7 @@ export class UpdateNtpDate {
 
   async _getNtpTime(): Promise<void> {
     try {
-      this._diff(await this.sources.askNtp());
+      this._diff(await this.sources.fetchNtpTime());
     } catch (error) {
       UpdateSystemTimeLog.error(`获取 NtpTime 失败, error detail: ${failureText(error)}`);
     }
@@ -88,7 +88,7 @@ export class UpdateNtpDate {
     this.sources.notify(
       `您好，您本地时间(${localTime})与北京时间有较大差异，请您修改后再上课，以免影响您的上课体验！`,
     );
-    appState.setState(STATE.APP.DIFF_TIME_STATUS, NEED);
+    appState.setState(STATE.APP.DIFF_TIME_STATUS, MUST_BE_SET);
   }
 }
 

@@ -9,7 +9,7 @@ import { connectBase } from '../upcalls';
 import { _beforeRequest, netRequest } from './net-request';
 import { NetTrack } from './net-track';
 import { serverOffset } from './server-offset';
-import { serviceSites } from './service-sites';
+import { createSiteCheck } from './service-sites';
 
 vi.unmock('../../shell');
 
@@ -73,7 +73,7 @@ test.each([
   ['http://127.0.0.1', 'http://10.9.0.1', false],
   ['http://localhost:1', 'http://localhost:2', true],
 ])('a service at %s owns the address %s: %s', (origin, address, own) => {
-  expect(serviceSites([origin])(address)).toBe(own);
+  expect(createSiteCheck([origin])(address)).toBe(own);
 });
 
 const answer = (status: number): HttpResponse => ({

@@ -9,7 +9,7 @@ import { isObject } from '../tools/type-guards';
 import { type Fields, formText, withQuery } from '../tools/urls';
 import { netTrack } from './net-track';
 import { dateOf, serverOffset } from './server-offset';
-import { serviceSites } from './service-sites';
+import { createSiteCheck } from './service-sites';
 
 export {
   REQUEST_SOURCE_HEADER as NET_REQUEST_SOURCE_HEADER,
@@ -29,8 +29,8 @@ export interface NetResponse extends HttpResponse {
 const ANSWER_LIMIT_MS = 30_000;
 /** Long enough for pictures and logs over a slow connection. */
 const UPLOAD_LIMIT_MS = 600_000;
-/** Bytes a millisecond. Pages also send pictures as text. */
-const SLOWEST_LINE = 10;
+/** The slowest line for which the time limit is long enough. Pages also send pictures as text. */
+const SLOWEST_BYTES_PER_MS = 10;
 
 let isServiceAddress: ((address: string) => boolean) | undefined;
 
@@ -54,22 +54,22 @@ export async function netRequest(url: string, options: NetRequestOptions = {}): 
 
 /** Completes address and headers. */
 export function _beforeRequest(url: string, { query, ...options }: NetRequestOptions): HttpRequest {
-  const address = withQuery(absolute(url), query);
+  const address = withQuery(absoluteUrl(url), query);
   const request = withForm(options);
   const { cookies = true } = request;
-  const hasSession = typeof cookies === 'function' ? cookies(address) : cookies;
-  const own = hasSession ? withSession(address, request.headers) : request.headers;
-  const headers = { ...own, ...sourceMark };
-  return { ...request, timeout: request.timeout ?? limitOf(request.body), url: address, headers };
+  const shouldSendCookies = typeof cookies === 'function' ? cookies(address) : cookies;
+  const requestHeaders = shouldSendCookies ? withSession(address, request.headers) : request.headers;
+  const headers = { ...requestHeaders, ...sourceHeader };
+  return { ...request, timeout: request.timeout ?? timeoutOf(request.body), url: address, headers };
 }
 
 /** Timeout of requests whose caller names none, so that a silent service doesn't keep it waiting for ever. */
-const limitOf = (body: HttpRequest['body']) =>
+const timeoutOf = (body: HttpRequest['body']) =>
   body instanceof FormData
     ? UPLOAD_LIMIT_MS
-    : ANSWER_LIMIT_MS + Math.ceil((body?.length ?? 0) / SLOWEST_LINE);
+    : ANSWER_LIMIT_MS + Math.ceil((body?.length ?? 0) / SLOWEST_BYTES_PER_MS);
 
-const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
+const sourceHeader = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
 
 const isForm = (body: NetRequestOptions['body']): body is Fields => isObject(body);
 
@@ -79,20 +79,20 @@ function withForm({ body, ...rest }: Omit<NetRequestOptions, 'query'>): Omit<Htt
   return { ...rest, body: formText(body), headers };
 }
 
-function absolute(url: string): string {
+function absoluteUrl(url: string): string {
   if (/^https?:\/\//i.test(url)) return url;
   netRequestLog.debug('处理接口不带域名的情况', url);
   return new URL(url, runtimeConfig.appHost).href;
 }
 
 function withSession(address: string, headers: Record<string, string> = {}): Record<string, string> {
-  isServiceAddress ??= serviceSites([runtimeConfig.appHost, ...CORE_DOMAIN]);
+  isServiceAddress ??= createSiteCheck([runtimeConfig.appHost, ...CORE_DOMAIN]);
   const cookie = appState.getState(STATE.USER.COOKIE);
   // Over plain http anybody in the same network could read it.
   const isUnencrypted = /^http:/i.test(address) && runtimeConfig.appHost.startsWith('https:');
   if (!cookie || isUnencrypted || !isServiceAddress(address)) return headers;
-  const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'cookie');
-  return { ...Object.fromEntries(others), Cookie: cookie };
+  const otherHeaders = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'cookie');
+  return { ...Object.fromEntries(otherHeaders), Cookie: cookie };
 }
 
 function trackAnswer(address: string, { status, ok, headers }: HttpResponse): void {

@@ -7,9 +7,9 @@ import { within } from '../../shell/tools/time-limit';
 const EPOCH = 2_208_988_800;
 const PACKET_SIZE = 48;
 const CLIENT_REQUEST = 0b00_100_011;
-const ORIGINATE = 24;
-const RECEIVE = 32;
-const TRANSMIT = 40;
+const ORIGINATE_OFFSET = 24;
+const RECEIVE_OFFSET = 32;
+const TRANSMIT_OFFSET = 40;
 
 interface Sample {
   /** The server's clock minus ours, in milliseconds. */
@@ -18,16 +18,18 @@ interface Sample {
   delay: number;
 }
 
-function readTime(packet: Buffer, at: number): number {
-  const seconds = packet.readUInt32BE(at);
+function readTime(packet: Buffer, offset: number): number {
+  const seconds = packet.readUInt32BE(offset);
   // The count starts again in 2036.
   const sinceEpoch = (seconds < 2 ** 31 ? seconds + 2 ** 32 : seconds) - EPOCH;
-  return sinceEpoch * 1000 + (packet.readUInt32BE(at + 4) * 1000) / 2 ** 32;
+  return sinceEpoch * 1000 + (packet.readUInt32BE(offset + 4) * 1000) / 2 ** 32;
 }
 
 /** Whether a packet answers our request. Stratum 0 has no time: with it a server asks for fewer requests. */
 const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
-  answer.length >= PACKET_SIZE && answer[1] !== 0 && answer.subarray(ORIGINATE, RECEIVE).equals(mark);
+  answer.length >= PACKET_SIZE &&
+  answer[1] !== 0 &&
+  answer.subarray(ORIGINATE_OFFSET, RECEIVE_OFFSET).equals(mark);
 
 /**
  * Asks a server over IPv4 and over IPv6: some homes have only IPv6, and at many others it leads nowhere. `server` is a host
@@ -36,10 +38,12 @@ const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
 async function takeSamples(server: string, timeout: number): Promise<Sample[]> {
   const [host = '', port = '123'] = server.split(':');
   // A socket would look the name up in the queue of the client's own requests, and block that while no server answers.
-  const found = (await within(lookUp(host), timeout)) ?? [];
-  const places = [4, 6].flatMap(family => found.find(place => place.family === family) ?? []);
-  const taken = await Promise.allSettled(places.map(place => takeSample(place, Number(port), timeout)));
-  return taken.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
+  const addresses = (await within(lookUp(host), timeout)) ?? [];
+  const onePerFamily = [4, 6].flatMap(family => addresses.find(address => address.family === family) ?? []);
+  const results = await Promise.allSettled(
+    onePerFamily.map(address => takeSample(address, Number(port), timeout)),
+  );
+  return results.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
 }
 
 async function takeSample(
@@ -51,7 +55,7 @@ async function takeSample(
   const request = Buffer.alloc(PACKET_SIZE);
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
-  const mark = crypto.getRandomValues(request.subarray(TRANSMIT));
+  const mark = crypto.getRandomValues(request.subarray(TRANSMIT_OFFSET));
   const sent = performance.now();
   const sentTime = Date.now();
   try {
@@ -61,7 +65,7 @@ async function takeSample(
       socket.on('message', answer => {
         const delay = performance.now() - sent;
         if (!isAnswerTo(mark, answer)) return;
-        const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
+        const server = (readTime(answer, RECEIVE_OFFSET) + readTime(answer, TRANSMIT_OFFSET)) / 2;
         resolve({ offset: server - (sentTime + delay / 2), delay });
       });
       socket.send(request, port, address, error => error && reject(error));
@@ -74,12 +78,12 @@ async function takeSample(
 /**
  * The current time by the time servers: the sample with the shortest round trip counts. Fails when no server answers.
  */
-export async function getNtpTime(servers: readonly string[], samples = 6, timeout = 3000): Promise<Date> {
-  const asked = Array.from({ length: samples }, (_, at) =>
-    takeSamples(servers[at % servers.length]!, timeout),
+export async function getNtpTime(servers: readonly string[], sampleCount = 6, timeout = 3000): Promise<Date> {
+  const requests = Array.from({ length: sampleCount }, (_, index) =>
+    takeSamples(servers[index % servers.length]!, timeout),
   );
-  const answers = (await Promise.all(asked)).flat();
-  if (answers.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
-  const best = answers.reduce((one, other) => (other.delay < one.delay ? other : one));
+  const samples = (await Promise.all(requests)).flat();
+  if (samples.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
+  const best = samples.reduce((a, b) => (b.delay < a.delay ? b : a));
   return new Date(Date.now() + best.offset);
 }

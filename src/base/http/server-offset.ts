@@ -9,9 +9,11 @@ const SYNC_LIMIT_MS = 60_000;
 export function dateOf({ date, age }: Record<string, string>): string | undefined {
   if (!date || !age) return date;
   const now = Date.now();
-  const written = Date.parse(date);
-  const later = written + Number(age) * 1000;
-  return Math.abs(later - now) < Math.abs(written - now) ? new Date(later).toUTCString() : date;
+  const headerTime = Date.parse(date);
+  const adjustedTime = headerTime + Number(age) * 1000;
+  return Math.abs(adjustedTime - now) < Math.abs(headerTime - now)
+    ? new Date(adjustedTime).toUTCString()
+    : date;
 }
 
 /** How far the service's clock is from ours, taken from the answers' Date headers, once a minute at most. */
@@ -19,7 +21,7 @@ export class ServerOffset {
   private lastSync = 0;
 
   constructor(
-    private readonly store = (diff: number) => appState.setState(STATE.APP.SERVER_DIFF_TIME, diff),
+    private readonly storeOffset = (diff: number) => appState.setState(STATE.APP.SERVER_DIFF_TIME, diff),
   ) {}
 
   /** `date`: the header's text. */
@@ -35,7 +37,7 @@ export class ServerOffset {
     // Negative after the clock has been set back, which makes the old offset worthless.
     if (elapsed >= 0 && elapsed < SYNC_LIMIT_MS) return;
     this.lastSync = now;
-    this.store(0 - diff);
+    this.storeOffset(0 - diff);
   }
 }
 

@@ -7,7 +7,7 @@ export function siteOf(address: string): string {
 }
 
 /** Tells the service's own addresses, which may see the session cookie, from all others. */
-export function serviceSites(origins: readonly string[]): (address: string) => boolean {
+export function createSiteCheck(origins: readonly string[]): (address: string) => boolean {
   const sites = new Set(origins.map(siteOf));
   return address => sites.has(siteOf(address));
 }

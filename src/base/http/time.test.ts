@@ -7,7 +7,7 @@ import { UpdateNtpDate } from './clock-check';
 import { getNtpTime } from './ntp';
 import { dateOf, ServerOffset } from './server-offset';
 
-const TWO_HOURS = 7_200_000;
+const TWO_HOURS_MS = 7_200_000;
 const start = Date.UTC(2026, 2, 1);
 
 beforeEach(() => {
@@ -24,17 +24,17 @@ test('the server offset is updated once a minute at most, but at once when the l
   vi.useFakeTimers({ toFake: ['Date'], now: start });
   const offsets: number[] = [];
   const offset = new ServerOffset(diff => offsets.push(diff));
-  const hear = (seconds: number, serverSeconds: number) => {
+  const answerAt = (seconds: number, serverSeconds: number) => {
     vi.setSystemTime(start + seconds * 1000);
     offset._syncServerTime(new Date(start + serverSeconds * 1000).toUTCString());
   };
-  hear(0, 5);
-  hear(30, 99);
-  hear(61, 60);
+  answerAt(0, 5);
+  answerAt(30, 99);
+  answerAt(61, 60);
   offset._syncServerTime(undefined);
   offset._syncServerTime('no date');
-  hear(61 - 7200, 62);
-  hear(63 + 7200, 63);
+  answerAt(61 - 7200, 62);
+  answerAt(63 + 7200, 63);
   expect(offsets).toEqual([5000, -1000, 7201_000, -7200_000]);
 });
 
@@ -55,12 +55,12 @@ interface Outcome {
 async function check({ sites, ntp }: Outcome) {
   appState.reset([STATE.APP.NTP_DIFF_TIME, STATE.APP.DIFF_TIME_STATUS]);
   const sources = {
-    askSite: vi.fn(async (url: string) => {
+    fetchSiteDate: vi.fn(async (url: string) => {
       const answer = sites[Number(url)];
       if (answer === 'fail') throw new Error(`no ${url}`);
       return answer;
     }),
-    askNtp: vi.fn(async () => {
+    fetchNtpTime: vi.fn(async () => {
       if (ntp) return ntp;
       throw new Error('no NTP');
     }),
@@ -68,8 +68,8 @@ async function check({ sites, ntp }: Outcome) {
   };
   await new UpdateNtpDate(['0', '1', '2'], sources)._getNetWorkTime('0');
   return {
-    asked: sources.askSite.mock.calls.length,
-    ntp: sources.askNtp.mock.calls.length,
+    asked: sources.fetchSiteDate.mock.calls.length,
+    ntp: sources.fetchNtpTime.mock.calls.length,
     notices: sources.notify.mock.calls.length,
     diff: appState.getState(STATE.APP.NTP_DIFF_TIME),
     status: appState.getState(STATE.APP.DIFF_TIME_STATUS),
@@ -106,13 +106,13 @@ test.each<[string, Outcome, Partial<Awaited<ReturnType<typeof check>>>]>([
   ],
   [
     'a difference of exactly two hours shows no notice',
-    { sites: [after(TWO_HOURS).toUTCString()] },
+    { sites: [after(TWO_HOURS_MS).toUTCString()] },
     { notices: 0, status: 'unknown' },
   ],
   [
     'a difference of more than two hours shows a notice',
-    { sites: ['fail', 'fail', 'fail'], ntp: after(-TWO_HOURS - 1) },
-    { notices: 1, status: '1', diff: -TWO_HOURS - 1 },
+    { sites: ['fail', 'fail', 'fail'], ntp: after(-TWO_HOURS_MS - 1) },
+    { notices: 1, status: '1', diff: -TWO_HOURS_MS - 1 },
   ],
 ])('clock check: %s', async (_name, outcome, expected) => {
   vi.useFakeTimers({ toFake: ['Date'], now: start });

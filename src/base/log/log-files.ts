@@ -32,7 +32,7 @@ export const consoleWarnAction = console.warn;
 
 const LEVELS: readonly unknown[] = ['TRACE', 'DEBUG', 'INFO', 'ERROR', 'FATAL', 'MARK'] satisfies FileLevel[];
 const isFileLevel = (level: unknown): level is FileLevel => LEVELS.includes(level);
-const DETAILS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
+const DETAIL_LEVELS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
 /** Longest line, in characters. Masking secrets takes 70 ms for a megabyte, and a signal may have many megabytes. */
 const LONGEST_LINE = 10_000;
 
@@ -60,8 +60,8 @@ export class LogFiles {
   }
 
   write(category: string, level: FileLevel, values: unknown[], isPrinted = false): void {
-    if (!this.settings.everything && DETAILS.includes(level)) return;
-    const start = `[${now()}] [${level}][${category}]`;
+    if (!this.settings.everything && DETAIL_LEVELS.includes(level)) return;
+    const start = `[${currentTimeText()}] [${level}][${category}]`;
     const end = ` - ${masked(shortened(render(values)))}`;
     if (category === ModuleName.FE) {
       this.fe.write(start + end + EOL);
@@ -87,7 +87,7 @@ let second = 0;
 let secondText = '';
 
 /** The formatted time, made once a second, because many lines are written within the same one. */
-function now(): string {
+function currentTimeText(): string {
   const current = Math.floor(Date.now() / 1000);
   if (current !== second) {
     second = current;
@@ -99,7 +99,7 @@ function now(): string {
 /** The JSON of the values, separated by commas. */
 function render(values: unknown[]): string {
   try {
-    return JSON.stringify(values.map(withReason)).slice(1, -1);
+    return JSON.stringify(values.map(withErrorDetails)).slice(1, -1);
   } catch {
     return values.map(value => JSON.stringify(inspect(value))).join(',');
   }
@@ -109,9 +109,9 @@ const shortened = (text: string) =>
   text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… (${text.length})` : text;
 
 /** As plain JSON an error would be an empty record. */
-const withReason = (value: unknown): unknown =>
+const withErrorDetails = (value: unknown): unknown =>
   value instanceof Error
-    ? { ...value, message: value.message, stack: value.stack, cause: withReason(value.cause) }
+    ? { ...value, message: value.message, stack: value.stack, cause: withErrorDetails(value.cause) }
     : value;
 
 const filesOfThisRun = () =>
@@ -130,15 +130,15 @@ export function loggerSetup(files = filesOfThisRun()): void {
     if (isFileLevel(level)) files.write(String(category), level, rest);
     else if (values.length > 0) consoleAction(...values);
   };
-  const alsoPrints =
+  const withLogging =
     (print: typeof console.error, level: FileLevel) =>
     (...values: unknown[]) => {
       if (values.length === 0) return;
       print(...values);
       files.write('Console', level, values, true);
     };
-  console.error = alsoPrints(consoleErrAction, 'ERROR');
-  console.warn = alsoPrints(consoleWarnAction, 'INFO');
+  console.error = withLogging(consoleErrAction, 'ERROR');
+  console.warn = withLogging(consoleWarnAction, 'INFO');
 }
 
 export class LoggerAdapter {

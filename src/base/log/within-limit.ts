@@ -1,31 +1,31 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { APPInitLog } from './logger';
 
-/** No single service may hold up the start or a sign-in for longer. Milliseconds. */
-const LIMIT = 15_000;
+/** No single service may hold up the start or a sign-in for longer. */
+const SERVICE_LIMIT_MS = 15_000;
 
 /**
- * Starts the work and waits for it. If it fails or takes longer than the limit, this is logged and the answer is
- * `otherwise`, so that the caller can go on. Work that is late is not stopped.
+ * Starts the work and waits for it. If it fails or takes longer than the limit, this is logged and the result is
+ * `fallback`, so that the caller can go on. Work that is late is not stopped.
  */
 export async function withinLimit<T>(
   name: string,
   work: () => T | Promise<T>,
-  otherwise: T,
-  limit = LIMIT,
+  fallback: T,
+  limit = SERVICE_LIMIT_MS,
 ): Promise<T> {
   const timer = new AbortController();
   try {
-    return await Promise.race([work(), silence(limit, timer.signal)]);
+    return await Promise.race([work(), rejectAfter(limit, timer.signal)]);
   } catch (error) {
     APPInitLog.error(`${name}:`, error instanceof Error ? (error.stack ?? error.message) : error);
-    return otherwise;
+    return fallback;
   } finally {
     timer.abort();
   }
 }
 
-async function silence(limit: number, signal: AbortSignal): Promise<never> {
+async function rejectAfter(limit: number, signal: AbortSignal): Promise<never> {
   await delay(limit, undefined, { signal, ref: false });
   throw new Error(`no answer within ${limit} ms`);
 }

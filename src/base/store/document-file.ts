@@ -18,15 +18,15 @@ const RETRY_INTERVAL_MS = 1000;
  */
 export class DocumentFile {
   private timer: NodeJS.Timeout | undefined;
-  private writing: Promise<void> | undefined;
+  private runningWrite: Promise<void> | undefined;
   /** The number of changes until now, and how many of them are on the disk. */
-  private changed = 0;
-  private saved = 0;
-  private nextWrite = 0;
+  private changeCount = 0;
+  private savedCount = 0;
+  private nextWriteTime = 0;
 
   constructor(
     private readonly path: string,
-    private readonly content: () => FileContent,
+    private readonly getContent: () => FileContent,
   ) {}
 
   /**
@@ -48,17 +48,17 @@ export class DocumentFile {
   }
 
   markChanged(): void {
-    this.changed++;
+    this.changeCount++;
     this.schedule();
   }
 
   /** For the end of the process: writes all outstanding changes before it returns. */
   flushSync(): void {
-    if (this.saved === this.changed) return;
+    if (this.savedCount === this.changeCount) return;
     try {
       mkdirSync(dirname(this.path), { recursive: true });
-      writeWholeSync(this.path, this.content(), `${this.path}.last`);
-      this.saved = this.changed;
+      writeWholeSync(this.path, this.getContent(), `${this.path}.last`);
+      this.savedCount = this.changeCount;
     } catch (error) {
       console.error(`"${this.path}" could not be written:`, error);
     }
@@ -66,14 +66,14 @@ export class DocumentFile {
 
   /** Writes without the usual pause. Settles when all changes until now are on the disk, or the disk has refused. */
   async save(): Promise<void> {
-    const wanted = this.changed;
-    while (this.writing) await this.writing;
-    if (this.saved < wanted) await this.writeNow();
+    const currentCount = this.changeCount;
+    while (this.runningWrite) await this.runningWrite;
+    if (this.savedCount < currentCount) await this.writeNow();
   }
 
   private schedule(): void {
-    if (this.timer || this.writing) return;
-    const delay = Math.max(0, this.nextWrite - performance.now());
+    if (this.timer || this.runningWrite) return;
+    const delay = Math.max(0, this.nextWriteTime - performance.now());
     this.timer = setTimeout(() => void this.writeNow(), delay);
     this.timer.unref();
   }
@@ -82,46 +82,46 @@ export class DocumentFile {
     clearTimeout(this.timer);
     this.timer = undefined;
     // `flushSync` has written everything meanwhile.
-    if (this.saved === this.changed) return;
-    this.writing = this.write();
-    await this.writing;
-    this.writing = undefined;
-    if (this.saved < this.changed) this.schedule();
+    if (this.savedCount === this.changeCount) return;
+    this.runningWrite = this.write();
+    await this.runningWrite;
+    this.runningWrite = undefined;
+    if (this.savedCount < this.changeCount) this.schedule();
   }
 
   private async write(): Promise<void> {
-    const version = this.changed;
-    const beside = `${this.path}.new`;
+    const writtenCount = this.changeCount;
+    const temporaryPath = `${this.path}.new`;
     const start = performance.now();
     let wait = 0;
     try {
       // Asynchronous, since a school may keep the folder on a server that is silent.
       await mkdir(dirname(this.path), { recursive: true });
-      await writeDurably(beside, this.content());
+      await writeDurably(temporaryPath, this.getContent());
       // A virus scanner may lock the new file for a moment. The retries are asynchronous, so that pages needn't wait.
-      await patiently(() => this.putInPlace(beside, version));
+      await patiently(() => this.putInPlace(temporaryPath, writtenCount));
     } catch (error) {
       console.error(`"${this.path}" could not be written, trying again:`, error);
       wait = RETRY_INTERVAL_MS;
     }
     const end = performance.now();
     wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
-    this.nextWrite = end + wait;
+    this.nextWriteTime = end + wait;
   }
 
   /** Checks and renames in one synchronous step, because `flushSync` may have written something newer meanwhile. */
-  private putInPlace(beside: string, version: number): void {
-    if (this.saved < version) {
-      renameAtOnce(beside, this.path);
-      this.saved = version;
+  private putInPlace(temporaryPath: string, writtenCount: number): void {
+    if (this.savedCount < writtenCount) {
+      renameAtOnce(temporaryPath, this.path);
+      this.savedCount = writtenCount;
     } else {
-      removeAtOnce(beside, { force: true });
+      removeAtOnce(temporaryPath, { force: true });
     }
   }
 
   private keepForNextStart(): void {
     try {
-      copyFileSync(this.path, this.ofLastStart);
+      copyFileSync(this.path, this.pathOfLastStart);
     } catch (error) {
       console.error(`"${this.path}" could not be copied:`, error);
     }
@@ -129,22 +129,22 @@ export class DocumentFile {
 
   private recordOfLastStart(): Record<string, unknown> {
     try {
-      renameSync(this.ofLastStart, this.path);
+      renameSync(this.pathOfLastStart, this.path);
       return recordIn(this.path);
     } catch {
       return {};
     }
   }
 
-  private get ofLastStart(): string {
+  private get pathOfLastStart(): string {
     return `${this.path}.old`;
   }
 
   private setAside(error: unknown): void {
-    const beside = `${this.path}.corrupt`;
-    console.error(`"${this.path}" can't be used and is kept as "${beside}":`, error);
+    const corruptPath = `${this.path}.corrupt`;
+    console.error(`"${this.path}" can't be used and is kept as "${corruptPath}":`, error);
     try {
-      renameSync(this.path, beside);
+      renameSync(this.path, corruptPath);
     } catch (renameError) {
       console.error(`"${this.path}" could not be set aside:`, renameError);
     }

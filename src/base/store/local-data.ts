@@ -73,8 +73,8 @@ export class LocalData extends StoreDocument {
       this.texts.set(key, text);
       return { key, text };
     });
-    const kept = this.withoutExcess(entries).map(({ text }) => text);
-    return [OPENING, ...kept.flatMap((text, at) => (at > 0 ? [SEPARATOR, text] : [text])), CLOSING];
+    const texts = this.withoutExcess(entries).map(({ text }) => text);
+    return [OPENING, ...texts.flatMap((text, index) => (index > 0 ? [SEPARATOR, text] : [text])), CLOSING];
   }
 
   /** Deletes an entry that no file can hold, such as a BigInt: it would keep all others from being written. */
@@ -97,8 +97,9 @@ export class LocalData extends StoreDocument {
     if (size <= LARGEST_FILE) return entries;
     const dropped = new Set<Entry>();
     // Sizes are compared in whole megabytes.
-    const rank = (entry: Entry) => megabytes(entry) + (upcalls.isLessonsEntry(entry.key) ? LARGEST_FILE : 0);
-    for (const entry of [...entries].reverse().sort((one, other) => rank(other) - rank(one))) {
+    const rank = (entry: Entry) =>
+      megabytesOf(entry) + (upcalls.isLessonsEntry(entry.key) ? LARGEST_FILE : 0);
+    for (const entry of [...entries].reverse().sort((a, b) => rank(b) - rank(a))) {
       if (size <= LARGEST_FILE) break;
       size -= entry.text.length;
       dropped.add(entry);
@@ -113,6 +114,6 @@ export class LocalData extends StoreDocument {
   }
 }
 
-const megabytes = ({ text }: Entry) => Math.floor(text.length / 1024 ** 2);
+const megabytesOf = ({ text }: Entry) => Math.floor(text.length / 1024 ** 2);
 
 export const localData = new LocalData(join(APP_USER_DATA_PATH, 'config.json'));

@@ -6,7 +6,7 @@ import { OFFLINE_LOCALSTORAGE_CACHED_KEYS } from '../../vocabulary';
 import type { StorageEntry } from '../../vocabulary/contracts/first-generation';
 import { readJSON, writeWhole } from './whole-files';
 
-const kept: readonly string[] = OFFLINE_LOCALSTORAGE_CACHED_KEYS;
+const keptKeys: readonly string[] = OFFLINE_LOCALSTORAGE_CACHED_KEYS;
 
 /** What the offline home page needs of the online one's local storage. */
 export class LocalStorage {
@@ -16,7 +16,7 @@ export class LocalStorage {
   async createFile(entries: StorageEntry[]): Promise<void> {
     try {
       await mkdir(dirname(this.path), { recursive: true });
-      await writeWhole(this.path, JSON.stringify(entries.filter(({ key }) => kept.includes(key))));
+      await writeWhole(this.path, JSON.stringify(entries.filter(({ key }) => keptKeys.includes(key))));
       console.log('qelLocalStorage.json 创建成功: ', this.path);
     } catch (error) {
       console.error('qelLocalStorage.json 创建失败: ', error);

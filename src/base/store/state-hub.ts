@@ -49,8 +49,8 @@ export class StateManager<Values extends object = Record<never, never>> {
   readonly scope: string;
   private readonly initialState: Readonly<Record<string, unknown>> | undefined;
   private readonly values = new Map<string, unknown>();
-  private readonly exact = new Subscriptions();
-  private readonly subtrees = new Subscriptions();
+  private readonly keySubscriptions = new Subscriptions();
+  private readonly subtreeSubscriptions = new Subscriptions();
   private started = false;
 
   constructor({ scope = '', initialState }: StateOptions = {}) {
@@ -135,8 +135,8 @@ export class StateManager<Values extends object = Record<never, never>> {
   /** Removes all values and subscriptions, without calling any handler. */
   clear(): void {
     this.values.clear();
-    this.exact.byKey.clear();
-    this.subtrees.byKey.clear();
+    this.keySubscriptions.byKey.clear();
+    this.subtreeSubscriptions.byKey.clear();
   }
 
   clearStates(keys: string[]): void {
@@ -144,7 +144,7 @@ export class StateManager<Values extends object = Record<never, never>> {
       if (isSubtree(key)) this.clearSubtree(key);
       else {
         this.values.delete(key);
-        this.exact.byKey.delete(key);
+        this.keySubscriptions.byKey.delete(key);
       }
     }
   }
@@ -178,7 +178,7 @@ export class StateManager<Values extends object = Record<never, never>> {
   }
 
   private subscriptionsOf(key: string): Subscriptions {
-    return isSubtree(key) ? this.subtrees : this.exact;
+    return isSubtree(key) ? this.subtreeSubscriptions : this.keySubscriptions;
   }
 
   private readSubtree(prefix: string): Record<string, unknown> {
@@ -187,17 +187,17 @@ export class StateManager<Values extends object = Record<never, never>> {
 
   private clearSubtree(prefix: string): void {
     for (const key of this.values.keys()) if (key.startsWith(prefix)) this.values.delete(key);
-    this.exact.removeUnder(prefix);
-    this.subtrees.removeUnder(prefix);
+    this.keySubscriptions.removeUnder(prefix);
+    this.subtreeSubscriptions.removeUnder(prefix);
   }
 
   private write(key: string, value: unknown): void {
-    const old = this.values.get(key);
+    const oldValue = this.values.get(key);
     this.values.set(key, value);
-    const handlers = this.exact.byKey.get(key);
-    if (handlers) notify(handlers, value, old, key, 'state change', key);
-    for (const [prefix, watchers] of [...this.subtrees.byKey]) {
-      if (key.startsWith(prefix)) notify(watchers, value, old, key, 'prefix state change', prefix);
+    const handlers = this.keySubscriptions.byKey.get(key);
+    if (handlers) notify(handlers, value, oldValue, key, 'state change', key);
+    for (const [prefix, watchers] of [...this.subtreeSubscriptions.byKey]) {
+      if (key.startsWith(prefix)) notify(watchers, value, oldValue, key, 'prefix state change', prefix);
     }
   }
 }
@@ -205,16 +205,16 @@ export class StateManager<Values extends object = Record<never, never>> {
 function notify(
   handlers: Set<StateHandler>,
   value: unknown,
-  old: unknown,
+  oldValue: unknown,
   key: string,
   kind: string,
-  subscribed: string,
+  subscribedKey: string,
 ): void {
   for (const handler of [...handlers]) {
     try {
-      handler(value, old, key);
+      handler(value, oldValue, key);
     } catch (error) {
-      console.error(`Error in ${kind} listener for key "${subscribed}":`, error);
+      console.error(`Error in ${kind} listener for key "${subscribedKey}":`, error);
     }
   }
 }

@@ -33,7 +33,7 @@ const canHold = (record: StoreRecord, name: string): boolean =>
  * How many records may lie in each other. With some thousands the file could no longer be written, nor could pages read
  * their copies.
  */
-const DEEPEST = 1000;
+const MAX_DEPTH = 1000;
 const fitsIn = (levels: number, value: unknown): boolean =>
   levels >= 0 && (!isRecordOrList(value) || Object.values(value).every(member => fitsIn(levels - 1, member)));
 
@@ -47,7 +47,7 @@ function toStored(value: unknown): unknown {
 }
 
 /** Completes a change, since pages can send anything. A "set" without a value would make the file unreadable. */
-function complete(change: StoreChange): StoreChange {
+function completeChange(change: StoreChange): StoreChange {
   const key = String(change.key);
   if (change.action !== 'set') return { ...change, key };
   return { ...change, key, value: change.value ?? toStored(change.value) };
@@ -97,15 +97,15 @@ export class StoreDocument implements KeyValueStore {
   }
 
   /** Repeats a change of another copy; listeners hear it like any other. */
-  apply(given: StoreChange): void {
-    const change = complete(given);
+  apply(rawChange: StoreChange): void {
+    const change = completeChange(rawChange);
     const path = pathOf(change.key);
-    if (!path || !fitsIn(DEEPEST - path.length, change.value)) return;
-    const last = path.pop()!;
+    if (!path || !fitsIn(MAX_DEPTH - path.length, change.value)) return;
+    const memberName = path.pop()!;
     const parent = this.parentOf(path, change.action === 'set');
-    if (!parent || !canHold(parent, last)) return;
-    if (change.action === 'set') parent[last] = change.value;
-    else if (change.action === 'del' && Object.hasOwn(parent, last)) delete parent[last];
+    if (!parent || !canHold(parent, memberName)) return;
+    if (change.action === 'set') parent[memberName] = change.value;
+    else if (change.action === 'del' && Object.hasOwn(parent, memberName)) delete parent[memberName];
     else return;
     for (const listener of [...this.listeners]) listener(change);
   }

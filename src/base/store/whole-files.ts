@@ -24,34 +24,34 @@ export async function writeDurably(path: string, data: FileContent): Promise<voi
 }
 
 /** Numbers the temporary files. It starts again with every run, so that files left by a killed run are overwritten. */
-let besideCount = 0;
-const besideOf = (path: string) => `${path}.${++besideCount}.new`;
+let temporaryFileCount = 0;
+const temporaryPathOf = (path: string) => `${path}.${++temporaryFileCount}.new`;
 
 /** Queues the writes to the same file. Otherwise a long text, which takes longer, could replace a newer short one. */
-const turns = new KeyedQueue();
+const writeQueue = new KeyedQueue();
 
 export function writeWhole(path: string, data: FileContent): Promise<void> {
-  return turns.run(path, async () => {
-    const beside = besideOf(path);
+  return writeQueue.run(path, async () => {
+    const temporaryPath = temporaryPathOf(path);
     try {
-      await writeDurably(beside, data);
-      await rename(beside, path);
+      await writeDurably(temporaryPath, data);
+      await rename(temporaryPath, path);
     } catch (error) {
-      await rm(beside, { force: true });
+      await rm(temporaryPath, { force: true });
       throw error;
     }
   });
 }
 
-export function writeWholeSync(path: string, data: FileContent, beside = besideOf(path)): void {
-  const file = openSync(beside, 'w');
+export function writeWholeSync(path: string, data: FileContent, temporaryPath = temporaryPathOf(path)): void {
+  const file = openSync(temporaryPath, 'w');
   try {
     writeFileSync(file, isPieces(data) ? Buffer.concat(data) : data);
     fsyncSync(file);
   } finally {
     closeSync(file);
   }
-  renameSync(beside, path);
+  renameSync(temporaryPath, path);
 }
 
 export const readJSON = async (path: string): Promise<unknown> => JSON.parse(await readFile(path, 'utf8'));

@@ -9,8 +9,8 @@ export async function to<T, E = Error>(work: Promise<T>): Promise<[E, undefined]
 
 export interface RetryOptions {
   attempts: number;
-  /** Milliseconds before the next attempt, told the number of the one that failed. */
-  delay?: number | ((failed: number) => number);
+  /** Milliseconds before the next attempt, or a function that returns them for the number of the failed attempt. */
+  delay?: number | ((failedAttempt: number) => number);
 }
 
 /** The first success, or the last failure. */

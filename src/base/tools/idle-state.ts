@@ -9,14 +9,14 @@ export class IdleStateCheck {
 
   /** Follows the machine's sleep and lock from now on. */
   _bootstrap(): void {
-    const set = (isIdle: boolean, line: string) => () => {
+    const idleSetter = (isIdle: boolean, line: string) => () => {
       console.log(line);
       this.isIdle = isIdle;
     };
-    this.machine.on('suspend', set(true, '系统休眠'));
-    this.machine.on('lock-screen', set(true, '屏幕锁定'));
-    this.machine.on('resume', set(false, '系统唤醒'));
-    this.machine.on('unlock-screen', set(false, '屏幕解锁'));
+    this.machine.on('suspend', idleSetter(true, '系统休眠'));
+    this.machine.on('lock-screen', idleSetter(true, '屏幕锁定'));
+    this.machine.on('resume', idleSetter(false, '系统唤醒'));
+    this.machine.on('unlock-screen', idleSetter(false, '屏幕解锁'));
   }
 
   /** `t`: whole minutes. False also when the check fails. */

@@ -1,4 +1,4 @@
-/** A promise and its two ends. */
+/** A promise that is settled from outside. */
 export interface Pending<T> {
   promise: Promise<T>;
   resolve(value: T | PromiseLike<T>): void;

@@ -10,10 +10,10 @@ export async function asyncPool<Item, Result>(
     const result = Promise.resolve().then(() => work(item, items, index + 1));
     results.push(result);
     if (limit > items.length) continue;
-    const done: Promise<unknown> = result.then(() => running.delete(done));
+    const runningTask: Promise<unknown> = result.then(() => running.delete(runningTask));
     // The caller hears of a failure through `results`. Here it would be an unhandled rejection as well.
-    done.catch(() => {});
-    running.add(done);
+    runningTask.catch(() => {});
+    running.add(runningTask);
     if (running.size >= limit) await Promise.race(running);
   }
   return Promise.all(results);
@@ -27,12 +27,12 @@ type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boole
  */
 export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): Promise<true> {
   let reason: unknown = new Error('max retry done');
-  let givenUp = false;
+  let hasGivenUp = false;
   const bail = (error: unknown) => {
-    givenUp = true;
+    hasGivenUp = true;
     reason = error;
   };
-  for (let attempt = 0; attempt < maxReTry && !givenUp; attempt++) {
+  for (let attempt = 0; attempt < maxReTry && !hasGivenUp; attempt++) {
     try {
       if (await task(bail)) return true;
     } catch {
@@ -45,16 +45,16 @@ export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): P
 
 /** Ids of one prefix and a rising number, from 1. */
 export class IDGenerator {
-  private last = 0;
+  private lastId = 0;
 
   constructor(private readonly prefix: string) {}
 
   getNewId(): string {
-    return `${this.prefix}${++this.last}`;
+    return `${this.prefix}${++this.lastId}`;
   }
 
-  setId(last: number): void {
-    this.last = last;
+  setId(lastId: number): void {
+    this.lastId = lastId;
   }
 }
 

@@ -5,7 +5,7 @@ export interface Throttled<Value> {
 }
 
 /** Passes the first value on at once, then the latest one each `interval` milliseconds. */
-export function throttle<Value>(interval: number, pass: (value: Value) => void): Throttled<Value> {
+export function throttle<Value>(interval: number, emit: (value: Value) => void): Throttled<Value> {
   let timer: NodeJS.Timeout | undefined;
   let waiting: { value: Value } | undefined;
 
@@ -16,7 +16,7 @@ export function throttle<Value>(interval: number, pass: (value: Value) => void):
   function send(value: Value): void {
     waiting = undefined;
     timer = setTimeout(next, interval);
-    pass(value);
+    emit(value);
   }
   return Object.assign(
     (value: Value) => {

@@ -11,8 +11,8 @@ export const getSearchParams = (url: string, key: string): string | 0 =>
 /** Takes everything up to the next "&", a fragment included. */
 export function getUrlparams(url: string, key: string): string | null {
   const query = url.slice(url.indexOf('?') + 1 || url.length);
-  const found = query.split('&').find(pair => pair.startsWith(`${key}=`));
-  return found === undefined ? null : decodeURIComponent(found.slice(key.length + 1));
+  const match = query.split('&').find(pair => pair.startsWith(`${key}=`));
+  return match === undefined ? null : decodeURIComponent(match.slice(key.length + 1));
 }
 
 /** Parts of an address under one of the client's own schemes. */
@@ -31,11 +31,11 @@ export const fillFileProtocol = (path: string) =>
 const IGNORE_ARG = `${IGNORE_CLOUD_MATCH}=1`;
 
 /** Throws when the text is not an address. */
-const checked = (url: string) => new URL(url) && url;
+const requireUrl = (url: string) => new URL(url) && url;
 
 /** Changes the query's pairs and leaves every other byte alone: addresses may be signed. */
 function editQuery(url: string, edit: (pairs: string[]) => string[]): string {
-  const [, path = '', query = '', fragment = ''] = checked(url).match(/^([^?#]*)(?:\?([^#]*))?(#.*)?$/s)!;
+  const [, path = '', query = '', fragment = ''] = requireUrl(url).match(/^([^?#]*)(?:\?([^#]*))?(#.*)?$/s)!;
   const pairs = edit(query.split('&').filter(Boolean));
   return `${path}${pairs.length > 0 ? `?${pairs.join('&')}` : ''}${fragment}`;
 }
@@ -67,8 +67,8 @@ export type Fields = Record<string, string | number | boolean | null | undefined
 
 /** Fields as a query or form has them; one without a value is left out. */
 export function formText(fields: Fields): string {
-  const given = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null);
-  return new URLSearchParams(given.map(([name, value]) => [name, fieldText(value)])).toString();
+  const entries = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null);
+  return new URLSearchParams(entries.map(([name, value]) => [name, fieldText(value)])).toString();
 }
 
 /** Pages send records, too, and lists of them. */
@@ -76,6 +76,6 @@ const fieldText = (value: unknown) => ([value].flat().some(isObject) ? JSON.stri
 
 /** Adds a query record to an address that may have a query already. */
 export function withQuery(url: string, query: Fields = {}): string {
-  const added = formText(query);
-  return added ? editQuery(url, pairs => [...pairs, added]) : url;
+  const addedQuery = formText(query);
+  return addedQuery ? editQuery(url, pairs => [...pairs, addedQuery]) : url;
 }

@@ -78,9 +78,9 @@ export class FolderHelper {
 
   /** Replaces what is at `to`. */
   async _move(from: string, to: string): Promise<boolean> {
-    const moved = await succeeds(movePath(from, to));
-    FolderLog.info('移动文件从', from, '到', to, moved ? '成功' : '失败');
-    return moved;
+    const isMoved = await succeeds(movePath(from, to));
+    FolderLog.info('移动文件从', from, '到', to, isMoved ? '成功' : '失败');
+    return isMoved;
   }
 
   /** One path or a list; a missing one is ignored, failures reach the caller. */
@@ -103,9 +103,9 @@ export class FolderHelper {
   }
 
   async _copyAsync(from: string, to: string, options?: CopyOptions): Promise<boolean> {
-    const copied = await succeeds(copyPath(from, to, options));
-    FolderLog.info(`拷贝文件夹从 ${from} 拷贝到 ${to} ${copied ? '成功' : '错误'}`);
-    return copied;
+    const isCopied = await succeeds(copyPath(from, to, options));
+    FolderLog.info(`拷贝文件夹从 ${from} 拷贝到 ${to} ${isCopied ? '成功' : '错误'}`);
+    return isCopied;
   }
 
   /** Replaces an entry of the new name. */
@@ -129,26 +129,26 @@ export class FolderHelper {
 
   /** Unpacks a tar archive. */
   async _decompress(path: string, target: string): Promise<boolean> {
-    const places = `解压路径: ${path}, 目标路径: ${target}`;
+    const paths = `解压路径: ${path}, 目标路径: ${target}`;
     try {
       await decompress(path, target, { kind: 'tar' });
-      FolderLog.info(`文件解压成功, ${places}`);
+      FolderLog.info(`文件解压成功, ${paths}`);
       return true;
     } catch (error) {
-      FolderLog.error(`文件解压失败, ${places}, 错误详情:${failureText(error)}`);
+      FolderLog.error(`文件解压失败, ${paths}, 错误详情:${failureText(error)}`);
       return false;
     }
   }
 
   /** Lays a folder over another: same names are replaced, the others stay. */
   async _merge(from: string, to: string): Promise<boolean> {
-    const places = `源目录: ${from}, 目标目录: ${to}`;
+    const paths = `源目录: ${from}, 目标目录: ${to}`;
     try {
       await copyPath(from, to, { overwrite: true });
-      FolderLog.info(`文件合并成功, ${places}`);
+      FolderLog.info(`文件合并成功, ${paths}`);
       return true;
     } catch (error) {
-      FolderLog.error(`文件合并失败, ${places}, 错误详情:${failureText(error)}`);
+      FolderLog.error(`文件合并失败, ${paths}, 错误详情:${failureText(error)}`);
       return false;
     }
   }
@@ -183,9 +183,9 @@ const succeeds = (work: Promise<unknown>) =>
   );
 
 async function inspect(path: string): Promise<Inspection> {
-  const found = await stat(path);
-  const { size, atime: accessTime, mtime: modifyTime } = found;
-  if (!found.isDirectory()) return { name: basename(path), type: 'file', size, accessTime, modifyTime };
+  const stats = await stat(path);
+  const { size, atime: accessTime, mtime: modifyTime } = stats;
+  if (!stats.isDirectory()) return { name: basename(path), type: 'file', size, accessTime, modifyTime };
   const children = await Promise.all((await readdir(path)).map(name => inspect(join(path, name))));
   const total = children.reduce((sum, child) => sum + child.size, 0);
   return { name: basename(path), type: 'dir', size: total, accessTime, modifyTime, children };

@@ -4,7 +4,7 @@
  */
 import { createReadStream } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { serviceSites } from '../../base/http/service-sites';
+import { createSiteCheck } from '../../base/http/service-sites';
 import { inBackground } from '../../base/log/background';
 import { LorqLog } from '../../base/log/logger';
 import { isDev, isMac } from '../../base/tools/environment';
@@ -170,7 +170,7 @@ export class LocalLoadManager {
     const [before = ''] = url.split(this.appConfig?.prefix_path ?? '', 1);
     const place = withoutScheme(before);
     const isInPlace = !place.includes('/') || listed.map(withoutScheme).includes(place);
-    return isInPlace && serviceSites([...this.needs.safeDomains, ...listed])(url);
+    return isInPlace && createSiteCheck([...this.needs.safeDomains, ...listed])(url);
   }
 
   private localFile({ module, asset }: { module: string; asset: string }): string | null {

@@ -1,6 +1,6 @@
 /** Whose an address is: the client's, what it has fetched, the service's, or a stranger's. */
 import { fileURLToPath } from 'node:url';
-import { serviceSites, siteOf } from '../../base/http/service-sites';
+import { createSiteCheck, siteOf } from '../../base/http/service-sites';
 import { apis, CORE_DOMAIN, endpoints, RENDER_PATH, runtimeConfig, STATIC_PATH } from '../../config';
 import { HttpServer } from '../http-server';
 import { isWithin } from '../local-files';
@@ -36,7 +36,7 @@ const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
 export const serviceDomains = (): string[] => [
   ...new Set([...ORIGINS.map(siteOf), ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
 ];
-const isServiceSite = serviceSites(ORIGINS);
+const isServiceSite = createSiteCheck(ORIGINS);
 
 /** The service's sites and the hosts that its request rules name: the student's cookies are for these. */
 export function isServiceAddress(url: string): boolean {
