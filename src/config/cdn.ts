@@ -14,5 +14,5 @@ export const cdnStats = {
 /** A host with one of these marks is a backup domain. */
 export const backupDomainReg = /-[123]\./;
 
-/** Limit of one probe. Milliseconds. */
+/** Time limit of one probe, in milliseconds. */
 export const timeout = 5000;

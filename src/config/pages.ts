@@ -1,29 +1,29 @@
-const own = (page: string) => `vedozeroz://dist-render/render/pages/${page}/index.html`;
-const fixed = (path: string) => `vedozeroz://static/${path}`;
+const renderPage = (page: string) => `vedozeroz://dist-render/render/pages/${page}/index.html`;
+const staticPage = (path: string) => `vedozeroz://static/${path}`;
 
 /** Addresses of the pages that ship with the client; the path is one below the application root. */
 export const renderProtocol = {
-  launch_new: own('launch'),
-  launch: fixed('qellaunch/index.html'),
-  update_new: own('update'),
-  update: fixed('update/index.html'),
-  toast: own('toast'),
-  dialog: own('dialog'),
-  dialogDefault: fixed('clientUI/ui_dialog_default.html'),
-  programError: own('programError'),
-  notFound: own('notFound'),
-  switchConfig: own('switchConfig'),
-  debug: own('debug'),
-  actionDebug: own('actionDebug'),
-  bvmTest: own('bvmTest'),
-  audio: fixed('assets/test.mp3'),
-  unSafe: own('unSafe'),
-  beforeClassCocosDemo: own('beforeClassCocosDemo'),
-  offlineHome: fixed('common_resource/new-front-win-client/index.html'),
-  offlineRoom: fixed('common_resource/mix-room-local/room.html'),
+  launch_new: renderPage('launch'),
+  launch: staticPage('qellaunch/index.html'),
+  update_new: renderPage('update'),
+  update: staticPage('update/index.html'),
+  toast: renderPage('toast'),
+  dialog: renderPage('dialog'),
+  dialogDefault: staticPage('clientUI/ui_dialog_default.html'),
+  programError: renderPage('programError'),
+  notFound: renderPage('notFound'),
+  switchConfig: renderPage('switchConfig'),
+  debug: renderPage('debug'),
+  actionDebug: renderPage('actionDebug'),
+  bvmTest: renderPage('bvmTest'),
+  audio: staticPage('assets/test.mp3'),
+  unSafe: renderPage('unSafe'),
+  beforeClassCocosDemo: renderPage('beforeClassCocosDemo'),
+  offlineHome: staticPage('common_resource/new-front-win-client/index.html'),
+  offlineRoom: staticPage('common_resource/mix-room-local/room.html'),
   /** These two are folders. */
-  commonUI_AI: fixed('common_resource/common_ui_ai_v1'),
-  commonUI_ENHANCED: fixed('common_resource/COMMON_UI_MIX_ROOM'),
-  loading_goClass: fixed('loading/index.html'),
-  loading_goClass_vrell: fixed('loading/vrell.html'),
+  commonUI_AI: staticPage('common_resource/common_ui_ai_v1'),
+  commonUI_ENHANCED: staticPage('common_resource/COMMON_UI_MIX_ROOM'),
+  loading_goClass: staticPage('loading/index.html'),
+  loading_goClass_vrell: staticPage('loading/vrell.html'),
 } as const;

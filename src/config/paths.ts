@@ -32,30 +32,30 @@ export const APP_TEMP_PATH = application.getPath('temp');
 export const APP_USER_CODECACHE_PATH = join(APP_DATA_PATH, appName, LOCAL_PATH_ENUM.codeCache);
 
 /** Windows keeps large data out of the roaming profile; elsewhere there's one folder for both. */
-const besideRoaming = APP_DATA_PATH.replace('Roaming', '');
+const appDataRoot = APP_DATA_PATH.replace('Roaming', '');
 /**
  * A school may have moved the roaming folder to a server, as in "\\server\anna\AppData\Roaming". The student may sit at
  * another computer tomorrow, so lessons lie there, too. Logs and packages stay on the computer. Not every form of
  * address can name a folder on a server, and while the server is silent, each line of the log would stop the client.
  */
-const localData = APP_DATA_PATH.startsWith('\\\\') ? join(APP_HOME_PATH, 'AppData') : besideRoaming;
+const localDataRoot = APP_DATA_PATH.startsWith('\\\\') ? join(APP_HOME_PATH, 'AppData') : appDataRoot;
 export const prefix = isWindows ? `Local/${appName}` : appName;
 export const windowAppPrefix = `/${prefix}/VodeZoruduv/`;
 
 /** The root of logs and packages; ends with a separator. Settings are in `APP_USER_DATA_PATH`. */
-export const APP_USER_LOCAL_DATA_PATH = join(localData, windowAppPrefix);
-const below = (...names: string[]) => join(APP_USER_LOCAL_DATA_PATH, ...names);
+export const APP_USER_LOCAL_DATA_PATH = join(localDataRoot, windowAppPrefix);
+const localPath = (...names: string[]) => join(APP_USER_LOCAL_DATA_PATH, ...names);
 
-export const APP_LOG_PATH = below(LOCAL_PATH_ENUM.log);
+export const APP_LOG_PATH = localPath(LOCAL_PATH_ENUM.log);
 export const APP_MEDIA_LOG_PATH = join(APP_LOG_PATH, 'qelsdk');
 export const APP_USER_LOCAL_Crash_LOG_PATH = join(APP_LOG_PATH, 'crashlog');
-export const APP_LOG_UPLOAD_PATH = below(LOCAL_PATH_ENUM.uploadlog);
-export const APP_LOG_CONFIG_PATH = below(LOCAL_PATH_ENUM.config);
-export const APP_LOG_HTTPDNS_PATH = below(LOCAL_PATH_ENUM.httpdns);
-export const APP_LOG_GLOBAL_PATH = below(LOCAL_PATH_ENUM.global);
-export const APP_LCS_LOG_PATH = below(LOCAL_PATH_ENUM.lcslog);
+export const APP_LOG_UPLOAD_PATH = localPath(LOCAL_PATH_ENUM.uploadlog);
+export const APP_LOG_CONFIG_PATH = localPath(LOCAL_PATH_ENUM.config);
+export const APP_LOG_HTTPDNS_PATH = localPath(LOCAL_PATH_ENUM.httpdns);
+export const APP_LOG_GLOBAL_PATH = localPath(LOCAL_PATH_ENUM.global);
+export const APP_LCS_LOG_PATH = localPath(LOCAL_PATH_ENUM.lcslog);
 
-export const APP_USER_LOCAL_TEMP_PATH = below(LOCAL_PATH_ENUM.temp);
+export const APP_USER_LOCAL_TEMP_PATH = localPath(LOCAL_PATH_ENUM.temp);
 export const APP_USER_LOCAL_LECTURE_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.LECTURE);
 export const APP_USER_LOCAL_DOWNLOAD_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.DOWNLOAD);
 export const APP_USER_THEME_CACHE_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.Theme);
@@ -63,16 +63,16 @@ export const APP_USER_AIMODEL_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PAT
 export const APP_USER_AIMODEL_CONTENT_PATH = join(APP_USER_AIMODEL_PATH, AIMODEL_SUB_PATH_ENUM.Content);
 export const APP_USER_AIMODEL_TEMP_PATH = join(APP_USER_AIMODEL_PATH, AIMODEL_SUB_PATH_ENUM.Temp);
 
-export const APP_USER_LOCAL_CACHE_PATH = below(LOCAL_PATH_ENUM.cache);
-export const APP_COS_VIDEO_PATH = below(LOCAL_PATH_ENUM.cosVideoBuffer);
-export const APP_VIDEO_BUFFER_PATH = below(LOCAL_PATH_ENUM.videoBuffer);
+export const APP_USER_LOCAL_CACHE_PATH = localPath(LOCAL_PATH_ENUM.cache);
+export const APP_COS_VIDEO_PATH = localPath(LOCAL_PATH_ENUM.cosVideoBuffer);
+export const APP_VIDEO_BUFFER_PATH = localPath(LOCAL_PATH_ENUM.videoBuffer);
 
-const lessons = (name: string) => join(besideRoaming, windowAppPrefix, name);
-export const APP_USER_LOCAL_OFFLINE_PATH = lessons(LOCAL_PATH_ENUM.offlineFilePath);
-export const APP_USER_LOCAL_SANLIVE_OFFLINE_PATH = lessons(LOCAL_PATH_ENUM.sanLiveOfflineFilePath);
+const lessonPath = (name: string) => join(appDataRoot, windowAppPrefix, name);
+export const APP_USER_LOCAL_OFFLINE_PATH = lessonPath(LOCAL_PATH_ENUM.offlineFilePath);
+export const APP_USER_LOCAL_SANLIVE_OFFLINE_PATH = lessonPath(LOCAL_PATH_ENUM.sanLiveOfflineFilePath);
 
 /** Beside the root, not below it: holds the request-domain rules. */
-export const APP_LOCAL_TEMP_PATH = join(localData, prefix, LOCAL_PATH_ENUM.temp);
+export const APP_LOCAL_TEMP_PATH = join(localDataRoot, prefix, LOCAL_PATH_ENUM.temp);
 
 /** The paths that pages are told, under these names. */
 export const getAllPathConfig = () => ({

@@ -3,7 +3,7 @@ import dns from 'node:dns';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { openAnswer } from './answer';
+import { requestFile } from './answer';
 
 vi.mock('node:dns/promises', () => ({
   lookup: async (host: string) => [
@@ -13,9 +13,9 @@ vi.mock('node:dns/promises', () => ({
 
 /** Where the server sends the next requests, until it answers. */
 let redirects: string[];
-const asked: IncomingMessage[] = [];
+const requests: IncomingMessage[] = [];
 const server = createServer((request, response) => {
-  asked.push(request);
+  requests.push(request);
   const location = redirects.shift();
   // The body of a redirect never ends here.
   if (location) response.writeHead(302, { location }).write('moved');
@@ -26,46 +26,46 @@ beforeAll(() => {
   vi.spyOn(dns, 'lookup').mockImplementation(((
     _host: string,
     _options: object,
-    tell: (error: null, found: object[]) => void,
-  ) => tell(null, [{ address: '127.0.0.1', family: 4 }])) as never);
+    callback: (error: null, found: object[]) => void,
+  ) => callback(null, [{ address: '127.0.0.1', family: 4 }])) as never);
 });
 afterAll(() => {
   server.close();
   server.closeAllConnections();
 });
 beforeEach(() => {
-  asked.length = 0;
+  requests.length = 0;
 });
 
-const on = (host: string) => `http://${host}:${(server.address() as AddressInfo).port}/file`;
-const ask = (request: object = {}) =>
-  openAnswer(
-    { url: on('far.test'), folder: '', partialName: '', ...request },
+const urlOn = (host: string) => `http://${host}:${(server.address() as AddressInfo).port}/file`;
+const request = (request: object = {}) =>
+  requestFile(
+    { url: urlOn('far.test'), folder: '', partialName: '', ...request },
     0,
     new AbortController().signal,
   );
 
 test('a download follows redirects to another host and back, without its cookies', async () => {
-  redirects = [on('cache.test'), on('far.test'), on('far.test')];
-  const { body } = await ask({ headers: { Cookie: 'a=1', Authorization: 'secret', 'x-own': '1' } });
+  redirects = [urlOn('cache.test'), urlOn('far.test'), urlOn('far.test')];
+  const { body } = await request({ headers: { Cookie: 'a=1', Authorization: 'secret', 'x-own': '1' } });
   expect(String((await body!.toArray())[0])).toBe('there');
-  const sent = asked.map(({ headers }) => [headers.cookie, headers.authorization, headers['x-own']]);
+  const sent = requests.map(({ headers }) => [headers.cookie, headers.authorization, headers['x-own']]);
   expect(sent).toEqual([['a=1', 'secret', '1'], ...Array(3).fill([undefined, undefined, '1'])]);
 });
 
 test('a download arrives although the host that redirects it has not escaped its Chinese name', async () => {
   redirects = [Buffer.from('/课件').toString('latin1')];
-  await ask();
-  expect(asked.map(({ url }) => decodeURI(url!))).toEqual(['/file', '/课件']);
+  await request();
+  expect(requests.map(({ url }) => decodeURI(url!))).toEqual(['/file', '/课件']);
 });
 
 test.each(['127.0.0.1', 'hidden.test'])('a redirect to a program nearby is not followed: %s', async host => {
-  redirects = [on(host)];
-  await expect(ask()).rejects.toThrow('a program nearby');
-  expect(asked).toHaveLength(1);
+  redirects = [urlOn(host)];
+  await expect(request()).rejects.toThrow('a program nearby');
+  expect(requests).toHaveLength(1);
 });
 
 test('a file that has to come over https is not requested over http', async () => {
-  await expect(ask({ onlyHttps: true })).rejects.toThrow('over https');
-  expect(asked).toHaveLength(0);
+  await expect(request({ onlyHttps: true })).rejects.toThrow('over https');
+  expect(requests).toHaveLength(0);
 });

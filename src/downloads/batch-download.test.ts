@@ -42,7 +42,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
-  const told: string[] = [];
+  const reports: string[] = [];
   const list = names.map(fileName => ({
     url: `${service.origin}/package-files/${fileName}`,
     targetPath: folder,
@@ -52,19 +52,19 @@ async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
     list,
     { parallel: 2, ...config },
     {
-      onEndSingle: ({ fileName }) => told.push(`file ${fileName}`),
-      onEnd: files => told.push(`end ${files.length}`),
+      onEndSingle: ({ fileName }) => reports.push(`file ${fileName}`),
+      onEnd: files => reports.push(`end ${files.length}`),
       onError: ({ message }, finished, { fileName }) =>
-        told.push(`${fileName}: ${message}, ${finished.length}`),
+        reports.push(`${fileName}: ${message}, ${finished.length}`),
     },
   );
   await batch.start();
-  return told;
+  return reports;
 }
 
 test('the files wait while a class needs the bandwidth, and what has come until then is kept', async () => {
   setFaults({ '*': { speed: 10_000 } });
-  const told = run(['a', 'b', 'c']);
+  const reports = run(['a', 'b', 'c']);
   const begun = () => readdirSync(folder).filter(name => statSync(join(folder, name)).size > 0);
   await vi.waitFor(() => expect(begun()).toHaveLength(2));
   // The download process has told of both answers by then.
@@ -75,7 +75,7 @@ test('the files wait while a class needs the bandwidth, and what has come until 
   expect(service.requests).toHaveLength(before);
   setFaults({});
   bandwidth.release();
-  expect(await told).toHaveLength(3);
+  expect(await reports).toHaveLength(3);
   const [a, b] = service.requests.slice(before);
   expect([a?.headers.range, b?.headers.range]).not.toContain(undefined);
 });
@@ -90,17 +90,17 @@ test('all files are downloaded, the last one is reported with the end, and the h
 
 test('with whenErrorStop the first failure ends the batch, and no partial file is left', async () => {
   setFaults({ a: { speed: 50_000 }, b: { status: 404 } });
-  const told = await run(['a', 'b', 'c', 'd'], { whenErrorStop: true });
-  expect(told).toEqual(['b: Response status was 404, 0']);
+  const reports = await run(['a', 'b', 'c', 'd'], { whenErrorStop: true });
+  expect(reports).toEqual(['b: Response status was 404, 0']);
   expect(readdirSync(folder)).toEqual([]);
   expect(service.requests.map(({ path }) => path.at(-1))).not.toContain('d');
 });
 
 test('without whenErrorStop the batch continues after a failure, but reports no end', async () => {
   setFaults({ a: { cutAfter: 10 } });
-  const told = await run(['a', 'b', 'c']);
-  expect(told.filter(line => line.startsWith('file'))).toHaveLength(2);
-  expect(told.join()).not.toContain('end');
+  const reports = await run(['a', 'b', 'c']);
+  expect(reports.filter(line => line.startsWith('file'))).toHaveLength(2);
+  expect(reports.join()).not.toContain('end');
 });
 
 test.each<[string, () => string, string?]>([

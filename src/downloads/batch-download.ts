@@ -34,9 +34,9 @@ export interface BatchDownloadListener<Entry> {
 }
 
 const DEFAULTS: BatchDownloadConfig = { timeout: 200_000, whenErrorStop: false, throttle: 500, parallel: 4 };
-/** Milliseconds without data after which a file is requested again, from where it stands. */
-const SILENT_AFTER = 10_000;
-/** Milliseconds for which a lost network is no failure of a lesson's download. */
+/** After so long without data, the rest of a file is requested again. */
+const RECONNECT_AFTER_MS = 10_000;
+/** If the network is back within this time, the download of a lesson goes on. */
 export const NETWORK_RETURNS_WITHIN = 30_000;
 
 /** Downloads a list of files, a few at a time. Pauses while a class needs the bandwidth. Serves one list. */
@@ -57,8 +57,8 @@ export class BatchDownload<Entry extends BatchEntry> {
       list,
       entry => this.jobFor(entry),
       (outcome, entry) => {
-        if ('result' in outcome) this.tellEnd(outcome.result, entry);
-        else this.tellError(outcome.failure, entry);
+        if ('result' in outcome) this.reportEnd(outcome.result, entry);
+        else this.reportError(outcome.failure, entry);
       },
     );
   }
@@ -81,12 +81,12 @@ export class BatchDownload<Entry extends BatchEntry> {
       fileName: entry.fileName,
       override: true,
       timeout,
-      reconnectAfter: Math.min(timeout, SILENT_AFTER),
+      reconnectAfter: Math.min(timeout, RECONNECT_AFTER_MS),
       outlasts: NETWORK_RETURNS_WITHIN,
-      asGiven: true,
+      isHostChosen: true,
     });
-    download.on('progress', stats => this.tellProgress(stats, entry));
-    const endings = [
+    download.on('progress', stats => this.reportProgress(stats, entry));
+    const unsubscribers = [
       bandwidth.on('reserved', () => download.pause()),
       bandwidth.on('released', () => download.resume()),
     ];
@@ -100,13 +100,13 @@ export class BatchDownload<Entry extends BatchEntry> {
             failure => ({ failure }),
           )
           .finally(() => {
-            for (const end of endings) end();
+            for (const unsubscribe of unsubscribers) unsubscribe();
           }),
       stop: () => download.stop(),
     };
   }
 
-  private tellEnd(file: TransferEnd, entry: Entry): void {
+  private reportEnd(file: TransferEnd, entry: Entry): void {
     this.files.push(file);
     CommonDownloadLog.info(
       `nodeBatchDownload end: ${this.files.length} of ${this.list.length} filePath=${file.filePath}`,
@@ -115,13 +115,13 @@ export class BatchDownload<Entry extends BatchEntry> {
     else this.listener.onEndSingle?.(file, entry);
   }
 
-  private tellError(error: DownloadFailure, entry: Entry): void {
+  private reportError(error: DownloadFailure, entry: Entry): void {
     CommonDownloadLog.info('nodeBatchDownload error', messageOf(error), entry.url);
     this.listener.onError?.(error, this.files, entry);
     if (this.config.whenErrorStop) this.stop();
   }
 
-  private tellProgress(stats: TransferStats, entry: Entry): void {
+  private reportProgress(stats: TransferStats, entry: Entry): void {
     if (this.batch.isStopped || performance.now() - this.lastProgress < this.config.throttle) return;
     this.lastProgress = performance.now();
     this.listener.onProgress?.(stats, entry);

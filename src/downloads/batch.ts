@@ -18,7 +18,7 @@ export class Batch<Entry, Result, Failure> {
   constructor(
     private readonly list: readonly Entry[],
     private readonly jobFor: (entry: Entry) => Job<Result, Failure>,
-    private readonly tell: (outcome: { result: Result } | { failure: Failure }, entry: Entry) => void,
+    private readonly onOutcome: (outcome: { result: Result } | { failure: Failure }, entry: Entry) => void,
   ) {}
 
   /** Settles when every entry has ended or failed, or the batch was stopped. */
@@ -37,6 +37,6 @@ export class Batch<Entry, Result, Failure> {
     this.running.add(job);
     const outcome = await job.start();
     this.running.delete(job);
-    if (outcome && !this.isStopped) this.tell(outcome, entry);
+    if (outcome && !this.isStopped) this.onOutcome(outcome, entry);
   }
 }

@@ -28,17 +28,17 @@ const threadTasks = {
  * Partial files that can't be resumed by a later client. They are deleted at the end; some are in the student's
  * folders.
  */
-const unfinished = new Set<string>();
+const unfinishedFiles = new Set<string>();
 
 function processTasks(thread: RemoteTasks<typeof threadTasks>) {
   return {
-    async transfer(request: TransferRequest, help: TaskContext<TransferReport>) {
-      const partial = join(request.folder, request.partialName);
-      if (!request.digest) unfinished.add(partial);
+    async transfer(request: TransferRequest, context: TaskContext<TransferReport>) {
+      const partialPath = join(request.folder, request.partialName);
+      if (!request.digest) unfinishedFiles.add(partialPath);
       try {
-        return await transfer(request, { ...help, digestOf: path => new GrowingDigest(path, thread) });
+        return await transfer(request, { ...context, digestOf: path => new GrowingDigest(path, thread) });
       } finally {
-        unfinished.delete(partial);
+        unfinishedFiles.delete(partialPath);
       }
     },
     installModules: (packages: ModulePackage[], { signal }: TaskContext) => installModules(packages, signal),
@@ -54,7 +54,7 @@ export type HeavyTasks = ReturnType<typeof processTasks>;
 if (isMainThread) {
   // The client may end at any moment, even before this listener is there.
   process.on('disconnect', () => {
-    for (const file of unfinished) rmSync(file, { force: true });
+    for (const file of unfinishedFiles) rmSync(file, { force: true });
     process.exit();
   });
   if (!process.connected) process.exit();

@@ -4,11 +4,11 @@ import { closeSync, openSync, readSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RemoteTasks } from '../base/tools/remote-tasks';
 
-const PIECE = 256 * 1024;
+const PIECE_SIZE = 256 * 1024;
 
 class FileDigest {
   private readonly hash: Hash = createHash('md5');
-  private readonly buffer = Buffer.allocUnsafe(PIECE);
+  private readonly buffer = Buffer.allocUnsafe(PIECE_SIZE);
   private position = 0;
   isDropped = false;
 
@@ -19,10 +19,11 @@ class FileDigest {
     const file = openSync(this.path, 'r');
     try {
       while (this.position < size && !this.isDropped) {
-        const read = readSync(file, this.buffer, 0, Math.min(PIECE, size - this.position), this.position);
-        if (read === 0) break;
-        this.hash.update(this.buffer.subarray(0, read));
-        this.position += read;
+        const length = Math.min(PIECE_SIZE, size - this.position);
+        const bytesRead = readSync(file, this.buffer, 0, length, this.position);
+        if (bytesRead === 0) break;
+        this.hash.update(this.buffer.subarray(0, bytesRead));
+        this.position += bytesRead;
         await nextTurn();
       }
     } finally {
@@ -41,23 +42,23 @@ interface DigestStep {
   size: number;
 }
 
-const growing = new Map<number, FileDigest>();
+const growingDigests = new Map<number, FileDigest>();
 
 /** For a thread of its own: digests keep the processor busy. */
 export const digestTasks = {
   async follow({ id, path, size }: DigestStep): Promise<void> {
-    const digest = growing.get(id) ?? new FileDigest(path);
-    growing.set(id, digest);
+    const digest = growingDigests.get(id) ?? new FileDigest(path);
+    growingDigests.set(id, digest);
     await digest.follow(size);
   },
   async endDigest(step: DigestStep): Promise<string> {
     await digestTasks.follow(step);
-    return growing.get(step.id)!.end();
+    return growingDigests.get(step.id)!.end();
   },
   async dropDigest({ id }: { id: number }): Promise<void> {
-    const digest = growing.get(id);
+    const digest = growingDigests.get(id);
     if (digest) digest.isDropped = true;
-    growing.delete(id);
+    growingDigests.delete(id);
   },
   async digest(path: string): Promise<string> {
     const digest = new FileDigest(path);
@@ -71,28 +72,28 @@ let lastId = 0;
 /** Digest of a file that is being written here. Another thread reads the file and computes the digest meanwhile. */
 export class GrowingDigest {
   private readonly id = ++lastId;
-  private step: Promise<void> | undefined;
+  private runningStep: Promise<void> | undefined;
 
   constructor(
     private readonly path: string,
     private readonly thread: RemoteTasks<typeof digestTasks>,
   ) {}
 
-  /** Tells that `size` bytes have been written, which can be read in now. */
-  upTo(size: number): void {
+  /** Called when `size` bytes have been written, so that the digest can include them. */
+  followTo(size: number): void {
     const { id, path } = this;
     // A failure can be ignored here: it happens again in `end`, which awaits the answer.
-    this.step ??= this.thread
+    this.runningStep ??= this.thread
       .run('follow', { id, path, size })
       .catch(() => {})
       .finally(() => {
-        this.step = undefined;
+        this.runningStep = undefined;
       });
   }
 
   /** The digest of the whole. */
   async end(size: number): Promise<string> {
-    await this.step;
+    await this.runningStep;
     return this.thread.run('endDigest', { id: this.id, path: this.path, size });
   }
 
@@ -102,6 +103,6 @@ export class GrowingDigest {
    */
   async drop(): Promise<void> {
     this.thread.run('dropDigest', { id: this.id }).catch(() => {});
-    await this.step;
+    await this.runningStep;
   }
 }

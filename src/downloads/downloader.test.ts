@@ -200,9 +200,9 @@ test('with a digest, an interrupted download is resumed where it broke off', asy
   await expect(download({ digest }).start()).rejects.toThrow();
   fails({});
   const end = await download({ digest, fileName: 'big.zip' }).start();
-  const there = Number(/^bytes=(\d+)-$/.exec(ranges()[1]!)?.[1]);
-  expect(there).toBeGreaterThan(900_000);
-  expect(end!.downloadedSize).toBe(CONTENT.length - there);
+  const resumePosition = Number(/^bytes=(\d+)-$/.exec(ranges()[1]!)?.[1]);
+  expect(resumePosition).toBeGreaterThan(900_000);
+  expect(end!.downloadedSize).toBe(CONTENT.length - resumePosition);
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
 
@@ -243,7 +243,7 @@ test.each([
   job.resume();
   const content = readFileSync((await saved)!.filePath);
   expect(content.length).toBe(CONTENT.length);
-  const differences = content.filter((byte, at) => byte !== CONTENT[at]).length;
+  const differences = content.filter((byte, index) => byte !== CONTENT[index]).length;
   expect(differences).toBe(changes ? 1 : 0);
 });
 

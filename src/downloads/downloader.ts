@@ -56,8 +56,8 @@ export interface FileDownloadOptions {
   digest?: string;
   /** Neither the address nor one that it leads to may be plain http. */
   onlyHttps?: boolean;
-  /** The CDN fallback has chosen the address's host already. */
-  asGiven?: boolean;
+  /** The address has the host that the CDN fallback has chosen, so it isn't asked again. */
+  isHostChosen?: boolean;
 }
 
 export interface DownloadFailure {
@@ -85,27 +85,27 @@ interface DownloadEvents {
   resume: [];
 }
 
-/** Milliseconds between two requests while the network is lost. */
-const LOOK_AGAIN = 1000;
-/** Milliseconds after which a silent name server is given up. What takes longer has slept meanwhile. */
-const LONGEST_LOOKUP = 10_000;
+/** The pause between two requests while the network is lost. */
+const OFFLINE_RETRY_DELAY_MS = 1000;
+/** A lookup at a silent name server ends after this time. If one takes longer, the computer has slept meanwhile. */
+const MAX_LOOKUP_MS = 10_000;
 
 let lastNumber = 0;
 
 /** The download of one file, from the host that the CDN fallback chooses. */
 export class Downloader extends Events<DownloadEvents> {
   private readonly partialName: string;
-  private transfer = new AbortController();
+  private transferController = new AbortController();
   private state: 'going' | 'paused' | 'stopped' = 'going';
   private endPause = () => {};
   /** Bytes received so far. A host that answers but then sends nothing counts as silent. */
-  private arrived = 0;
+  private receivedBytes = 0;
   /** When the last bytes came, or were asked for. */
   private quietSince = 0;
   /** Milliseconds for which the last requests in a row have waited in vain for a byte. */
-  private silence = 0;
+  private silentFor = 0;
   /** Milliseconds for which the last requests in a row have failed because the network is lost. */
-  private lostFor = 0;
+  private offlineFor = 0;
   /** ETag or date of the server's file to which the partial file on the disk belongs. */
   private validator: string | undefined;
 
@@ -141,7 +141,7 @@ export class Downloader extends Events<DownloadEvents> {
   stop(): void {
     if (this.state === 'stopped') return;
     this.state = 'stopped';
-    this.transfer.abort();
+    this.transferController.abort();
     this.endPause();
     this.emit('stop');
   }
@@ -149,7 +149,7 @@ export class Downloader extends Events<DownloadEvents> {
   pause(): void {
     if (this.state !== 'going') return;
     this.state = 'paused';
-    this.transfer.abort();
+    this.transferController.abort();
     this.emit('pause');
   }
 
@@ -182,62 +182,64 @@ export class Downloader extends Events<DownloadEvents> {
         });
         continue;
       }
-      this.transfer = new AbortController();
+      this.transferController = new AbortController();
       this.quietSince = performance.now();
       try {
-        const request = this.request(await this.address());
+        const request = this.createRequest(await this.chooseAddress());
         return await heavyWork.run('transfer', request, {
-          signal: this.transfer.signal,
+          signal: this.transferController.signal,
           report: report => this.handleReport(report),
         });
       } catch (error) {
         const failure = error as DownloadFailure;
         if (failure.kind === 'stopped') continue;
-        if (!(await this.canGoOn(failure.kind))) throw error;
+        if (!(await this.prepareRetry(failure.kind))) throw error;
         this.emit('retry', failure);
       }
     }
     return undefined;
   }
 
-  private async address(): Promise<string> {
-    return this.options.asGiven ? this.url : upcalls.cdn.query(this.url);
+  private async chooseAddress(): Promise<string> {
+    return this.options.isHostChosen ? this.url : upcalls.cdn.query(this.url);
   }
 
-  private async canGoOn(kind: TransferFailure): Promise<boolean> {
+  /** Returns false if the failure is final. Otherwise settles when the rest of the file can be requested. */
+  private async prepareRetry(kind: TransferFailure): Promise<boolean> {
     const { reconnectAfter, timeout = 0, outlasts = 0, isLarge, retry } = this.options;
-    const quiet = performance.now() - this.quietSince;
-    const isBrokenOff = isLarge && this.isResumable();
-    const isRepeated = retry && (kind === 'network' || kind === 'refused');
-    if (kind === 'offline' || isRepeated || (kind === 'network' && (isBrokenOff || !isInNetwork()))) {
-      if (this.lostFor >= outlasts) return false;
-      this.lostFor += LOOK_AGAIN + (kind === 'offline' ? Math.min(quiet, LONGEST_LOOKUP) : 0);
-      await sleep(LOOK_AGAIN);
+    const quietTime = performance.now() - this.quietSince;
+    const canResume = isLarge && this.isResumable();
+    const canRepeat = retry && (kind === 'network' || kind === 'refused');
+    if (kind === 'offline' || canRepeat || (kind === 'network' && (canResume || !isInNetwork()))) {
+      if (this.offlineFor >= outlasts) return false;
+      this.offlineFor +=
+        OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietTime, MAX_LOOKUP_MS) : 0);
+      await sleep(OFFLINE_RETRY_DELAY_MS);
       return true;
     }
     if (kind !== 'timeout' || reconnectAfter === undefined) return false;
     // For the rest of the time the computer was asleep.
-    this.silence += Math.min(quiet, reconnectAfter + this.silence);
-    if (this.silence >= timeout) return false;
-    this.emit('silent', Math.round(quiet));
+    this.silentFor += Math.min(quietTime, reconnectAfter + this.silentFor);
+    if (this.silentFor >= timeout) return false;
+    this.emit('silent', Math.round(quietTime));
     return true;
   }
 
-  private request(url: string): TransferRequest {
+  private createRequest(url: string): TransferRequest {
     const { fileName, override, digest, headers, onlyHttps, progressThrottle, reconnectAfter, timeout } =
       this.options;
     return {
       url,
       folder: this.folder,
       fileName,
-      replaces: override,
+      override,
       partialName: this.partialName,
       headers,
       onlyHttps,
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,
-      silence: reconnectAfter === undefined ? timeout : reconnectAfter + this.silence,
+      silenceLimit: reconnectAfter === undefined ? timeout : reconnectAfter + this.silentFor,
     };
   }
 
@@ -255,8 +257,8 @@ export class Downloader extends Events<DownloadEvents> {
 
   private noteArrival({ downloaded }: TransferStats): void {
     // Bytes that come once more, from a server that can't go on where it was, don't count.
-    if (downloaded <= this.arrived) return;
-    this.arrived = downloaded;
-    [this.silence, this.lostFor, this.quietSince] = [0, 0, performance.now()];
+    if (downloaded <= this.receivedBytes) return;
+    this.receivedBytes = downloaded;
+    [this.silentFor, this.offlineFor, this.quietSince] = [0, 0, performance.now()];
   }
 }

@@ -13,12 +13,12 @@ export async function fetchFile(
   // Always the same, so that the next fetch replaces what a killed client has left. No caller fetches one file twice at
   // the same time.
   const partialName = `${fileName}.part`;
-  const help = { report: () => {}, signal };
+  const context = { report: () => {}, signal };
   // What comes here runs in the service's pages. A server may lead on to plain http, where anybody in the same network could
   // change it.
   const onlyHttps = url.startsWith('https:');
   try {
-    await transfer({ url, folder, fileName, partialName, replaces: true, onlyHttps }, help);
+    await transfer({ url, folder, fileName, partialName, override: true, onlyHttps }, context);
   } finally {
     await rm(join(folder, partialName), { force: true });
   }

@@ -41,7 +41,7 @@ export interface SingleDownloadOptions {
 }
 
 const DEFAULT_TIMEOUT_MS = 4000;
-const RETRY_MS = 10_000;
+const RETRY_LIMIT_MS = 10_000;
 
 /**
  * Downloads a file for a page. Only the service's own hosts get the session cookie. Returns undefined if the download
@@ -54,15 +54,15 @@ export async function download(
   const { directory = APP_DATA_PATH, filename, override, retry, timeout } = options;
   const { onStarted, onProgress, onCompleted, onError } = options;
   const address = await upcalls.cdn.query(url);
-  const cookie = mayHaveSession(address) && appState.getState(STATE.USER.COOKIE);
+  const cookie = canReceiveCookie(address) && appState.getState(STATE.USER.COOKIE);
   const job = new Downloader(address, directory, {
     fileName: filename,
     override,
     retry,
-    outlasts: retry ? RETRY_MS : 0,
+    outlasts: retry ? RETRY_LIMIT_MS : 0,
     timeout: timeout || DEFAULT_TIMEOUT_MS,
     headers: cookie ? { cookie } : {},
-    asGiven: true,
+    isHostChosen: true,
   });
   job.on('progress', ({ progress, speed, downloaded, total }) =>
     onProgress?.({ percent: progress, speed, transferredBytes: downloaded, totalBytes: total }, job),
@@ -99,7 +99,7 @@ const resultOf = (
 });
 
 /** True for the service's core hosts, the home page's, and those below them. */
-function mayHaveSession(url: string): boolean {
+function canReceiveCookie(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { hostname, protocol } = new URL(url);
   // Over plain http anybody in the same network could read the cookie.
@@ -107,5 +107,5 @@ function mayHaveSession(url: string): boolean {
   return [...CORE_DOMAIN, runtimeConfig.appHost]
     .filter(origin => URL.canParse(origin))
     .map(origin => new URL(origin).hostname)
-    .some(own => hostname === own || hostname.endsWith(`.${own}`));
+    .some(ownHost => hostname === ownHost || hostname.endsWith(`.${ownHost}`));
 }

@@ -3,17 +3,17 @@ import { access } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { isPlainName } from '../base/files/plain-names';
 
-const NAMELESS = 'download';
+const FALLBACK_NAME = 'download';
 
 /** What the server calls the file, else the last part of its address. */
 export function nameFromAnswer(disposition: string, url: string): string {
   // The quotes after "UTF-8" may have the name's language between them.
   const [, encoded] = /\bfilename\*\s*=\s*(?:UTF-8'[^']*')?([^;]+)/i.exec(disposition) ?? [];
   const [, quoted, plain] = /\bfilename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
-  const last = new URL(url).pathname.split('/').at(-1);
-  const given = inUnicode(quoted ?? plain?.trim());
-  const names = [decoded(encoded?.trim()), decoded(given), given, decoded(last), last];
-  return names.find(isPlainName) ?? NAMELESS;
+  const lastSegment = new URL(url).pathname.split('/').at(-1);
+  const headerName = toUnicode(quoted ?? plain?.trim());
+  const names = [decode(encoded?.trim()), decode(headerName), headerName, decode(lastSegment), lastSegment];
+  return names.find(isPlainName) ?? FALLBACK_NAME;
 }
 
 /** The name itself, or with the first number that makes it a new one: "notes (1).pdf". */
@@ -30,14 +30,14 @@ export async function freeName(folder: string, name: string): Promise<string> {
 }
 
 /** Many servers send a Chinese name as plain UTF-8. Its bytes arrive here as one Latin letter each. */
-function inUnicode(name?: string): string | undefined {
+function toUnicode(name?: string): string | undefined {
   const bytes = Buffer.from(name ?? '', 'latin1');
   if (bytes.toString('latin1') !== name) return name;
   const text = bytes.toString('utf8');
   return text.includes('\uFFFD') ? undefined : text;
 }
 
-function decoded(name?: string): string | undefined {
+function decode(name?: string): string | undefined {
   try {
     return name && decodeURIComponent(name);
   } catch {

@@ -6,13 +6,13 @@ import { application } from '../shell';
 import { LocalDataKey } from '../vocabulary';
 import type { FileDownloadOptions } from './downloader';
 
-const ENDING = 'Update.exe';
+const INSTALLER_SUFFIX = 'Update.exe';
 
-const folder = () => normalize(application.getPath('downloads'));
+const installerFolder = () => normalize(application.getPath('downloads'));
 
 /** Where the page puts the installer. */
 export function chooseInstallerPath(): string {
-  const path = join(folder(), runtimeConfig.appName + ENDING);
+  const path = join(installerFolder(), runtimeConfig.appName + INSTALLER_SUFFIX);
   localData.set(LocalDataKey.INSTALLER, path);
   return path;
 }
@@ -38,5 +38,5 @@ export const installerOptions = (): FileDownloadOptions => ({
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */
 export function storedInstaller(): string | undefined {
   const path = normalize(String(localData.get(LocalDataKey.INSTALLER) ?? ''));
-  return dirname(path) === folder() && path.endsWith(ENDING) ? path : undefined;
+  return dirname(path) === installerFolder() && path.endsWith(INSTALLER_SUFFIX) ? path : undefined;
 }

@@ -4,16 +4,16 @@ import { basename, dirname, join, sep } from 'node:path';
 import { removeFolder } from '../base/files/whole-folders';
 import { rm } from '../shell/tools/held-files';
 
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 const MEGABYTE = 1024 * 1024;
 /**
  * Days after which an unfinished folder is deleted. Unpacking and deleting a package take only minutes, but the clock
  * may be changed meanwhile.
  */
-const HALF_MADE = 1;
-const ENDINGS = ['.unpacking', '.gone'];
+const UNFINISHED_DAYS = 1;
+const UNFINISHED_SUFFIXES = ['.unpacking', '.gone'];
 /** Packages lie in the folder of their lesson, those of a question one deeper. */
-const DEPTH = 3;
+const SEARCH_DEPTH = 3;
 
 export interface Leftovers {
   /** Holds zips and partial files. */
@@ -33,10 +33,10 @@ export interface Leftovers {
 /** Deletes old packages, the oldest first. */
 export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
   const { zips, lessons, used, expiredDays, megabytes, keptDays } = leftovers;
-  await clearHalfMade(lessons, DEPTH);
-  const found = [...(await listed(zips, 'file', true)), ...(await unusedLessons(lessons, used))];
+  await clearUnfinished(lessons, SEARCH_DEPTH);
+  const candidates = [...(await listPaths(zips, 'file', true)), ...(await unusedLessons(lessons, used))];
   const ages = new Map<string, number>();
-  for (const path of found) if (!used.includes(path)) ages.set(path, await ageOf(path));
+  for (const path of candidates) if (!used.includes(path)) ages.set(path, await ageOf(path));
   for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
     // Read again, because the student may have opened the lesson meanwhile.
     const age = await ageOf(path);
@@ -48,27 +48,27 @@ export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
 
 /** Whole lessons, and the packages of those that have one in use. */
 async function unusedLessons(lessons: string, used: readonly string[]): Promise<string[]> {
-  const found: string[] = [];
-  for (const lesson of await listed(lessons, 'folder')) {
+  const unusedPaths: string[] = [];
+  for (const lesson of await listPaths(lessons, 'folder')) {
     if (!/^\d+$/.test(basename(lesson)) || used.includes(lesson)) continue;
     const isPartlyUsed = used.some(path => path.startsWith(lesson + sep));
-    found.push(...(isPartlyUsed ? await listed(lesson, 'folder') : [lesson]));
+    unusedPaths.push(...(isPartlyUsed ? await listPaths(lesson, 'folder') : [lesson]));
   }
-  return found;
+  return unusedPaths;
 }
 
-async function clearHalfMade(folder: string, depth: number): Promise<void> {
-  for (const path of await listed(folder, 'folder')) {
-    if (!ENDINGS.some(ending => path.endsWith(ending))) {
-      if (depth > 1) await clearHalfMade(path, depth - 1);
-    } else if ((await ageOf(path)) > HALF_MADE) {
+async function clearUnfinished(folder: string, depth: number): Promise<void> {
+  for (const path of await listPaths(folder, 'folder')) {
+    if (!UNFINISHED_SUFFIXES.some(suffix => path.endsWith(suffix))) {
+      if (depth > 1) await clearUnfinished(path, depth - 1);
+    } else if ((await ageOf(path)) > UNFINISHED_DAYS) {
       await rm(path, { recursive: true, force: true }).catch(() => {});
     }
   }
 }
 
 /** Links are left out: they may lead to what isn't a package. */
-async function listed(folder: string, kind: 'file' | 'folder', recursive = false): Promise<string[]> {
+async function listPaths(folder: string, kind: 'file' | 'folder', recursive = false): Promise<string[]> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   return entries
     .filter(entry => (kind === 'file' ? entry.isFile() : entry.isDirectory()))
@@ -77,8 +77,8 @@ async function listed(folder: string, kind: 'file' | 'folder', recursive = false
 
 /** Days since the last change; 0 if the file or folder has gone. */
 async function ageOf(path: string): Promise<number> {
-  const found = await stat(path).catch(() => undefined);
-  return found ? (Date.now() - found.mtimeMs) / DAY : 0;
+  const stats = await stat(path).catch(() => undefined);
+  return stats ? (Date.now() - stats.mtimeMs) / DAY_MS : 0;
 }
 
 /** Whole ones, as the client counts them when it decides whether a class fits. */

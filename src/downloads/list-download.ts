@@ -36,23 +36,23 @@ const PROGRESS_INTERVAL_MS = 1000;
 /** Downloads a list of files, two at a time. Replaces files of the same names. For code that is added to the client. */
 export async function downloadList({ list, config, callback }: ListDownload): Promise<void> {
   const entries = [list].flat() as ListEntry[];
-  const ended: DownloadedEntry[] = [];
-  const tellProgress = throttle(PROGRESS_INTERVAL_MS, (progress: TransferProgress) =>
-    callback('onProgress', { ...progress, percent: (ended.length / entries.length) * 100 || 1 }),
+  const endedEntries: DownloadedEntry[] = [];
+  const reportProgress = throttle(PROGRESS_INTERVAL_MS, (progress: TransferProgress) =>
+    callback('onProgress', { ...progress, percent: (endedEntries.length / entries.length) * 100 || 1 }),
   );
 
   const jobFor = ({ url, targetPath, fileName }: ListEntry): Job<TransferResult, string> => {
-    let running: Downloader | undefined;
+    let runningDownload: Downloader | undefined;
     const options = {
       directory: targetPath,
       filename: fileName,
       override: true,
       timeout: config?.timeout,
       onStarted(_: string, job: Downloader) {
-        running = job;
+        runningDownload = job;
         if (batch.isStopped) job.stop();
       },
-      onProgress: tellProgress,
+      onProgress: reportProgress,
     };
     return {
       async start() {
@@ -63,21 +63,21 @@ export async function downloadList({ list, config, callback }: ListDownload): Pr
         }
         return { failure: '文件下载错误，请稍后重试' };
       },
-      stop: () => running?.stop(),
+      stop: () => runningDownload?.stop(),
     };
   };
   const batch = new Batch(entries, jobFor, (outcome, entry) => {
     const downloadState = 'result' in outcome ? outcome.result : (`error : ${outcome.failure}` as const);
-    ended.push({ ...entry, downloadState });
+    endedEntries.push({ ...entry, downloadState });
   });
 
   callback('onInit', {
     stop() {
       batch.stop();
-      tellProgress.cancel();
+      reportProgress.cancel();
     },
   });
   await batch.start(PARALLEL);
-  tellProgress.cancel();
-  if (!batch.isStopped) callback('onProgress', { percent: 100, speed: 1000, downLoadItem: ended });
+  reportProgress.cancel();
+  if (!batch.isStopped) callback('onProgress', { percent: 100, speed: 1000, downLoadItem: endedEntries });
 }

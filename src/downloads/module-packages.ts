@@ -25,7 +25,8 @@ const STAGING = '.unpacking';
 
 /** Installs the packages one after the other. Fails with the first one that can't be downloaded or unpacked. */
 export async function installModules(packages: readonly ModulePackage[], signal: AbortSignal): Promise<void> {
-  for (const one of packages) await retry(() => installModule(one, signal), DOWNLOAD_TRIES);
+  for (const modulePackage of packages)
+    await retry(() => installModule(modulePackage, signal), DOWNLOAD_TRIES);
   console.log('子进程执行完毕', 0);
 }
 

@@ -8,10 +8,11 @@ import { KeyedQueue } from '../base/tools/keyed-queue';
 import { rm } from '../shell/tools/held-files';
 import { heavyWork } from './heavy-work';
 
-const turns = new KeyedQueue();
+const packageQueue = new KeyedQueue();
 
 /** Does work on a zip and its contents. Other callers that need the same zip wait, and then find it there. */
-export const withPackage = <T>(zip: string, work: () => Promise<T>): Promise<T> => turns.run(zip, work);
+export const withPackage = <T>(zip: string, work: () => Promise<T>): Promise<T> =>
+  packageQueue.run(zip, work);
 
 /**
  * Unpacks a zip. The package's folder appears only when it is complete, so that nobody finds half a package, not even
@@ -23,17 +24,17 @@ export function unpackPackage(
   { isShared = false }: { isShared?: boolean } = {},
 ): Promise<void> {
   const target = folder.replace(/[\\/]+$/, '');
-  const beside = `${target}.unpacking`;
-  return turns.run(target, async () => {
-    await rm(beside, { recursive: true, force: true });
+  const temporaryFolder = `${target}.unpacking`;
+  return packageQueue.run(target, async () => {
+    await rm(temporaryFolder, { recursive: true, force: true });
     try {
-      await mkdir(beside, { recursive: true });
-      await heavyWork.run('unpack', { archive: zip, folder: beside });
+      await mkdir(temporaryFolder, { recursive: true });
+      await heavyWork.run('unpack', { archive: zip, folder: temporaryFolder });
       await mkdir(dirname(target), { recursive: true });
-      if (isShared) await mergeFolder(beside, target);
-      else await heavyWork.run('replace', { from: beside, to: target });
+      if (isShared) await mergeFolder(temporaryFolder, target);
+      else await heavyWork.run('replace', { from: temporaryFolder, to: target });
     } finally {
-      await rm(beside, { recursive: true, force: true });
+      await rm(temporaryFolder, { recursive: true, force: true });
     }
   });
 }

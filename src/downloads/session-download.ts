@@ -34,14 +34,14 @@ export const sessionDownload = {
       reconnectAfter: 10_000,
       // A header has one letter for each byte, and pages also write Chinese letters into cookies.
       headers: cookie ? { cookie: Buffer.from(cookie).toString('latin1') } : {},
-      asGiven: true,
+      isHostChosen: true,
     });
-    let before = 0;
+    let previousBytes = 0;
     let isInterrupted = false;
     job.on('progress', ({ progress: percent, downloaded, total }) => {
       isInterrupted = false;
-      const speed = downloaded - before || downloaded;
-      before = downloaded;
+      const speed = downloaded - previousBytes || downloaded;
+      previousBytes = downloaded;
       onProgress?.({ percent, speed, transferredBytes: downloaded, totalBytes: total, filename });
     });
     job.on('retry', ({ message }) => {
@@ -54,12 +54,12 @@ export const sessionDownload = {
       DownloadLog.error(`下载失败：interrupted ${url}`, message);
       onError?.('interrupted');
     });
-    let answer: TransferResult | 'interrupted' = 'interrupted';
+    let result: TransferResult | 'interrupted' = 'interrupted';
     job.on('end', ({ fileName, totalSize }) => {
-      answer = { filename: fileName, path: directory, fileSize: totalSize, mimeType: '', url };
-      onCompleted?.(answer);
+      result = { filename: fileName, path: directory, fileSize: totalSize, mimeType: '', url };
+      onCompleted?.(result);
     });
     await job.start().catch(() => {});
-    return answer;
+    return result;
   },
 };

@@ -104,7 +104,7 @@ export class CoreDownloader {
   }
 }
 
-const UNKNOWN: TaskAnswer = { result: false, message: 'Task not found' };
+const NOT_FOUND: TaskAnswer = { result: false, message: 'Task not found' };
 
 export class SingleTaskDownloader {
   private readonly downloads = new Map<string, CoreDownloader>();
@@ -124,27 +124,27 @@ export class SingleTaskDownloader {
   }
 
   stopDownload(url: string): TaskAnswer {
-    const answer = this.tell(url, 'Download task stopped', download => download.stop());
+    const answer = this.applyTo(url, 'Download task stopped', download => download.stop());
     this.downloads.delete(url);
     return answer;
   }
 
   pauseDownload(url: string): TaskAnswer {
-    return this.tell(url, 'Download task paused', download => download.pause());
+    return this.applyTo(url, 'Download task paused', download => download.pause());
   }
 
   resumeDownload(url: string): TaskAnswer {
-    return this.tell(url, 'Download task resumed', download => download.resume());
+    return this.applyTo(url, 'Download task resumed', download => download.resume());
   }
 
   checkTaskStatus(url: string): TaskAnswer {
     const download = this.downloads.get(url);
-    return download ? { result: true, state: download.state, download } : UNKNOWN;
+    return download ? { result: true, state: download.state, download } : NOT_FOUND;
   }
 
-  private tell(url: string, message: string, act: (download: CoreDownloader) => void): TaskAnswer {
+  private applyTo(url: string, message: string, act: (download: CoreDownloader) => void): TaskAnswer {
     const download = this.downloads.get(url);
-    if (!download) return UNKNOWN;
+    if (!download) return NOT_FOUND;
     act(download);
     return { result: true, message };
   }
@@ -177,21 +177,25 @@ export class BatchTaskDownloader {
     tasks: readonly TaskDownloadRequest[],
     progressCallback: (progress: BatchProgress) => void,
   ): Promise<PromiseSettledResult<TaskAnswer>[]> {
-    const begun = new Map<TaskDownloadRequest, TransferStats>();
+    const statsByTask = new Map<TaskDownloadRequest, TransferStats>();
     return settleAll(tasks, task => {
-      const tell = (event: 'onStart' | 'onProgress' | 'onSkip') => (stats: TransferStats) => {
-        begun.set(task, stats);
-        progressCallback(progressOf([...begun.values()], tasks.length));
+      const listenerFor = (event: 'onStart' | 'onProgress' | 'onSkip') => (stats: TransferStats) => {
+        statsByTask.set(task, stats);
+        progressCallback(progressOf([...statsByTask.values()], tasks.length));
         task.callbacks?.[event]?.(stats);
       };
-      const told = { onStart: tell('onStart'), onProgress: tell('onProgress'), onSkip: tell('onSkip') };
-      return this.single.startDownload({ ...task, callbacks: { ...task.callbacks, ...told } });
+      const listeners = {
+        onStart: listenerFor('onStart'),
+        onProgress: listenerFor('onProgress'),
+        onSkip: listenerFor('onSkip'),
+      };
+      return this.single.startDownload({ ...task, callbacks: { ...task.callbacks, ...listeners } });
     });
   }
 
-  stopDownload = ({ url }: AddressList) => settleAll(url, one => this.single.stopDownload(one));
-  pauseDownload = ({ url }: AddressList) => settleAll(url, one => this.single.pauseDownload(one));
-  resumeDownload = ({ url }: AddressList) => settleAll(url, one => this.single.resumeDownload(one));
+  stopDownload = ({ url }: AddressList) => settleAll(url, address => this.single.stopDownload(address));
+  pauseDownload = ({ url }: AddressList) => settleAll(url, address => this.single.pauseDownload(address));
+  resumeDownload = ({ url }: AddressList) => settleAll(url, address => this.single.resumeDownload(address));
 }
 
 function settleAll<Item>(
@@ -207,13 +211,13 @@ function settleAll<Item>(
   );
 }
 
-function progressOf(stats: readonly TransferStats[], downloads: number): BatchProgress {
+function progressOf(stats: readonly TransferStats[], downloadCount: number): BatchProgress {
   // Servers don't always say how long a file is.
   const totalSize = stats.reduce((sum, { total, downloaded }) => sum + Math.max(total, downloaded), 0);
   const downloadedSize = stats.reduce((sum, { downloaded }) => sum + downloaded, 0);
   // The sizes of those that haven't begun are unknown.
-  const begun = stats.length / downloads;
-  const progress = totalSize > 0 ? (downloadedSize / totalSize) * begun * 100 : 0;
+  const startedShare = stats.length / downloadCount;
+  const progress = totalSize > 0 ? (downloadedSize / totalSize) * startedShare * 100 : 0;
   return { totalSize, downloadedSize, progress };
 }
 

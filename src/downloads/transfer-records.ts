@@ -7,14 +7,14 @@ export interface TransferRequest {
   /** If it is missing, the file's name is taken from the answer, or else from the address. */
   fileName?: string;
   /** Replaces a file of that name; otherwise the new one gets a number. */
-  replaces?: boolean;
+  override?: boolean;
   /** Name of the partial file in the folder; nobody else may write it. */
   partialName: string;
   headers?: Record<string, string>;
   /** The file and all redirects on the way to it have to use https. For files that will be run. */
   onlyHttps?: boolean;
   /** Fails when nothing arrives for so long. Milliseconds. */
-  silence?: number;
+  silenceLimit?: number;
   /** Milliseconds between two progress reports. */
   progressInterval?: number;
   /** MD5 that the file must have. With it, a partial file is continued, whichever download has left it. */
@@ -61,9 +61,14 @@ export class TransferError extends Error {
   }
 }
 
-const TIMEOUTS = ['UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT', 'ETIMEDOUT'];
+const TIMEOUT_CODES = [
+  'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+  'UND_ERR_BODY_TIMEOUT',
+  'ETIMEDOUT',
+];
 /** Without a network, Windows and macOS say of every host that it isn't found. */
-const OFFLINE = ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'ENETDOWN'];
+const OFFLINE_CODES = ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'ENETDOWN'];
 /** Errors of the disk that may come without a path. */
 const DISK_FAULTS = ['EIO', 'EROFS'];
 
@@ -74,13 +79,13 @@ export const isDiskFull = (error: unknown): boolean =>
 export function transferError(error: unknown): TransferError {
   if (error instanceof TransferError) return error;
   // A host has several addresses. The network is lost only if none can be reached: often just IPv6 leads nowhere.
-  const tries: NodeJS.ErrnoException[] = error instanceof AggregateError ? error.errors : [error];
-  const cause = tries.find(one => !OFFLINE.includes(one.code ?? '')) ?? tries[0]!;
+  const attempts: NodeJS.ErrnoException[] = error instanceof AggregateError ? error.errors : [error];
+  const cause = attempts.find(attempt => !OFFLINE_CODES.includes(attempt.code ?? '')) ?? attempts[0]!;
   const { code = '', name, message, path } = cause;
   if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
-  if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
-  if (OFFLINE.includes(code)) return new TransferError('offline', message);
+  if (TIMEOUT_CODES.includes(code)) return new TransferError('timeout', message);
+  if (OFFLINE_CODES.includes(code)) return new TransferError('offline', message);
   if (isDiskFull(error)) return new TransferError('diskFull', message);
-  const isOfDisk = path !== undefined || DISK_FAULTS.includes(code);
-  return new TransferError(isOfDisk ? 'disk' : 'network', message || code);
+  const isDiskFault = path !== undefined || DISK_FAULTS.includes(code);
+  return new TransferError(isDiskFault ? 'disk' : 'network', message || code);
 }

@@ -8,7 +8,7 @@ import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { TaskContext } from '../base/tools/remote-tasks';
 import { rename, rm } from '../shell/tools/held-files';
-import { type Answer, openAnswer } from './answer';
+import { type FileResponse, requestFile } from './answer';
 import type { GrowingDigest } from './digest';
 import { freeName, nameFromAnswer } from './file-names';
 import {
@@ -20,35 +20,35 @@ import {
   transferError,
 } from './transfer-records';
 
-export interface TransferHelp extends TaskContext<TransferReport> {
+export interface TransferContext extends TaskContext<TransferReport> {
   /** Needed for files with a digest only. */
   digestOf?(path: string): GrowingDigest;
 }
 
 /** Bytes that are written in one go. */
-const BLOCK = 1024 * 1024;
+const WRITE_BLOCK_SIZE = 1024 * 1024;
 const PROGRESS_INTERVAL_MS = 500;
 
-export async function transfer(request: TransferRequest, help: TransferHelp): Promise<TransferEnd> {
-  const partial = join(request.folder, request.partialName);
-  const digest = request.digest ? help.digestOf?.(partial) : undefined;
+export async function transfer(request: TransferRequest, context: TransferContext): Promise<TransferEnd> {
+  const partialPath = join(request.folder, request.partialName);
+  const digest = request.digest ? context.digestOf?.(partialPath) : undefined;
   try {
     await mkdir(request.folder, { recursive: true });
     // Without a digest or a validator there is no way to tell whether the part on the disk is from the same file.
-    const present = request.digest || request.validator ? await sizeOf(partial) : 0;
-    const answer = await openAnswer(request, present, help.signal);
-    const size = await receive(answer, partial, request, help, digest);
-    if (digest) await compare(await digest.end(size), request.digest!, partial);
-    const wanted = request.fileName || nameFromAnswer(answer.disposition, request.url);
-    const fileName = request.replaces ? wanted : await freeName(request.folder, wanted);
+    const existingBytes = request.digest || request.validator ? await sizeOf(partialPath) : 0;
+    const response = await requestFile(request, existingBytes, context.signal);
+    const size = await receive(response, partialPath, request, context, digest);
+    if (digest) await checkDigest(await digest.end(size), request.digest!, partialPath);
+    const requestedName = request.fileName || nameFromAnswer(response.disposition, request.url);
+    const fileName = request.override ? requestedName : await freeName(request.folder, requestedName);
     const filePath = join(request.folder, fileName);
     await mkdir(dirname(filePath), { recursive: true });
-    await rename(partial, filePath);
-    return { filePath, fileName, totalSize: size, onDiskSize: size, downloadedSize: size - answer.from };
+    await rename(partialPath, filePath);
+    return { filePath, fileName, totalSize: size, onDiskSize: size, downloadedSize: size - response.start };
   } catch (error) {
     const failure = transferError(error);
     // Frees the disk again: on a full one the client couldn't even store its settings.
-    if (failure.kind === 'diskFull') await rm(partial, { force: true });
+    if (failure.kind === 'diskFull') await rm(partialPath, { force: true });
     throw failure;
   } finally {
     await digest?.drop();
@@ -57,74 +57,76 @@ export async function transfer(request: TransferRequest, help: TransferHelp): Pr
 
 /** Returns the size of the whole file. */
 async function receive(
-  { from, total, validator, body }: Answer,
-  partial: string,
+  { start, total, validator, body }: FileResponse,
+  partialPath: string,
   request: TransferRequest,
-  { report }: TransferHelp,
+  { report }: TransferContext,
   digest?: GrowingDigest,
 ): Promise<number> {
-  const pace = new Pace(from, total, request.progressInterval ?? PROGRESS_INTERVAL_MS);
-  report({ started: { ...pace.stats(from), validator } });
-  if (!body) return from;
-  const file = createWriteStream(partial, {
-    flags: from > 0 ? 'r+' : 'w',
-    start: from,
-    highWaterMark: BLOCK,
+  const meter = new ProgressMeter(start, total, request.progressInterval ?? PROGRESS_INTERVAL_MS);
+  report({ started: { ...meter.stats(start), validator } });
+  if (!body) return start;
+  const file = createWriteStream(partialPath, {
+    flags: start > 0 ? 'r+' : 'w',
+    start,
+    highWaterMark: WRITE_BLOCK_SIZE,
     // A file with a digest is checked before each use. One without has to be on the disk before it gets its name.
     flush: !request.digest,
   });
-  let broken: unknown;
+  let readError: unknown;
   await pipeline(async function* () {
-    let received = from;
+    let receivedBytes = start;
     try {
       for await (const piece of body) {
         yield piece;
-        received += piece.length;
-        digest?.upTo(from + file.bytesWritten);
-        if (pace.isDue()) report({ progress: pace.stats(received) });
+        receivedBytes += piece.length;
+        digest?.followTo(start + file.bytesWritten);
+        if (meter.isDue()) report({ progress: meter.stats(receivedBytes) });
       }
     } catch (error) {
       // What has come until now is still written.
-      broken = error;
+      readError = error;
     }
   }, file);
-  if (broken) throw broken;
-  const size = from + file.bytesWritten;
+  if (readError) throw readError;
+  const size = start + file.bytesWritten;
   if (total > 0 && size !== total) {
     throw new TransferError('network', `${size} of ${total} bytes have come`);
   }
-  report({ progress: pace.stats(size) });
+  report({ progress: meter.stats(size) });
   return size;
 }
 
-async function compare(actual: string, expected: string, partial: string): Promise<void> {
+async function checkDigest(actual: string, expected: string, partialPath: string): Promise<void> {
   if (actual === expected) return;
   // No part of the file can be used. The next transfer has to start from the beginning.
-  await rm(partial, { force: true });
+  await rm(partialPath, { force: true });
   throw new TransferError('digest', `the file's digest is ${actual}`, actual);
 }
 
 const sizeOf = async (path: string): Promise<number> => (await stat(path).catch(() => undefined))?.size ?? 0;
 
 /** Measures the speed from one report to the next. */
-class Pace {
-  private since = performance.now();
+class ProgressMeter {
+  private lastReportTime = performance.now();
 
   constructor(
-    private reported: number,
+    private reportedBytes: number,
     private readonly total: number,
     private readonly interval: number,
   ) {}
 
   isDue(): boolean {
-    return performance.now() - this.since >= this.interval;
+    return performance.now() - this.lastReportTime >= this.interval;
   }
 
   stats(downloaded: number): TransferStats {
     const now = performance.now();
-    const speed = Math.round(((downloaded - this.reported) * 1000) / Math.max(1, now - this.since));
-    this.since = now;
-    this.reported = downloaded;
+    const speed = Math.round(
+      ((downloaded - this.reportedBytes) * 1000) / Math.max(1, now - this.lastReportTime),
+    );
+    this.lastReportTime = now;
+    this.reportedBytes = downloaded;
     const progress = this.total > 0 ? Math.min(100, (downloaded / this.total) * 100) : 0;
     return { total: this.total, downloaded, progress, speed };
   }

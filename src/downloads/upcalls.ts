@@ -6,6 +6,6 @@ export interface DownloadUpcalls {
 
 export const upcalls: DownloadUpcalls = { cdn: { query: async url => url, clean: () => {} } };
 
-export function connectDownloads(given: DownloadUpcalls): void {
-  Object.assign(upcalls, given);
+export function connectDownloads(functions: DownloadUpcalls): void {
+  Object.assign(upcalls, functions);
 }

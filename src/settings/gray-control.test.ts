@@ -25,12 +25,12 @@ type Answer = Record<string, unknown> | 'fail';
 
 let store: Store;
 let answers: { switches: Answer; settings: Record<string, Answer>; after?: Promise<void> };
-let asked: { url: string; fields: [string, unknown][] }[];
+let requests: { url: string; fields: [string, unknown][] }[];
 
 beforeEach(() => {
   store = new Store();
   answers = { switches: {}, settings: {} };
-  asked = [];
+  requests = [];
 });
 
 const matched = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
@@ -38,7 +38,7 @@ const matched = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
 /** A run of the client over the store that earlier runs have left. */
 function startRun({ forced = {}, user = 'u1' } = {}) {
   const post = async (url: string, form: FormData) => {
-    asked.push({ url, fields: [...form] });
+    requests.push({ url, fields: [...form] });
     const answer = url.includes('/vantor/') ? answers.settings[String(form.get('key'))] : answers.switches;
     await answers.after;
     if (answer === undefined || answer === 'fail') throw new Error('no answer');
@@ -88,11 +88,11 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
   const control = startRun();
   await control.whenLogin('u1');
   await control.whenLogin('u1');
-  expect(asked).toHaveLength(1);
+  expect(requests).toHaveLength(1);
   expect(control.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
   await control.whenLogin('u2');
   await control.whenLogin('u1');
-  expect(asked).toHaveLength(3);
+  expect(requests).toHaveLength(3);
 });
 
 test('an answer that comes late changes nothing for the student who has signed in since', async () => {
@@ -130,9 +130,9 @@ test('all parts of the in-class optimisation are on if it is open, whatever the 
 
 test('the request for switches contains its fields in the expected order', async () => {
   await startRun().whenGoClass('77');
-  const names = asked[0]!.fields.map(([name]) => name);
+  const names = requests[0]!.fields.map(([name]) => name);
   expect(names).toEqual(['switchKeys', 'uid', 'os', 'vc', 'appId', 'lessonId']);
-  expect(asked[0]!.fields[0]![1]).toBe(
+  expect(requests[0]!.fields[0]![1]).toBe(
     '["IsCloseWebFileProtocol","pc_video_render_d3d_live","pc_video_render_d3d_replay"]',
   );
 });
@@ -143,7 +143,7 @@ test('the switches of a lesson are requested once for each student', async () =>
     await control.whenLogin(uid);
     await control.whenGoClass('77');
   }
-  expect(asked.filter(({ fields }) => fields.some(([name]) => name === 'lessonId'))).toHaveLength(2);
+  expect(requests.filter(({ fields }) => fields.some(([name]) => name === 'lessonId'))).toHaveLength(2);
 });
 
 test('one Vantor setting is read even if the other one is invalid', async () => {
@@ -162,7 +162,7 @@ test('nothing is fetched before the first sign-in', async () => {
   expect(appState.getState(STATE.USER.UID)).toBe('0');
   expect(signedInUser()).toBeUndefined();
   await startRun({ user: '' }).whenReady();
-  expect(asked).toEqual([]);
+  expect(requests).toEqual([]);
 });
 
 test('queryConfigFromOskal fetches a single switch, converts it with resultHandle, and stores it', async () => {

@@ -39,17 +39,17 @@ export class GrayControl {
 
   /** Start values of this run; called before anything queries a switch. */
   setInitConfig(): void {
-    const recovered = Object.fromEntries(
+    const recoveredSwitches = Object.fromEntries(
       OSKAL_CACHED_LAST_CONFIG_KEY.map(key => [key, this.queryGrayConfig(key)]),
     );
     this.initConfig = {
-      oskal: { ...defaultSwitches(isMac), ...recovered },
+      oskal: { ...defaultSwitches(isMac), ...recoveredSwitches },
       vantor: ALL_VANTOR_KEY_DEFAULT_CONFIG,
     };
     this.initGrayConfig(this.initConfig.oskal);
     this.initVantorConfig(this.initConfig.vantor);
     GrayControlLog.info(
-      `setInitConfig: recover=${JSON.stringify(recovered)} initOskalData=${JSON.stringify(this.initConfig.oskal)}`,
+      `setInitConfig: recover=${JSON.stringify(recoveredSwitches)} initOskalData=${JSON.stringify(this.initConfig.oskal)}`,
     );
   }
 

@@ -19,18 +19,18 @@ export const postForJson: PostForJson = async (url, form, headers = {}) => {
 };
 
 /** Always completes: `null` when there was no answer that can be read. */
-export async function askService(
-  ask: () => Promise<unknown>,
+export async function requestService(
+  sendRequest: () => Promise<unknown>,
   failureText: string,
 ): Promise<ServiceAnswer | null> {
   try {
-    const answer = await ask();
+    const answer = await sendRequest();
     if (typeof answer !== 'object' || answer === null)
       throw new Error(`not a record: ${JSON.stringify(answer)}`);
-    const read = answer as ServiceAnswer;
+    const serviceAnswer = answer as ServiceAnswer;
     // An answer with an error number is logged, but its data, if it has any, is still used.
-    if (read.errNo !== 0) GrayControlLog.error(failureText, JSON.stringify(read));
-    return read;
+    if (serviceAnswer.errNo !== 0) GrayControlLog.error(failureText, JSON.stringify(serviceAnswer));
+    return serviceAnswer;
   } catch (error) {
     GrayControlLog.error(failureText, error);
     return null;
@@ -63,10 +63,10 @@ export interface OneKeyQuery<T = unknown> {
 export function settleQuery<T>(
   { queryKey, autoSave = true, resultHandle }: OneKeyQuery<T>,
   data: ServiceAnswer['data'],
-  keep: (values: Record<string, unknown>) => void,
+  save: (values: Record<string, unknown>) => void,
 ): T | null | undefined {
   if (!data) return null;
   const result = resultHandle?.(data);
-  if (result !== undefined && autoSave) keep({ [queryKey]: result });
+  if (result !== undefined && autoSave) save({ [queryKey]: result });
   return result;
 }

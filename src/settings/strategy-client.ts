@@ -7,11 +7,11 @@ import { messageOf } from '../base/tools/failures';
 import { apis } from '../config';
 import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
 import {
-  askService,
   formOf,
   type OneKeyQuery,
   type PostForJson,
   postForJson,
+  requestService,
   type ServiceAnswer,
   settleQuery,
   signedInUser,
@@ -22,7 +22,7 @@ const REQUEST_FAILED = "[baseVantorRequest][策略开关]请求错误',";
 
 type Settings = Record<string, unknown>;
 
-export interface StrategyClientNeeds {
+export interface StrategyClientDependencies {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForJson;
   uid(): unknown;
@@ -45,15 +45,15 @@ const FETCHED_SETTINGS: Record<string, { read(val: unknown): unknown; failureTex
 export class VantorConfig {
   private readonly table = new Map<string, unknown>();
 
-  constructor(private readonly needs: StrategyClientNeeds) {}
+  constructor(private readonly dependencies: StrategyClientDependencies) {}
 
   _queryVantorConfig(key: string): unknown {
-    return this.table.get(key) || this.needs.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
+    return this.table.get(key) || this.dependencies.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
   }
 
   /** `init` replaces the stored record; otherwise the values are laid over it. */
   _cacheVantorConfig(result: Settings, init = false): void {
-    const { store } = this.needs;
+    const { store } = this.dependencies;
     const settings = init ? result : { ...recordOf(store.get(LocalDataKey.VANTOR_CONFIG)), ...result };
     if (init) GrayControlLog.debug('[VANTOR_CONFIG] 更新配置信息: INIT', JSON.stringify(settings));
     else GrayControlLog.info('[VANTOR_CONFIG] 更新配置信息:', JSON.stringify(settings));
@@ -63,8 +63,8 @@ export class VantorConfig {
 
   async _whenReady(keys: readonly string[]): Promise<Settings> {
     try {
-      const known = keys.filter(key => Object.hasOwn(FETCHED_SETTINGS, key));
-      const values = await Promise.all(known.map(async key => [key, await this.fetchSetting(key)]));
+      const knownKeys = keys.filter(key => Object.hasOwn(FETCHED_SETTINGS, key));
+      const values = await Promise.all(knownKeys.map(async key => [key, await this.fetchSetting(key)]));
       const settings: Settings = Object.fromEntries(values);
       this._cacheVantorConfig(settings);
       return settings;
@@ -92,13 +92,13 @@ export class VantorConfig {
   }
 
   baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {
-    const cookie = this.needs.cookie();
+    const cookie = this.dependencies.cookie();
     const headers: Record<string, string> = cookie ? { Cookie: cookie } : {};
-    return askService(() => this.needs.post(apis.vantorApi, form, headers), REQUEST_FAILED);
+    return requestService(() => this.dependencies.post(apis.vantorApi, form, headers), REQUEST_FAILED);
   }
 
   _getUID(): unknown {
-    const uid = this.needs.uid();
+    const uid = this.dependencies.uid();
     if (!uid) GrayControlLog.info('[vantor][策略开关] no uid');
     return uid;
   }
