@@ -23,7 +23,7 @@ const SERVED_FOLDERS = [...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder), T
 const LAST_PORT = 65_535;
 const RESTART_DELAY_MS = 200;
 /** Neither browsers nor Node open a connection to this port. */
-const NOWHERE = 9;
+const UNREACHABLE_PORT = 9;
 
 export class LocalHttpServer {
   private defaultPort: number;
@@ -58,7 +58,7 @@ export class LocalHttpServer {
    * user's program could listen at the server's own port, and would get the student's session.
    */
   getSafePort(): number {
-    return this.server?.listening ? this.getDefaultPort() : NOWHERE;
+    return this.server?.listening ? this.getDefaultPort() : UNREACHABLE_PORT;
   }
 
   /** Whether the address is one of this server's. */
@@ -76,7 +76,7 @@ export class LocalHttpServer {
   CreateHttpServer(port: number): void {
     console.log(`开始尝试以端口号${port}开启本地代理`);
     const server = createServer((request, response) => {
-      inBackground('local http server', answer(this.root, request, response));
+      inBackground('local http server', serveFile(this.root, request, response));
     });
     server.on('error', (error: NodeJS.ErrnoException) => this.handleFailure(port, error));
     server.listen(port, LOOPBACK);
@@ -93,7 +93,7 @@ export class LocalHttpServer {
   }
 }
 
-async function answer(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function serveFile(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = request.url ?? '/';
   for (const [name, value] of Object.entries(coursewareHeaders(url))) response.setHeader(name, value);
   const file = LOOPBACK_HOST.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);

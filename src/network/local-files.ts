@@ -18,9 +18,9 @@ export function splitAtToken(
   url: string,
   folders = LOCAL_RESOURCE_FOLDERS,
 ): { folder: string; rest: string } | null {
-  const found = folders.find(([token]) => url.includes(token));
-  if (!found) return null;
-  const [token, folder] = found;
+  const match = folders.find(([token]) => url.includes(token));
+  if (!match) return null;
+  const [token, folder] = match;
   return { folder, rest: url.slice(url.lastIndexOf(token) + token.length) };
 }
 
@@ -40,7 +40,7 @@ export function coursewareHeaders(url: string): Record<string, string> {
  * stands and then by the decoded one, since browsers write blanks and Chinese letters encoded.
  */
 export function findFile(root: string, name: string): string | null {
-  for (const candidate of new Set([name, decoded(name)])) {
+  for (const candidate of new Set([name, decode(name)])) {
     const file = pathBelow(root, candidate);
     if (file && isFileWithin(root, file)) return file;
   }
@@ -68,7 +68,7 @@ function isFileWithin(root: string, file: string): boolean {
   }
 }
 
-function decoded(name: string): string {
+function decode(name: string): string {
   try {
     return decodeURIComponent(name);
   } catch {

@@ -11,7 +11,7 @@ import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
 import type { ActionKind, Channel, Right } from '../vocabulary/contracts/channel';
 import { tableOf } from '../vocabulary/table';
-import { isLessonFile, isLessonsFolder, isLessonsOwn } from './rights/lesson-files';
+import { isLessonFile, isWritableLessonFile, isWritableLessonFolder } from './rights/lesson-files';
 import {
   isClassEntry,
   isClassState,
@@ -19,7 +19,7 @@ import {
   isLessonsEvent,
   isLessonsState,
 } from './rights/lesson-names';
-import { isFarAway, isForLessons } from './rights/nearby';
+import { isAllowedForCourseware, isPublicAddress } from './rights/nearby';
 import {
   isClientPage,
   isFetchedPage,
@@ -55,18 +55,18 @@ type Rule = (target: unknown) => boolean;
 type Rights = Readonly<Partial<Record<Right | 'reaches' | 'signsIn', Rule>>>;
 
 const anything: Rule = () => true;
-const of =
-  (...words: readonly (ActionKind | Role)[]): Rule =>
+const oneOf =
+  (...names: readonly (ActionKind | Role)[]): Rule =>
   target =>
-    (words as readonly unknown[]).includes(target);
+    (names as readonly unknown[]).includes(target);
 
 const COURSEWARE: Rights = {
-  asks: of('calling', 'failing', 'filing'),
-  reaches: of('courseware', 'guest', 'failed', 'stranger'),
+  asks: oneOf('calling', 'failing', 'filing'),
+  reaches: oneOf('courseware', 'guest', 'failed', 'stranger'),
   reads: isLessonFile,
-  changes: isLessonsOwn,
-  replaces: isLessonsFolder,
-  fetches: isForLessons,
+  changes: isWritableLessonFile,
+  replaces: isWritableLessonFolder,
+  fetches: isAllowedForCourseware,
   signsIn: address => isOnlinePage(String(address)),
   remembers: isLessonsState,
   stores: isLessonsEntry,
@@ -84,12 +84,12 @@ const ALL: Rights = tableOf(Object.keys(COURSEWARE), () => anything);
 
 export const RIGHTS: Readonly<Record<Role, Rights>> = {
   client: ALL,
-  service: { ...ALL, asks: of('calling', 'failing', 'guiding', 'filing', 'acting') },
-  room: { ...CLASSROOM, asks: of('calling', 'failing', 'guiding', 'filing') },
+  service: { ...ALL, asks: oneOf('calling', 'failing', 'guiding', 'filing', 'acting') },
+  room: { ...CLASSROOM, asks: oneOf('calling', 'failing', 'guiding', 'filing') },
   courseware: COURSEWARE,
-  guest: { ...CLASSROOM, asks: of('calling', 'failing', 'guiding'), fetches: anything },
-  failed: { asks: of('failing') },
-  stranger: { fetches: isFarAway },
+  guest: { ...CLASSROOM, asks: oneOf('calling', 'failing', 'guiding'), fetches: anything },
+  failed: { asks: oneOf('failing') },
+  stranger: { fetches: isPublicAddress },
 };
 
 type Sender = Pick<MessageEvent, 'frame' | 'page' | 'window'>;
@@ -121,9 +121,9 @@ export function noteShown(page: Page, address: string): void {
 /**
  * The sender's role. It depends on the addresses that the engine shows, and in which frame, never on what a page says.
  */
-export function roleOf(asked: Sender | Page): Role {
-  const { page, window } = 'page' in asked ? asked : { page: asked, window: asked.window };
-  const { url, isMainFrame } = 'page' in asked ? asked.frame : { url: asked.url, isMainFrame: true };
+export function roleOf(sender: Sender | Page): Role {
+  const { page, window } = 'page' in sender ? sender : { page: sender, window: sender.window };
+  const { url, isMainFrame } = 'page' in sender ? sender.frame : { url: sender.url, isMainFrame: true };
   if (isMainFrame && !coursewareViews.has(page)) {
     if (isClientPage(url)) return 'client';
     if (trustedOrigins().includes(originOf(url))) return 'service';
@@ -131,7 +131,7 @@ export function roleOf(asked: Sender | Page): Role {
     // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
     const file = url.replace(/[?#].*$/s, '');
     const isRoom = isOnDisk(url) && page === window?.page && !strayWindows.has(page);
-    if (isRoom && !isLessonsOwn(file)) return 'room';
+    if (isRoom && !isWritableLessonFile(file)) return 'room';
   }
   // A page can reach into its frames, so its address counts for them, too.
   const role = roleOfFrame(url, isMainFrame ? url : page.url);
@@ -185,11 +185,12 @@ export const cookiesFor = (sender: Sender): ((address: string) => boolean) =>
   RIGHTS[roleOf(sender)].signsIn ?? (() => false);
 
 /**
- * Notes that a page has opened or navigated a view. `end` removes the view when an untrusted opener has gone: nobody
+ * Notes that a page has opened or navigated a view. `removeView` is called when an untrusted opener has gone: nobody
  * else would close what a question or a game has opened, and it would stay there for good.
  */
-export function noteOpener(view: Page, opener: Sender | Page, end?: () => void): void {
+export function noteOpener(view: Page, opener: Sender | Page, removeView?: () => void): void {
   const role = roleOf(opener);
   if (role === 'courseware') coursewareViews.add(view);
-  if (end && !RIGHTS[role].asks?.('acting')) ('page' in opener ? opener.page : opener).once('destroyed', end);
+  if (removeView && !RIGHTS[role].asks?.('acting'))
+    ('page' in opener ? opener.page : opener).once('destroyed', removeView);
 }

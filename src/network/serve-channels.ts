@@ -29,11 +29,11 @@ export function serve<Table extends Channels>(
   table: Table,
   handlers: Handlers<Table>,
 ): Unsubscribe {
-  const stops = Object.entries(table).map(([name, channel]) =>
+  const unsubscribers = Object.entries(table).map(([name, channel]) =>
     register(messages as Messages, name, channel, handlers[name] as AnyHandler),
   );
   return () => {
-    for (const stop of stops) stop();
+    for (const unsubscribe of unsubscribers) unsubscribe();
   };
 }
 
@@ -45,10 +45,12 @@ function register(messages: Messages, name: string, channel: Channel, handler: A
       inBackground(name, (async () => mayAsk(channel, name, event, args) && handler(event, ...args))()),
     );
   }
-  const answer: AnyHandler = (event, ...args) => {
+  const checkedHandler: AnyHandler = (event, ...args) => {
     // To a stranger it looks as if there were no such channel.
     if (!mayAsk(channel, name, event, args)) throw new Error(`nobody answers "${name}"`);
     return handler(event, ...args);
   };
-  return channel.kind === 'request' ? messages.handle(name, answer) : messages.handleSync(name, answer);
+  return channel.kind === 'request'
+    ? messages.handle(name, checkedHandler)
+    : messages.handleSync(name, checkedHandler);
 }

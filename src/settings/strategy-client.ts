@@ -22,7 +22,7 @@ const REQUEST_FAILED = "[baseVantorRequest][策略开关]请求错误',";
 
 type Settings = Record<string, unknown>;
 
-export interface StrategyClientDependencies {
+export interface StrategyClientNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForJson;
   uid(): unknown;
@@ -45,15 +45,15 @@ const FETCHED_SETTINGS: Record<string, { read(val: unknown): unknown; failureTex
 export class VantorConfig {
   private readonly table = new Map<string, unknown>();
 
-  constructor(private readonly dependencies: StrategyClientDependencies) {}
+  constructor(private readonly needs: StrategyClientNeeds) {}
 
   _queryVantorConfig(key: string): unknown {
-    return this.table.get(key) || this.dependencies.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
+    return this.table.get(key) || this.needs.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
   }
 
   /** `init` replaces the stored record; otherwise the values are laid over it. */
   _cacheVantorConfig(result: Settings, init = false): void {
-    const { store } = this.dependencies;
+    const { store } = this.needs;
     const settings = init ? result : { ...recordOf(store.get(LocalDataKey.VANTOR_CONFIG)), ...result };
     if (init) GrayControlLog.debug('[VANTOR_CONFIG] 更新配置信息: INIT', JSON.stringify(settings));
     else GrayControlLog.info('[VANTOR_CONFIG] 更新配置信息:', JSON.stringify(settings));
@@ -92,13 +92,13 @@ export class VantorConfig {
   }
 
   baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {
-    const cookie = this.dependencies.cookie();
+    const cookie = this.needs.cookie();
     const headers: Record<string, string> = cookie ? { Cookie: cookie } : {};
-    return requestService(() => this.dependencies.post(apis.vantorApi, form, headers), REQUEST_FAILED);
+    return requestService(() => this.needs.post(apis.vantorApi, form, headers), REQUEST_FAILED);
   }
 
   _getUID(): unknown {
-    const uid = this.dependencies.uid();
+    const uid = this.needs.uid();
     if (!uid) GrayControlLog.info('[vantor][策略开关] no uid');
     return uid;
   }

@@ -28,7 +28,7 @@ export interface SwitchQuery {
   lessonId?: unknown;
 }
 
-export interface SwitchClientDependencies {
+export interface SwitchClientNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForJson;
   uid(): unknown;
@@ -40,10 +40,10 @@ export class OskalConfig {
   /** Whose switches were asked for last. */
   private student = '';
 
-  constructor(private readonly dependencies: SwitchClientDependencies) {}
+  constructor(private readonly needs: SwitchClientNeeds) {}
 
   _queryGrayConfig(key: string): unknown {
-    const { forced, store } = this.dependencies;
+    const { forced, store } = this.needs;
     if (Object.hasOwn(forced, key)) {
       GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', key, forced[key]);
       return forced[key];
@@ -95,7 +95,7 @@ export class OskalConfig {
 
   baseOskalRequest(form: FormData): Promise<ServiceAnswer | null> {
     const url = `${runtimeConfig.appHost}${apis.oskulApi}`;
-    return requestService(() => this.dependencies.post(url, form), REQUEST_FAILED);
+    return requestService(() => this.needs.post(url, form), REQUEST_FAILED);
   }
 
   makeFormOptions(keys: readonly string[], fields: SwitchQuery): FormData {
@@ -120,17 +120,17 @@ export class OskalConfig {
   /** Pages of the service still read the older names. */
   cacheOldVersion(table: SwitchTable): void {
     GrayControlLog.debug('cacheOldVersion：', JSON.stringify(table));
-    this.dependencies.store.set(LocalDataKey.GRAY_CONFIG, legacyRecord(table));
+    this.needs.store.set(LocalDataKey.GRAY_CONFIG, legacyRecord(table));
   }
 
   getUid(): unknown {
-    const uid = this.dependencies.uid();
+    const uid = this.needs.uid();
     if (!uid) GrayControlLog.info('[策略开关] no uid');
     return uid;
   }
 
   private seed(result: SwitchTable): void {
-    const { forced, store } = this.dependencies;
+    const { forced, store } = this.needs;
     this.table = { ...result, ...forced };
     store.set(LocalDataKey.OSKAL_CONFIG, this.table);
     GrayControlLog.debug('[OSKAL_CONFIG] 更新配置信息 INIT', JSON.stringify(result));
@@ -140,7 +140,7 @@ export class OskalConfig {
   }
 
   private update(result: SwitchTable): void {
-    const { forced, store } = this.dependencies;
+    const { forced, store } = this.needs;
     const changed = this.findUpdateData(this.table, result);
     const names = Object.keys(changed);
     if (names.length === 0) return;

@@ -27,7 +27,7 @@ export const MAX_RETRY_COUNTER = 3;
 
 export const ZOZODAD_OPTIMIZE_DEFAULT_CONFIG = { cosCpy: 1, preDownload: 1, classStep: 1 };
 
-/** What pages may report; the two times are milliseconds. */
+/** What pages may report. The two times are in milliseconds. */
 export const PERFROMANCE_UPLOAD_CONFIG = {
   pr: 1,
   hl: 1,

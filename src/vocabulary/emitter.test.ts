@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Events } from './emitter';
 
-const told = () => {
+const setUp = () => {
   const events = new Events<Record<string, [string]>>();
   const heard: string[] = [];
   const listener = (name: string) => (value: string) => void heard.push(`${name} ${value}`);
@@ -9,7 +9,7 @@ const told = () => {
 };
 
 test('a listener that is removed during an emit is not called any more, and no other one is skipped', () => {
-  const { events, heard, listener } = told();
+  const { events, heard, listener } = setUp();
   const last = listener('last');
   const stop = events.on('news', () => stop());
   events.on('news', listener('second'));
@@ -20,7 +20,7 @@ test('a listener that is removed during an emit is not called any more, and no o
 });
 
 test('a listener that throws is reported, and the next ones are still called', () => {
-  const { events, heard, listener } = told();
+  const { events, heard, listener } = setUp();
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
   events.on('news', () => {
     throw new Error('broken');
@@ -32,7 +32,7 @@ test('a listener that throws is reported, and the next ones are still called', (
 });
 
 test('a once() listener can be removed by off(), and is called once even if it emits the event again', () => {
-  const { events, heard, listener } = told();
+  const { events, heard, listener } = setUp();
   const removed = listener('removed');
   events.once('news', removed);
   events.off('news', removed);

@@ -12,7 +12,7 @@ interface Entry {
   listener: Listener<unknown[]>;
   isOnce: boolean;
   /** Set on removal, so that an `emit` that is already running skips the listener. */
-  isGone?: boolean;
+  isRemoved?: boolean;
 }
 
 /**
@@ -47,8 +47,8 @@ export class Events<E extends { [K in keyof E]: unknown[] }> {
   emit<K extends keyof E>(event: K, ...args: E[K]): boolean {
     const entries = this.entries.get(event) ?? [];
     for (const entry of entries) {
-      if (entry.isGone) continue;
-      if (entry.isOnce) this.remove(event, one => one === entry);
+      if (entry.isRemoved) continue;
+      if (entry.isOnce) this.remove(event, other => other === entry);
       try {
         entry.listener(...args);
       } catch (error) {
@@ -60,16 +60,16 @@ export class Events<E extends { [K in keyof E]: unknown[] }> {
 
   private add(event: keyof E, entry: Entry): Unsubscribe {
     this.entries.set(event, [...(this.entries.get(event) ?? []), entry]);
-    return () => this.remove(event, one => one === entry);
+    return () => this.remove(event, other => other === entry);
   }
 
-  private remove(event: keyof E, isMeant: (entry: Entry) => boolean): void {
-    const left: Entry[] = [];
+  private remove(event: keyof E, isMatch: (entry: Entry) => boolean): void {
+    const remaining: Entry[] = [];
     for (const entry of this.entries.get(event) ?? []) {
-      if (isMeant(entry)) entry.isGone = true;
-      else left.push(entry);
+      if (isMatch(entry)) entry.isRemoved = true;
+      else remaining.push(entry);
     }
-    if (left.length > 0) this.entries.set(event, left);
+    if (remaining.length > 0) this.entries.set(event, remaining);
     else this.entries.delete(event);
   }
 }

@@ -1,16 +1,16 @@
 /**
- * Parses JSON text. If the text isn't valid JSON, returns `otherwise` and passes the error to `tell`. The result has
+ * Parses JSON text. If the text isn't valid JSON, returns `fallback` and passes the error to `onError`. The result has
  * the type that the caller expects, but nothing checks it.
  */
 export function parsed<Value>(
   text: unknown,
-  otherwise: NoInfer<Value>,
-  tell?: (error: unknown) => void,
+  fallback: NoInfer<Value>,
+  onError?: (error: unknown) => void,
 ): Value {
   try {
     return JSON.parse(String(text));
   } catch (error) {
-    tell?.(error);
-    return otherwise;
+    onError?.(error);
+    return fallback;
   }
 }

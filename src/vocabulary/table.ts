@@ -9,7 +9,7 @@ export type ValueOf<Table> = Table[keyof Table];
 /** Makes a table with a value for each name. */
 export function tableOf<const Name extends string, Value>(
   names: readonly Name[],
-  make: (name: Name) => Value,
+  createValue: (name: Name) => Value,
 ): Record<Name, Value> {
-  return Object.fromEntries(names.map(name => [name, make(name)])) as Record<Name, Value>;
+  return Object.fromEntries(names.map(name => [name, createValue(name)])) as Record<Name, Value>;
 }

@@ -8,7 +8,7 @@ const WRITE_INTERVAL_MS = 50;
 /** Longest pause between two writes of a large store to a slow disk: a killed process loses no more than this. */
 const LONGEST_INTERVAL_MS = 2000;
 /** The pause after a write, as a multiple of the time that the write took. So writing takes a twentieth of the time. */
-const PAUSE_PER_WRITE = 20;
+const PAUSE_FACTOR = 20;
 const RETRY_INTERVAL_MS = 1000;
 
 /**
@@ -105,7 +105,7 @@ export class DocumentFile {
       wait = RETRY_INTERVAL_MS;
     }
     const end = performance.now();
-    wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
+    wait ||= Math.min(Math.max((end - start) * PAUSE_FACTOR, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
     this.nextWriteTime = end + wait;
   }
 

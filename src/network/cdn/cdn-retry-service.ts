@@ -75,10 +75,10 @@ export class CDNRetryService {
     }
     stats.mainFailRequests += 1;
     stats.fallbackTotal += 1;
-    const other = await this.findAlternative(url, host);
-    if (other) {
+    const alternativeUrl = await this.findAlternative(url, host);
+    if (alternativeUrl) {
       stats.fallbackSuccess += 1;
-      return other;
+      return alternativeUrl;
     }
     stats.fallbackFailure += 1;
     stats.totalFailure += 1;
@@ -97,9 +97,9 @@ export class CDNRetryService {
   }
 
   private async isAvailable(url: string, host: string): Promise<boolean> {
-    const answers = await this.needs.probe(url);
-    if (answers) this.availableHosts.add(host);
-    return answers;
+    const hasAnswered = await this.needs.probe(url);
+    if (hasAnswered) this.availableHosts.add(host);
+    return hasAnswered;
   }
 
   private scheduleDelayedWrite(): void {

@@ -8,7 +8,7 @@ const pools = { http: new http.Agent({ keepAlive: true }), https: new https.Agen
 /** Whether an address answers. Only the status counts, so the rest of a large file is never fetched. */
 export async function checkDomain(url: string): Promise<boolean> {
   try {
-    return await answers(url);
+    return await probe(url);
   } catch (error) {
     CDNRetry.error(`CDNRetry: 检查主域CDN失败: ${error}`);
     return false;
@@ -16,16 +16,17 @@ export async function checkDomain(url: string): Promise<boolean> {
 }
 
 /** Rejects when `url` is no valid address. */
-function answers(url: string): Promise<boolean> {
+function probe(url: string): Promise<boolean> {
   return new Promise(resolve => {
     const isSecure = /^https:/i.test(url);
     const request = (isSecure ? https : http).get(url, { agent: isSecure ? pools.https : pools.http });
     // The request's own `timeout` gives a host that is silent in the TLS handshake twice as long.
-    const silence = setTimeout(() => request.destroy(new Error(`nothing for ${timeout} ms`)), timeout);
+    const silenceTimer = setTimeout(() => request.destroy(new Error(`nothing for ${timeout} ms`)), timeout);
     request.on('socket', socket => {
-      for (const step of ['lookup', 'connect', 'secureConnect']) socket.once(step, () => silence.refresh());
+      for (const step of ['lookup', 'connect', 'secureConnect'])
+        socket.once(step, () => silenceTimer.refresh());
     });
-    request.on('close', () => clearTimeout(silence));
+    request.on('close', () => clearTimeout(silenceTimer));
     request.on('response', response => {
       const { statusCode = 0, statusMessage } = response;
       CDNRetry.info(`CDNRetry: URL: ${url} 状态码: ${statusCode}, 检查结果: ${statusMessage}`);

@@ -7,7 +7,7 @@ import type { RequestDetails, ResourceType } from '../../shell/types';
  * for the rest. The browser forgets such a file by itself. Networks cause errors such as
  * ERR_DNS_CACHE_INVALIDATION_IN_PROGRESS.
  */
-const DAMAGE = /ERR_CACHE_(?!MISS|AUTH)/;
+const DAMAGED_CACHE = /ERR_CACHE_(?!MISS|AUTH)/;
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
 
 export interface CacheRecoveryNeeds {
@@ -27,7 +27,7 @@ export class CacheRecovery {
     error,
     resourceType,
   }: Pick<RequestDetails, 'resourceType'> & { error: string }): Promise<void> {
-    if (this.isRunning || !DAMAGE.test(error) || !PAGE_PARTS.includes(resourceType)) return;
+    if (this.isRunning || !DAMAGED_CACHE.test(error) || !PAGE_PARTS.includes(resourceType)) return;
     this.isRunning = true;
     try {
       await this.needs.clearCaches();

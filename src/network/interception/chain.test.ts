@@ -94,7 +94,7 @@ test('crossSiteCookies adds SameSite=None to cookies, so that cross-site request
   expect(crossSiteCookies({})).toEqual([]);
 });
 
-function installed(step: (url: string) => string | undefined, stored: Cookie[] = []) {
+function installInterceptor(step: (url: string) => string | undefined, stored: Cookie[] = []) {
   const handlers: Record<string, (details: unknown) => unknown> = {};
   const hooks = new Proxy(
     {},
@@ -128,7 +128,7 @@ function installed(step: (url: string) => string | undefined, stored: Cookie[] =
 }
 
 test('a redirected request is not rewritten again, but the next one to the new address is checked', () => {
-  const { ask, detectURL } = installed(url => url.replace('old', 'new').replace('/b', '/c'));
+  const { ask, detectURL } = installInterceptor(url => url.replace('old', 'new').replace('/b', '/c'));
   expect(ask(request('https://old/b'))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/c'))).toEqual({});
   expect(detectURL).toHaveBeenCalledTimes(1);
@@ -142,7 +142,7 @@ test('a redirected request is not rewritten again, but the next one to the new a
 test('the log has one line for each request that is refused, as soon as its headers are there', async () => {
   const error = vi.spyOn(HttpLog, 'error').mockImplementation(() => {});
   const info = vi.spyOn(HttpLog, 'info').mockImplementation(() => {});
-  const { receive, complete } = installed(url => url);
+  const { receive, complete } = installInterceptor(url => url);
   info.mockClear();
   for (const status of [503, 200]) {
     const answer = { ...request('https://h/answer', 'xhr'), status, responseHeaders: {} };
@@ -157,13 +157,13 @@ test('the log has one line for each request that is refused, as soon as its head
 });
 
 test('the mark of the main process is removed from headers, even before the interceptor is complete', () => {
-  const { headersBefore } = installed(url => url);
+  const { headersBefore } = installInterceptor(url => url);
   const details = { ...request('https://h/a', 'other'), requestHeaders: { accept: '*/*', ...MARK } };
   expect(headersBefore(details)).toEqual({ requestHeaders: { accept: '*/*' } });
 });
 
 test('a view that has shown courseware can no longer be led to another program on this computer', () => {
-  const { ask } = installed(url => url);
+  const { ask } = installInterceptor(url => url);
   const page = new FakePage('view', {});
   const load = (url: string) =>
     ask(
@@ -188,20 +188,20 @@ test("a new session of the home page's host also reaches the client's copy for t
     line => `${line}; SameSite=None`,
   );
   const answer = { url: HOME, responseHeaders: { 'set-cookie': lines } };
-  expect(await installed(url => url, [own, copy]).receive(answer)).toEqual({
+  expect(await installInterceptor(url => url, [own, copy]).receive(answer)).toEqual({
     setCookie: [`${lines[0]}; HttpOnly; Domain=.school.test`, ...lines],
   });
   const frame = { isMainFrame: false, url: 'https://partner.example/', around: [HOME] };
   const picture = request(HOME, 'image', { frame });
-  expect(await installed(url => url, [own, copy]).receive({ ...picture, ...answer })).toEqual({
+  expect(await installInterceptor(url => url, [own, copy]).receive({ ...picture, ...answer })).toEqual({
     setCookie: lines,
   });
   // The service's own session for the whole domain is no copy.
-  expect(await installed(url => url, [copy]).receive(answer)).toEqual({ setCookie: lines });
+  expect(await installInterceptor(url => url, [copy]).receive(answer)).toEqual({ setCookie: lines });
 });
 
 test("addresses of the client's own schemes are not rewritten", () => {
-  const { ask } = installed(() => 'https://elsewhere');
+  const { ask } = installInterceptor(() => 'https://elsewhere');
   expect(ask(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});
 });
 
@@ -230,7 +230,7 @@ test.each([
   ['an empty frame of an untrusted page', ['', 'https://stranger.example/a'], true],
   ['a page of the service in an untrusted page', [HOME, 'https://stranger.example/a'], true],
 ])('container files for %s, from the frames %j, are refused: %s', (_, frames, refused) => {
-  const { ask } = installed(url => url);
+  const { ask } = installInterceptor(url => url);
   const [url = '', ...around] = frames ?? [];
   const frame = frames && { isMainFrame: around.length === 0, url, around };
   const asked = { page: frames && ({} as Page), frame };
@@ -250,7 +250,7 @@ test.each<[what: string, ResourceType, url: string, frames: string[], counts: bo
   ["a stranger's new frame", 'subFrame', 'https://stranger.example/', ['', HOME], false],
   ['a script of courseware', 'script', 'https://stranger.example/a.js', [FILE], false],
 ])('an answer that fails counts as a damaged cache: %s (%s %s in %j): %s', (_, type, url, frames, counts) => {
-  const { fail, cacheError } = installed(address => address);
+  const { fail, cacheError } = installInterceptor(address => address);
   const [from = '', ...around] = frames;
   fail(request(url, type, { frame: { isMainFrame: around.length === 0, url: from, around } }));
   expect(cacheError).toHaveBeenCalledTimes(counts ? 1 : 0);

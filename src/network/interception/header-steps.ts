@@ -6,7 +6,7 @@ import {
   REQUEST_SOURCE_MAIN_PROCESS,
   SESSION_COOKIE,
 } from '../../vocabulary';
-import { isPageCall } from './request-kinds';
+import { isDocumentOrCall } from './request-kinds';
 import { SOURCE_KEY, warnOfOtherSource } from './url-steps';
 
 export type Headers = Record<string, string>;
@@ -16,41 +16,42 @@ export interface HeaderSettings {
   openPreview: boolean;
 }
 
-const alwaysFresh = new WeakSet<Page>();
+const uncachedPages = new WeakSet<Page>();
 
 /** From now on the page's documents come from the service itself, never from the browser's cache. */
 export function keepFresh(page: Page): void {
-  alwaysFresh.add(page);
+  uncachedPages.add(page);
 }
 
 /** The headers with which a request leaves the client: the given record itself when nothing has to change. */
 export function requestHeaders(
   { url, resourceType, page }: Pick<RequestDetails, 'url' | 'resourceType'> & Partial<RequestDetails>,
-  given: Headers,
+  headers: Headers,
   { appId, openPreview }: HeaderSettings,
 ): Headers {
-  const source = given[REQUEST_SOURCE_HEADER];
-  const isCall = url.startsWith('http') && isPageCall(resourceType);
-  const added: Headers = {};
-  if (isCall && given[SOURCE_KEY] === undefined) {
-    added[SOURCE_KEY] = appId;
+  const source = headers[REQUEST_SOURCE_HEADER];
+  const isCall = url.startsWith('http') && isDocumentOrCall(resourceType);
+  const addedHeaders: Headers = {};
+  if (isCall && headers[SOURCE_KEY] === undefined) {
+    addedHeaders[SOURCE_KEY] = appId;
     HttpLog.debug(`[requestInterceptor - Header 添加流量特征 Key] - [${url}]`);
-  } else if (isCall && given[SOURCE_KEY] !== appId) warnOfOtherSource('Header', given[SOURCE_KEY]!, appId);
+  } else if (isCall && headers[SOURCE_KEY] !== appId)
+    warnOfOtherSource('Header', headers[SOURCE_KEY]!, appId);
   if (openPreview && (isCall || source === REQUEST_SOURCE_MAIN_PROCESS)) {
-    added[PREVIEW] = 'true';
+    addedHeaders[PREVIEW] = 'true';
     HttpLog.debug(`[requestInterceptor - Header 添加全链路预演 Key] - [${url}]`);
   }
-  if (page && resourceType === 'mainFrame' && alwaysFresh.has(page)) added.pragma = 'no-cache';
-  const kept = removeRequestSource(url, given);
-  return Object.keys(added).length > 0 ? { ...kept, ...added } : kept;
+  if (page && resourceType === 'mainFrame' && uncachedPages.has(page)) addedHeaders.pragma = 'no-cache';
+  const keptHeaders = removeRequestSource(url, headers);
+  return Object.keys(addedHeaders).length > 0 ? { ...keptHeaders, ...addedHeaders } : keptHeaders;
 }
 
 /** The mark of the main process's requests is meant for the steps above and never leaves the client. */
-export function removeRequestSource(url: string, given: Headers): Headers {
-  const { [REQUEST_SOURCE_HEADER]: source, ...others } = given;
-  if (source === undefined) return given;
+export function removeRequestSource(url: string, headers: Headers): Headers {
+  const { [REQUEST_SOURCE_HEADER]: source, ...otherHeaders } = headers;
+  if (source === undefined) return headers;
   HttpLog.debug(`[requestInterceptor - 移除自定义头部标记] - [${url}]`);
-  return others;
+  return otherHeaders;
 }
 
 /** Cookies must also travel with requests of pages on other sites. */

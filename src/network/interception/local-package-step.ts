@@ -1,7 +1,7 @@
 import { HttpLog } from '../../base/log/logger';
 import type { ResourceType } from '../../shell/types';
 import type { ModuleCachedInfo } from '../modules/local-load-manager';
-import { isFrame } from './request-kinds';
+import { isDocumentRequest } from './request-kinds';
 import type { ChainRequest } from './url-steps';
 
 /** What the step asks of the local module cache. */
@@ -18,29 +18,29 @@ const ASSETS: readonly ResourceType[] = ['stylesheet', 'script', 'image', 'other
  * are taken from the disk once the page has been seen to be a cached one.
  */
 export class LocalPackageStep {
-  private readonly targets = new Map<string, string>();
+  private readonly localUrls = new Map<string, string>();
   private readonly cachedPages = new Set<string>();
   private readonly cachedModules = new Set<string>();
 
   constructor(private readonly cache: ModuleCache) {}
 
   localStaticsMatch(url: string, request: ChainRequest): string | undefined {
-    if (request.page && isFrame(request.resourceType)) this.recordPage(request.url);
+    if (request.page && isDocumentRequest(request.resourceType)) this.recordPage(request.url);
     if (!this.isCandidate(url, request)) return undefined;
-    const target = this.targets.get(url) ?? this.cache.urlReplace(url);
-    if (target) this.targets.set(url, target);
+    const localUrl = this.localUrls.get(url) ?? this.cache.urlReplace(url);
+    if (localUrl) this.localUrls.set(url, localUrl);
     else HttpLog.debug(`[requestInterceptor - 拦截Lorq资源请求] - [${url}]未命中缓存`);
-    return target || undefined;
+    return localUrl || undefined;
   }
 
   private recordPage(url: string): void {
     const { module, page, moduleCached, pageCached } = this.cache.getModuleCachedInfo(url);
     HttpLog.debug('getModuleCachedInfo', module, page, moduleCached, pageCached);
     if (module && page) {
-      note(this.cachedPages, `${module}/${page}`, pageCached);
+      updateNames(this.cachedPages, `${module}/${page}`, pageCached);
       HttpLog.info(`[拦截Lorq资源请求] _checkHostPageCached module=${module} ${page} ${pageCached}`);
     }
-    if (module) note(this.cachedModules, module, moduleCached);
+    if (module) updateNames(this.cachedModules, module, moduleCached);
   }
 
   private isCandidate(url: string, { resourceType, frame }: ChainRequest): boolean {
@@ -60,17 +60,17 @@ export class LocalPackageStep {
 }
 
 /** Keeps the names of what is cached only: any page can name others without end. */
-function note(names: Set<string>, name: string, isCached: boolean): void {
+function updateNames(names: Set<string>, name: string, isCached: boolean): void {
   if (isCached) names.add(name);
   else names.delete(name);
 }
 
 function segmentsAfter(prefix: string, url: string): string[] {
-  const at = url.indexOf(prefix);
-  return at < 0
+  const index = url.indexOf(prefix);
+  return index < 0
     ? []
     : url
-        .slice(at + prefix.length)
+        .slice(index + prefix.length)
         .split('/')
         .slice(1);
 }

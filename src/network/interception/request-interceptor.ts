@@ -20,7 +20,7 @@ import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, removeRequestSource, requestHeaders, withSessionCopy } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
-import { isFrame } from './request-kinds';
+import { isDocumentRequest } from './request-kinds';
 import { isPartOfService, mayFetch, needsLookUp, withoutCookies } from './strangers';
 import { unsafeBlock } from './unsafe-block';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
@@ -36,17 +36,17 @@ export interface InterceptorNeeds {
 }
 
 export class RequestInterceptor {
-  private readonly logType: readonly unknown[];
+  private readonly loggedTypes: readonly unknown[];
   /**
    * The new addresses of redirected requests, by request id. Such a request comes here a second time, and then passes
    * untouched.
    */
   private readonly redirects = new Map<string, string>();
-  private readonly followed = new WeakSet<Page>();
+  private readonly followedPages = new WeakSet<Page>();
 
   constructor(private readonly needs: InterceptorNeeds) {
     const { httpLogType } = needs;
-    this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
+    this.loggedTypes = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
   }
 
   /**
@@ -62,17 +62,17 @@ export class RequestInterceptor {
   }
 
   initIntercept(): void {
-    HttpLog.info('初始化请求拦截模块，日志收集策略', this.logType);
+    HttpLog.info('初始化请求拦截模块，日志收集策略', this.loggedTypes);
     const { hooks } = this.needs.network;
     hooks.onBeforeRequest(request => this.beforeRequest(request));
     hooks.onBeforeSendHeaders(request => {
-      const given = withoutCookies(request, request.requestHeaders);
-      const headers = requestHeaders(request, given, this.needs.headerSettings());
+      const allowedHeaders = withoutCookies(request, request.requestHeaders);
+      const headers = requestHeaders(request, allowedHeaders, this.needs.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
     hooks.onHeadersReceived(answer => {
-      noteRefusal(answer);
-      return this.keepCookies(answer);
+      logRefusal(answer);
+      return this.adaptCookies(answer);
     });
     hooks.onFailed(request => this.handleFailure(request));
     hooks.onCompleted(request => this.handleCompletion(request));
@@ -80,8 +80,8 @@ export class RequestInterceptor {
 
   /** Notes what the page shows from now on. A request isn't enough: it may only save a file. */
   private follow(page: Page): void {
-    if (this.followed.has(page)) return;
-    this.followed.add(page);
+    if (this.followedPages.has(page)) return;
+    this.followedPages.add(page);
     page.on('did-navigate', url => noteShown(page, url));
   }
 
@@ -97,18 +97,18 @@ export class RequestInterceptor {
     const guard = this.refuseStrangers(request);
     if (guard.cancel) return guard;
     if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return guard;
-    if (this.redirects.has(request.id) && this.redirects.get(request.id) === asAsked(request.url)) {
+    if (this.redirects.has(request.id) && this.redirects.get(request.id) === normalizedUrl(request.url)) {
       this.redirects.delete(request.id);
       return guard;
     }
     const url = rewrittenUrl(this.needs.steps, request);
     inBackground('unsafe-address check', this.needs.detectURL(request, url));
     if (url === request.url) return guard;
-    this.redirects.set(request.id, asAsked(url));
+    this.redirects.set(request.id, normalizedUrl(url));
     return { redirectURL: url };
   }
 
-  private async keepCookies(
+  private async adaptCookies(
     answer: RequestDetails & { responseHeaders: Record<string, string[]> },
   ): Promise<HeadersReceivedAnswer> {
     const { url, responseHeaders } = answer;
@@ -116,15 +116,15 @@ export class RequestInterceptor {
     if (setCookie.length === 0) return {};
     const { cookies } = this.needs.network;
     inBackground('cookie flush', cookies.flush());
-    const home = String(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
+    const homeUrl = String(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
     // What a stranger's page asks goes without the session, so the answer may begin one for nobody.
-    const isOfStranger = !isFrame(answer.resourceType) && withoutCookies(answer, {}).Cookie === '';
-    if (isOfStranger || originOf(url) !== originOf(home)) return { setCookie };
+    const isOfStranger = !isDocumentRequest(answer.resourceType) && withoutCookies(answer, {}).Cookie === '';
+    if (isOfStranger || originOf(url) !== originOf(homeUrl)) return { setCookie };
     // Since a sign-in, the client has a copy of the home page's session, for the whole domain. The copy must change with
     // the session: a server that gets both may read only the copy. A single session is the service's own.
     const sessions = await cookies.get({ url, name: SESSION_COOKIE });
-    const copy = sessions.length > 1 && sessions.find(({ domain }) => domain?.startsWith('.'));
-    return { setCookie: copy ? withSessionCopy(setCookie, copy.domain!) : setCookie };
+    const sessionCopy = sessions.length > 1 && sessions.find(({ domain }) => domain?.startsWith('.'));
+    return { setCookie: sessionCopy ? withSessionCopy(setCookie, sessionCopy.domain!) : setCookie };
   }
 
   private handleFailure(request: RequestDetails & { error: string; fromCache: boolean }): void {
@@ -143,7 +143,7 @@ export class RequestInterceptor {
   private handleCompletion(request: RequestDetails & { status: number }): void {
     const { id, url, resourceType, referrer, status } = request;
     this.redirects.delete(id);
-    if (status >= 400 || !isWebAddress(url) || !this.logType.includes(resourceType)) return;
+    if (status >= 400 || !isWebAddress(url) || !this.loggedTypes.includes(resourceType)) return;
     HttpLog.info(
       `[requestInterceptor - 请求完成] - [${url} ${resourceType}, id=${id} referrer= {${referrer}}]`,
     );
@@ -155,13 +155,13 @@ export class RequestInterceptor {
  * doesn't have a student's answer, or why a page is empty. Called when the headers arrive: many pages don't read the text of a
  * refusal, and then the browser never reports the request as complete.
  */
-function noteRefusal({ url, resourceType, status }: RequestDetails & { status: number }): void {
+function logRefusal({ url, resourceType, status }: RequestDetails & { status: number }): void {
   if (status >= 400)
     HttpLog.error(`[requestInterceptor - 请求被拒绝] - [${url} ${resourceType}] - ${status}`);
 }
 
 /** The address as it comes back: the browser encodes it and keeps the fragment to itself. */
-const asAsked = (url: string) => (URL.canParse(url) ? new URL(url).href : url).split('#', 1)[0]!;
+const normalizedUrl = (url: string) => (URL.canParse(url) ? new URL(url).href : url).split('#', 1)[0]!;
 
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 

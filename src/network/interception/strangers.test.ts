@@ -6,7 +6,7 @@ import { mayFetch, withoutCookies } from './strangers';
 const HOME = `${runtimeConfig.appHost}/student/home`;
 const STRANGER = 'https://stranger.test/';
 
-const asked = (
+const requestFrom = (
   url: string,
   [from = '', ...around]: string[],
   resourceType: ResourceType = 'xhr',
@@ -31,7 +31,7 @@ test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean
   [[STRANGER], 'mainFrame', 'POST', false],
   [['', STRANGER], 'subFrame', 'GET', false],
 ])('a request from the frames %j as %s with %s is sent with cookies: %s', (frames, type, method, isSent) => {
-  expect(withoutCookies(asked(HOME, frames, type, method), {})).toEqual(isSent ? {} : { Cookie: '' });
+  expect(withoutCookies(requestFrom(HOME, frames, type, method), {})).toEqual(isSent ? {} : { Cookie: '' });
 });
 
 test.each<[frames: string[], url: string, type: ResourceType, isSent: boolean]>([
@@ -44,7 +44,7 @@ test.each<[frames: string[], url: string, type: ResourceType, isSent: boolean]>(
 ])(
   "a request from the frames %j to %s as %s is sent with the partner's cookies: %s",
   (frames, url, type, isSent) => {
-    expect(withoutCookies(asked(url, frames, type), {})).toEqual(isSent ? {} : { Cookie: '' });
+    expect(withoutCookies(requestFrom(url, frames, type), {})).toEqual(isSent ? {} : { Cookie: '' });
   },
 );
 
@@ -62,13 +62,17 @@ test.each([
   ['preloadcached://www.school.test/a.js', true],
   ['https://cdn.test/a.js', true],
 ])('an untrusted frame may request %s: %s', (url, expected) => {
-  expect(mayFetch(asked(url, [STRANGER, HOME]))).toBe(expected);
-  expect(mayFetch(asked(url, [HOME]))).toBe(true);
+  expect(mayFetch(requestFrom(url, [STRANGER, HOME]))).toBe(expected);
+  expect(mayFetch(requestFrom(url, [HOME]))).toBe(true);
 });
 
 test('a local server can be requested only by its own pages', () => {
-  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(true);
-  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(false);
-  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['', 'http://127.0.0.1:8889/'], 'subFrame'))).toBe(true);
-  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['', 'http://127.0.0.1:88/'], 'subFrame'))).toBe(false);
+  expect(mayFetch(requestFrom('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(true);
+  expect(mayFetch(requestFrom('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(false);
+  expect(mayFetch(requestFrom('http://127.0.0.1:8889/a', ['', 'http://127.0.0.1:8889/'], 'subFrame'))).toBe(
+    true,
+  );
+  expect(mayFetch(requestFrom('http://127.0.0.1:8889/a', ['', 'http://127.0.0.1:88/'], 'subFrame'))).toBe(
+    false,
+  );
 });

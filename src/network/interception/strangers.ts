@@ -10,26 +10,27 @@ import { siteOf } from '../../base/http/service-sites';
 import { pagesOf, showsPage } from '../../shell/network/frame-pages';
 import type { RequestDetails } from '../../shell/types';
 import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
-import { isFarAway, isForLessons, isOpenName } from '../rights/nearby';
+import { isAllowedForCourseware, isPublicAddress, isUnverifiedHost } from '../rights/nearby';
 import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../rights/service-pages';
-import { isFrame } from './request-kinds';
+import { isDocumentRequest } from './request-kinds';
 
-type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
+type PageRequest = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
 
 /** Whether all pages that have a hand in the request may ask there. */
-export function mayFetch(request: Asked): boolean {
+export function mayFetch(request: PageRequest): boolean {
   const { url, page, frame } = request;
   // Courseware can take pictures of its views, and can have a dialog of the client show any picture. So both may
   // request only what courseware may.
-  if ((isForCoursewaresView(request) || isClientPage(frame?.url ?? '')) && !isForLessons(url)) return false;
+  if ((isForCoursewaresView(request) || isClientPage(frame?.url ?? '')) && !isAllowedForCourseware(url))
+    return false;
   // The engine doesn't report where a worker's connection goes, and the name may resolve to a program nearby after it was
   // looked up.
-  if (request.isOfWorker && isOpenName(url) && roleOfFrame(...pagesBehind(request)) === 'stranger')
+  if (request.isOfWorker && isUnverifiedHost(url) && roleOfFrame(...pagesBehind(request)) === 'stranger')
     return false;
   // A frame that shows nothing yet is led by the page around it.
-  const askers = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
-  const isOwnServer = originOf(url) !== '' && askers.some(asker => originOf(asker) === originOf(url));
-  if (!frame || isFarAway(url) || isOwnServer) return true;
+  const requestingPages = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
+  const isOwnServer = originOf(url) !== '' && requestingPages.some(page => originOf(page) === originOf(url));
+  if (!frame || isPublicAddress(url) || isOwnServer) return true;
   // Courseware has rights of its own, so a stranger's page may not even navigate there.
   const isCourseware = isFetchedPage(url) && !url.startsWith('file:');
   const pages = isCourseware ? pagesOf(frame) : pagesBehind(request);
@@ -39,23 +40,26 @@ export function mayFetch(request: Asked): boolean {
 }
 
 /** Whether the request loads the page of a view that courseware has opened or was shown in. */
-const isForCoursewaresView = ({ page, resourceType }: Asked): boolean =>
+const isForCoursewaresView = ({ page, resourceType }: PageRequest): boolean =>
   page !== null && resourceType === 'mainFrame' && isCoursewaresView(page);
 
 /**
  * Whether the host's name has to be looked up, since it may lead to a program nearby. Only plain http needs that: over
  * https the program would need the name's certificate.
  */
-export const needsLookUp = (request: Asked): boolean =>
+export const needsLookUp = (request: PageRequest): boolean =>
   request.frame !== null &&
-  isOpenName(request.url) &&
+  isUnverifiedHost(request.url) &&
   (isForCoursewaresView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
 
 /**
  * Gives requests of strangers' pages to the service, and to each other's sites, an empty "Cookie" header. The engine adds
  * the student's cookies only where there is no such header.
  */
-export function withoutCookies(request: Asked, headers: Record<string, string>): Record<string, string> {
+export function withoutCookies(
+  request: PageRequest,
+  headers: Record<string, string>,
+): Record<string, string> {
   const isOfStranger = isServiceAddress(request.url)
     ? roleOfFrame(...pagesBehind(request)) === 'stranger'
     : isBetweenStrangers(request);
@@ -67,11 +71,12 @@ export function withoutCookies(request: Asked, headers: Record<string, string>):
  * Without web security it could read any answer. A page that it shows in a frame is out of its reach, and keeps its
  * cookies.
  */
-function isBetweenStrangers({ url, resourceType, page, frame }: Asked): boolean {
-  if (!frame || isFrame(resourceType)) return false;
-  const [asker] = pagesOf(frame);
-  if (asker === undefined || siteOf(asker.replace(/^blob:/, '')) === siteOf(url)) return false;
-  const role = roleOfFrame(asker);
+function isBetweenStrangers({ url, resourceType, page, frame }: PageRequest): boolean {
+  if (!frame || isDocumentRequest(resourceType)) return false;
+  const [requestingPage] = pagesOf(frame);
+  if (requestingPage === undefined || siteOf(requestingPage.replace(/^blob:/, '')) === siteOf(url))
+    return false;
+  const role = roleOfFrame(requestingPage);
   // A classroom that the client has fetched lies on the disk, too.
   const isRoom = role === 'courseware' && frame.isMainFrame && page !== null && roleOf(page) === 'room';
   return role !== 'guest' && !isRoom;
@@ -81,8 +86,8 @@ function isBetweenStrangers({ url, resourceType, page, frame }: Asked): boolean 
  * Whether a page of the service needs this part of itself. A stranger's server can make its own answers fail in any way
  * that it likes.
  */
-export function isPartOfService({ url, resourceType, frame }: Asked): boolean {
-  const pages = isFrame(resourceType) ? [url] : pagesOf(frame);
+export function isPartOfService({ url, resourceType, frame }: PageRequest): boolean {
+  const pages = isDocumentRequest(resourceType) ? [url] : pagesOf(frame);
   return roleOfFrame(...pages) === 'guest';
 }
 
@@ -90,8 +95,8 @@ export function isPartOfService({ url, resourceType, frame }: Asked): boolean {
  * The pages that can read the answer, or want what the request causes. A link leads away from its own page, which
  * therefore doesn't count.
  */
-function pagesBehind({ method, resourceType, frame }: Asked): readonly string[] {
+function pagesBehind({ method, resourceType, frame }: PageRequest): readonly string[] {
   if (!frame) return [];
-  const isLink = isFrame(resourceType) && method === 'GET';
+  const isLink = isDocumentRequest(resourceType) && method === 'GET';
   return isLink ? frame.around.filter(showsPage) : pagesOf(frame);
 }

@@ -10,7 +10,7 @@ import { grayControl } from '../../settings/gray-control';
 import type { Page, RequestDetails, ResourceType } from '../../shell/types';
 import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
 import { isOnlinePage } from '../rights/service-pages';
-import { isFrame } from './request-kinds';
+import { isDocumentRequest } from './request-kinds';
 
 interface LookupAnswer {
   errNo: number;
@@ -38,7 +38,7 @@ export class UnSafeBlock {
   private passCount = 0;
   private queryCount = 0;
   /** For each host that is being looked up, the addresses that asked meanwhile. */
-  private readonly followers = new Map<string, string[]>();
+  private readonly waitingUrls = new Map<string, string[]>();
 
   constructor(private readonly needs: UnSafeBlockNeeds) {}
 
@@ -48,15 +48,15 @@ export class UnSafeBlock {
     if (!this.urlMatch(url, request.resourceType) || !this.needs.isOn()) return;
     HttpLog.info(`[拦截到不安全 url] - [${url}]`);
     const { host } = new URL(url);
-    const followers = this.followers.get(host);
-    if (followers) followers.push(url);
+    const waitingUrls = this.waitingUrls.get(host);
+    if (waitingUrls) waitingUrls.push(url);
     else await this.lookUpHost(host, url, request);
   }
 
   /** Navigations by plain HTTP, and by HTTPS to hosts that are not known to be good. */
   urlMatch(url: string, resourceType: ResourceType): boolean {
     // One wrong answer about the service's own pages would keep all students out of class.
-    if (!isFrame(resourceType) || !URL.canParse(url) || isOnlinePage(url)) return false;
+    if (!isDocumentRequest(resourceType) || !URL.canParse(url) || isOnlinePage(url)) return false;
     const { protocol, hostname } = new URL(url);
     if (protocol === 'http:') return hostname !== 'localhost' && hostname !== '127.0.0.1';
     return protocol === 'https:' && !this.isInWhitelist(hostname);
@@ -72,7 +72,7 @@ export class UnSafeBlock {
   }
 
   private async lookUpHost(host: string, url: string, request: Navigation): Promise<void> {
-    this.followers.set(host, []);
+    this.waitingUrls.set(host, []);
     const arrival = arrivalOf(request);
     const start = Date.now();
     const verdict = await this.requestForBlock(request.url, request.page?.url || 'pc_electron');
@@ -97,8 +97,8 @@ export class UnSafeBlock {
 
   /** One point for the address that was looked up and one for each that has waited for the same host. */
   private reportData(host: string, url: string, verdict: Verdict): void {
-    const urls = [url, ...(this.followers.get(host) ?? [])];
-    this.followers.delete(host);
+    const urls = [url, ...(this.waitingUrls.get(host) ?? [])];
+    this.waitingUrls.delete(host);
     for (const blockUrl of urls) {
       this.needs.report({ point: IAPMToolPointName.UNSAFE_BLOCK, blockUrl, host, ...verdict });
     }
@@ -110,8 +110,8 @@ export class UnSafeBlock {
       if (!page) throw new Error('no page to replace');
       // The student may have gone on, or back, while the address was looked up. If he has clicked on a second link to the
       // unsafe host, the page arrived there only by that.
-      const arrived = await arrival;
-      if (![arrived, host].includes(siteShownBy(page))) return;
+      const arrivalHost = await arrival;
+      if (![arrivalHost, host].includes(siteShownBy(page))) return;
       // The way back must not lead to the unsafe address.
       await page.replaceURL(renderProtocol.unSafe);
     } catch (error) {

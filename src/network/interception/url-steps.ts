@@ -11,7 +11,7 @@ import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';
 import { isServicePage } from '../rights/service-pages';
 import { checkHost } from '../rules/rule-sets';
-import { isFrame, isPageCall } from './request-kinds';
+import { isDocumentOrCall, isDocumentRequest } from './request-kinds';
 
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame' | 'isRedirected'>;
 export type UrlStep = (url: string, request: ChainRequest) => string | undefined;
@@ -41,15 +41,16 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   };
 
   const localResource: UrlStep = (url, { resourceType }) => {
-    const found = url.includes(LOOPBACK) ? null : splitAtToken(url);
-    if (!found) return undefined;
+    const match = url.includes(LOOPBACK) ? null : splitAtToken(url);
+    if (!match) return undefined;
     HttpLog.debug(`[requestInterceptor - 拦截 cocos 课件、资源包请求] - [${url} ${resourceType}]`);
-    return `http://${LOOPBACK}:${needs.localPort()}/${found.folder}${found.rest}`;
+    return `http://${LOOPBACK}:${needs.localPort()}/${match.folder}${match.rest}`;
   };
 
   const doubleCloudIntercept: UrlStep = (url, { resourceType }) => {
     if (url.includes(IGNORE_CLOUD_MATCH)) return undefined;
-    if (!isPageCall(resourceType) && !(resourceType === 'other' && isServiceCall(url))) return undefined;
+    if (!isDocumentOrCall(resourceType) && !(resourceType === 'other' && isServiceCall(url)))
+      return undefined;
     HttpLog.debug(`[requestInterceptor - 拦截匹配双云规则的 url] - [${url}]`);
     return needs.replaceRules(url);
   };
@@ -72,29 +73,29 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
    */
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
-    const [asker = ''] = pagesOf(frame);
-    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(asker);
+    const [requestingPage = ''] = pagesOf(frame);
+    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(requestingPage);
     return isAtRisk ? url.replace('http:', 'https:') : undefined;
   };
 
   const addKeyInQuery: UrlStep = (url, { resourceType, frame, isRedirected }) => {
-    if (!isFrame(resourceType)) return undefined;
+    if (!isDocumentRequest(resourceType)) return undefined;
     const isReloaded = frame?.url.split('#', 1)[0] === url;
     // One more redirect would cost the page its cookies after a server's redirect, and its state at a reload. The header of
     // the same name is sent in any case.
     if (isRedirected || isReloaded) return undefined;
-    const given = new URL(url).searchParams.get(SOURCE_KEY);
+    const currentSource = new URL(url).searchParams.get(SOURCE_KEY);
     const appId = needs.appId();
-    if (given === null) {
+    if (currentSource === null) {
       HttpLog.debug(`[requestInterceptor - Query 添加流量特征 Key] - [${url}]`);
       return withArgument(url, SOURCE_KEY, appId);
     }
-    if (given !== appId) warnOfOtherSource('Query', given, appId);
+    if (currentSource !== appId) warnOfOtherSource('Query', currentSource, appId);
     return undefined;
   };
 
   const addXunJianKeyInQuery: UrlStep = (url, { resourceType }) => {
-    if (!needs.xunjian || !isPageCall(resourceType)) return undefined;
+    if (!needs.xunjian || !isDocumentOrCall(resourceType)) return undefined;
     HttpLog.debug(`[requestInterceptor - 自动化巡检追加参数] - [${url} ${resourceType}]`);
     return new URL(url).searchParams.get(XUNJIAN) === '1' ? undefined : withArgument(url, XUNJIAN, '1');
   };
@@ -125,9 +126,9 @@ export function rewrittenUrl(steps: readonly UrlStep[], request: ChainRequest): 
   return url;
 }
 
-export function warnOfOtherSource(place: 'Query' | 'Header', given: string, appId: string): void {
+export function warnOfOtherSource(place: 'Query' | 'Header', source: string, appId: string): void {
   HttpLog.warn(
-    `[requestIntercept] - ${place} 中携带流量特征 Key 与端内不一致 - [FE: ${given} | 端内：${appId}]`,
+    `[requestIntercept] - ${place} 中携带流量特征 Key 与端内不一致 - [FE: ${source} | 端内：${appId}]`,
   );
 }
 

@@ -57,13 +57,13 @@ export class LocalLoadManager {
   /** A fast student may be in class before the switches are known. */
   private isInClass = false;
   private refreshTimer: NodeJS.Timeout | undefined;
-  private readonly reported = new Set<string>();
+  private readonly reportedModules = new Set<string>();
 
   constructor(private readonly needs: LocalLoadNeeds) {}
 
   /** The shell is ready. */
   _initProtocol(): void {
-    this.needs.intercept(url => this.answer(url));
+    this.needs.intercept(url => this.serveFile(url));
     this.initProtocolDone = true;
     inBackground('local packages', this.needs.preloadHelper.prepare());
   }
@@ -105,13 +105,13 @@ export class LocalLoadManager {
   }
 
   getModuleCachedInfo(url: string): ModuleCachedInfo {
-    const nothing = { module: '', moduleCached: false, page: '', pageCached: false };
+    const notCached = { module: '', moduleCached: false, page: '', pageCached: false };
     const address = this.lorqConfig.open ? parseModuleAddress(url, this.getPrefixPath()) : null;
-    if (!address) return nothing;
+    if (!address) return notCached;
     const { module, page } = address;
     if (this.lorqConfig.modules.includes(module)) {
       LorqLog.info(`getModuleCachedInfo: disabled module=${module} 不进行Lorq逻辑！`);
-      return { ...nothing, module, page };
+      return { ...notCached, module, page };
     }
     const routes = this.localRoutes(module);
     const pageCached = page !== '' && routes.some(route => route.split(/[\\/]/).at(-1) === page);
@@ -131,7 +131,7 @@ export class LocalLoadManager {
   }
 
   /** Assets that others refer to relatively never pass `urlReplace`, so the file is found by the address alone. */
-  private async answer(url: string): Promise<StreamAnswer | null> {
+  private async serveFile(url: string): Promise<StreamAnswer | null> {
     const address = parseModuleAddress(url, this.appConfig?.prefix_path ?? '');
     const file = (address && this.localFile(address)) || (await this.fetchFromOrigin(url, address));
     if (!file) return null;
@@ -166,11 +166,13 @@ export class LocalLoadManager {
    * the service's pages from then on. On the same hosts there may be courseware, whose makers name its folders.
    */
   private isOfService(url: string, module: string): boolean {
-    const listed = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(host => host || []);
-    const [before = ''] = url.split(this.appConfig?.prefix_path ?? '', 1);
-    const place = withoutScheme(before);
-    const isInPlace = !place.includes('/') || listed.map(withoutScheme).includes(place);
-    return isInPlace && createSiteCheck([...this.needs.safeDomains, ...listed])(url);
+    const listedHosts = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(
+      host => host || [],
+    );
+    const [beforePrefix = ''] = url.split(this.appConfig?.prefix_path ?? '', 1);
+    const location = withoutScheme(beforePrefix);
+    const isModuleLocation = !location.includes('/') || listedHosts.map(withoutScheme).includes(location);
+    return isModuleLocation && createSiteCheck([...this.needs.safeDomains, ...listedHosts])(url);
   }
 
   private localFile({ module, asset }: { module: string; asset: string }): string | null {
@@ -212,8 +214,8 @@ export class LocalLoadManager {
   }
 
   private reportUse(module: string, page: string): void {
-    if (this.reported.has(module)) return;
-    this.reported.add(module);
+    if (this.reportedModules.has(module)) return;
+    this.reportedModules.add(module);
     this.needs.report({
       point: IAPMToolPointName.LORQ_USED_MODULE,
       appid: this.needs.appId,
@@ -241,7 +243,7 @@ export const localLoadManager = new LocalLoadManager({
     appId,
     request: async url => (await network.request({ url, cookies: false, timeout: LIST_LIMIT_MS })).json(),
     disabledModules: () => readConfig().modules,
-    install: (packages, help) => heavyWork.run('installModules', packages, help),
+    install: (packages, context) => heavyWork.run('installModules', packages, context),
   }),
   intercept: handler => protocolInstance.interceptCustomStreamProtocol('preloadcached', handler),
   report: point => apmTool._log2APMV2(point),

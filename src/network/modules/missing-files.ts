@@ -1,19 +1,19 @@
 import { pathBelow } from '../local-files';
 
 /** The fetches that are running, by the file that they write: addresses of one file may differ in their query. */
-const running = new Map<string, Promise<void>>();
+const runningFetches = new Map<string, Promise<void>>();
 
 /** Fetches a file of a module's version that is not there, and returns its path. Calls for one file share a fetch. */
 export async function fetchMissing(url: string, root: string, name: string): Promise<string> {
   const file = pathBelow(root, decodeURIComponent(name));
   if (!file) throw new Error(`${name} leads out of the module`);
-  if (!running.has(file)) {
-    running.set(
+  if (!runningFetches.has(file)) {
+    runningFetches.set(
       file,
-      fetchTo(file, url).finally(() => running.delete(file)),
+      fetchTo(file, url).finally(() => runningFetches.delete(file)),
     );
   }
-  await running.get(file);
+  await runningFetches.get(file);
   return file;
 }
 

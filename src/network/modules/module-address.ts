@@ -9,9 +9,9 @@ export interface ModuleAddress {
 
 export function parseModuleAddress(url: string, prefixPath: string): ModuleAddress | null {
   const [address = ''] = url.split(/[?#]/, 1);
-  const at = prefixPath ? address.indexOf(prefixPath) : -1;
-  if (at < 0) return null;
-  const [, module = '', ...rest] = address.slice(at + prefixPath.length).split('/');
+  const index = prefixPath ? address.indexOf(prefixPath) : -1;
+  if (index < 0) return null;
+  const [, module = '', ...rest] = address.slice(index + prefixPath.length).split('/');
   const isPage = url.includes('.html');
   return { module, page: isPage ? rest.join(',') : '', asset: isPage ? '' : rest.join('/') };
 }

@@ -32,10 +32,10 @@ export interface LorqPrefix {
 }
 
 /** Members of the prefix record that are not modules. */
-const HEAD = ['host', 'prefix_path'];
+const PREFIX_FIELDS = ['host', 'prefix_path'];
 
 export function moduleOf(prefix: LorqPrefix | null, name: string): LorqPrefixModule | undefined {
-  if (!prefix || !Object.hasOwn(prefix, name) || HEAD.includes(name)) return undefined;
+  if (!prefix || !Object.hasOwn(prefix, name) || PREFIX_FIELDS.includes(name)) return undefined;
   return prefix[name] as LorqPrefixModule;
 }
 
@@ -43,7 +43,7 @@ export function moduleOf(prefix: LorqPrefix | null, name: string): LorqPrefixMod
 export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
   const modules = Object.values(data?.modules ?? {}).filter(
     ({ name, resources }) =>
-      isPlainName(name) && !HEAD.includes(name) && (!resources?.hash || isPlainName(resources.hash)),
+      isPlainName(name) && !PREFIX_FIELDS.includes(name) && (!resources?.hash || isPlainName(resources.hash)),
   );
   return modules.sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
 }

@@ -46,7 +46,7 @@ export function createModuleLRUCache(modules = new Map<string, ModuleEntries>())
   return cache;
 }
 
-const shared = createModuleLRUCache();
+const sharedCache = createModuleLRUCache();
 
 /** One store for the whole process. */
-export const getModuleLRUCache = (): ModuleLRUCache => shared;
+export const getModuleLRUCache = (): ModuleLRUCache => sharedCache;

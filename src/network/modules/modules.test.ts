@@ -20,7 +20,7 @@ import { PreloadHelper } from './preload-helper';
 vi.mock('../../downloads/fetch-file', { spy: true });
 
 const heavyWork = sourceProcess();
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 const FILES = { 'index.html': '<p>', 'js/a.js': 'a()', 'css/a.css': 'a {}' };
 
 let service: Service;
@@ -46,7 +46,7 @@ function startRun(disabled: string[] = [], scheme = 'http') {
     appId: 'me',
     request: async url => (await fetch(url.replace(scheme, 'http'))).json(),
     disabledModules: () => disabled,
-    install: (packages, help) => heavyWork.run('installModules', packages, help),
+    install: (packages, context) => heavyWork.run('installModules', packages, context),
     fileList: createModuleLRUCache(),
   });
   return preloadHelper;
@@ -131,8 +131,8 @@ test('module downloads stop when a class begins, and continue after it', async (
 
 test('module versions that were not used for eight days are deleted', async () => {
   const versions: [string, number][] = [
-    ['old', 8 * DAY + 1000],
-    ['young', 8 * DAY - 60_000],
+    ['old', 8 * DAY_MS + 1000],
+    ['young', 8 * DAY_MS - 60_000],
   ];
   for (const [name, age] of versions) {
     const folder = join(dest, 'm', name);

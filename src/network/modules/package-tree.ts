@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { FolderLog, LorqLog } from '../../base/log/logger';
 import { rm } from '../../shell/tools/held-files';
 
-const DAY = 86_400_000;
-const EXPIRE = 7;
+const DAY_MS = 86_400_000;
+const EXPIRY_DAYS = 7;
 
 interface Folder {
   name: string;
-  modified: number;
+  modifiedTime: number;
 }
 
 export class PackageTree {
@@ -22,7 +22,7 @@ export class PackageTree {
   /** Oldest first. */
   async versions(module: string): Promise<string[]> {
     const folders = await this.folders(join(this.root, module));
-    return folders.sort((a, b) => a.modified - b.modified).map(({ name }) => name);
+    return folders.sort((a, b) => a.modifiedTime - b.modifiedTime).map(({ name }) => name);
   }
 
   /** Full paths of a version's pages. */
@@ -39,9 +39,9 @@ export class PackageTree {
   /** Versions that nothing has touched for more than seven whole days. */
   async deleteExpiredDirs(now = Date.now()): Promise<void> {
     for (const module of await this.modules()) {
-      for (const { name, modified } of await this.folders(join(this.root, module))) {
-        const age = Math.floor((now - modified) / DAY);
-        if (age <= EXPIRE) continue;
+      for (const { name, modifiedTime } of await this.folders(join(this.root, module))) {
+        const age = Math.floor((now - modifiedTime) / DAY_MS);
+        if (age <= EXPIRY_DAYS) continue;
         LorqLog.info(`${module}下${name}文件已过期，过期${age}天, 准备删除`);
         await this.remove(module, name);
       }
@@ -53,7 +53,7 @@ export class PackageTree {
       const entries = await readdir(path, { withFileTypes: true });
       const folders = entries.filter(entry => entry.isDirectory());
       return await Promise.all(
-        folders.map(async ({ name }) => ({ name, modified: (await stat(join(path, name))).mtimeMs })),
+        folders.map(async ({ name }) => ({ name, modifiedTime: (await stat(join(path, name))).mtimeMs })),
       );
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {

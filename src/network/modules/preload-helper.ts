@@ -26,7 +26,7 @@ export interface PreloadNeeds {
   /** Names of modules that must be left alone. */
   disabledModules(): string[];
   /** Fails with the first package that can't be had; those before it stay. */
-  install(packages: ModulePackage[], help: { signal: AbortSignal }): Promise<void>;
+  install(packages: ModulePackage[], context: { signal: AbortSignal }): Promise<void>;
   fileList?: ModuleLRUCache;
 }
 
@@ -39,8 +39,8 @@ export class PreloadHelper {
   private readonly emptyCache = new Set<string>();
   private readonly versionsAtStart = new Map<string, string[]>();
   private timer: NodeJS.Timeout | undefined;
-  private scan: Promise<void> | undefined;
-  private installing: AbortController | undefined;
+  private preparation: Promise<void> | undefined;
+  private installController: AbortController | undefined;
   private notifyRefresh: (() => void) | undefined;
 
   constructor(private readonly needs: PreloadNeeds) {
@@ -51,8 +51,8 @@ export class PreloadHelper {
 
   /** Drops expired versions, then looks at what is left; once a run. */
   prepare(): Promise<void> {
-    this.scan ??= this.tree.deleteExpiredDirs().then(() => this._getLocalHash());
-    return this.scan;
+    this.preparation ??= this.tree.deleteExpiredDirs().then(() => this._getLocalHash());
+    return this.preparation;
   }
 
   async _bootstrap(): Promise<void> {
@@ -71,8 +71,8 @@ export class PreloadHelper {
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;
-    this.installing?.abort();
-    this.installing = undefined;
+    this.installController?.abort();
+    this.installController = undefined;
   }
 
   /** Called for each module that a refresh has looked at, and when prefix.json has changed. */
@@ -119,10 +119,12 @@ export class PreloadHelper {
   /** Deletes the versions from earlier runs that another one has replaced. */
   private async _diff(module: string): Promise<void> {
     try {
-      const current = this.fileList.getLocalKeys(module);
-      const replaced = (this.versionsAtStart.get(module) ?? []).filter(version => !current.includes(version));
-      for (const version of replaced) await this.tree.remove(module, version);
-      this.versionsAtStart.set(module, current);
+      const currentVersions = this.fileList.getLocalKeys(module);
+      const replacedVersions = (this.versionsAtStart.get(module) ?? []).filter(
+        version => !currentVersions.includes(version),
+      );
+      for (const version of replacedVersions) await this.tree.remove(module, version);
+      this.versionsAtStart.set(module, currentVersions);
       this.notifyRefresh?.();
     } catch (error) {
       LorqLog.error(`Lorq diff 失败: ${error}`);
@@ -134,29 +136,29 @@ export class PreloadHelper {
     if (tasks.length === 0) LorqLog.debug('没有下载任务');
     else {
       // There is no timer if a class has begun meanwhile.
-      if (!this.timer || this.installing) return;
-      const areAllThere = await this.install(tasks);
+      if (!this.timer || this.installController) return;
+      const areAllInstalled = await this.install(tasks);
       for (const { filename, hash } of tasks) {
         // What arrived before a failure counts, too. Otherwise every refresh would download it again.
-        const isThere = areAllThere || (await this.tree.versions(filename)).includes(hash);
-        if (isThere) await this.recordVersion(filename, hash);
+        const isInstalled = areAllInstalled || (await this.tree.versions(filename)).includes(hash);
+        if (isInstalled) await this.recordVersion(filename, hash);
       }
     }
     await this.updatePrefixData(answer);
   }
 
   private async install(packages: ModulePackage[]): Promise<boolean> {
-    const installing = new AbortController();
-    this.installing = installing;
+    const controller = new AbortController();
+    this.installController = controller;
     try {
-      await this.needs.install(packages, installing);
+      await this.needs.install(packages, controller);
       LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
       return true;
     } catch (error) {
       LorqLog.error(`Lorq下载子任务失败: ${messageOf(error)}`);
       return false;
     } finally {
-      if (this.installing === installing) this.installing = undefined;
+      if (this.installController === controller) this.installController = undefined;
     }
   }
 
@@ -164,12 +166,12 @@ export class PreloadHelper {
     const { dest, disabledModules, listUrl } = this.needs;
     const disabled = disabledModules();
     // Over plain http an attacker could send other scripts, which would run in the service's pages.
-    const safe = (url: string) => (listUrl.startsWith('https:') ? url.replace(/^http:/, 'https:') : url);
+    const toHttps = (url: string) => (listUrl.startsWith('https:') ? url.replace(/^http:/, 'https:') : url);
     return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
       const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
       return !url || isKnown || disabled.includes(name)
         ? []
-        : [{ tarURL: safe(url), dest, filename: name, hash }];
+        : [{ tarURL: toHttps(url), dest, filename: name, hash }];
     });
   }
 

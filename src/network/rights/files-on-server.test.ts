@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { isLessonsOwn } from './lesson-files';
+import { isWritableLessonFile } from './lesson-files';
 
 vi.mock('node:path', async original => {
   const { win32 } = await original<typeof import('node:path')>();
@@ -25,5 +25,5 @@ test.each([
   ['\\\\server\\anna\\APPLICATION DATA.\\Orvane\\config.json', false],
   ['H:\\old\\AppData\\Roaming\\Orvane\\config.json', false],
 ])('courseware may change %s, when the student keeps pictures on a server: %s', (path, isOwn) =>
-  expect(isLessonsOwn(path)).toBe(isOwn),
+  expect(isWritableLessonFile(path)).toBe(isOwn),
 );

@@ -5,7 +5,7 @@ import { localData } from '../../base/store/local-data';
 import { isWindows } from '../../base/tools/environment';
 import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { pathBelow } from '../local-files';
-import { isLessonFile, isLessonsOwn } from './lesson-files';
+import { isLessonFile, isWritableLessonFile } from './lesson-files';
 
 /** With its drive, and without a separator at its end. */
 const TEMP = resolve(APP_USER_LOCAL_TEMP_PATH);
@@ -52,7 +52,7 @@ test.each([
   [`${PICTURES}/单元1~2/drawn.png`, true, true],
   [{ toString: () => TEMP }, false, false],
 ])('%s is a file of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
-  expect([isLessonFile(name), isLessonsOwn(name)]).toEqual([isOfLesson, isOwn]);
+  expect([isLessonFile(name), isWritableLessonFile(name)]).toEqual([isOfLesson, isOwn]);
 });
 
 test('a path of a megabyte is refused at once', () => {

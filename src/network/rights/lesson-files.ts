@@ -15,14 +15,14 @@ import { LOCAL_RESOURCE_FOLDERS } from '../local-files';
 import { protocolConvert } from '../schemes/protocol-convert';
 
 const { screenShot, desktop, documents, vrellDocument } = FILE_DIR;
-const PICTURES = [screenShot, desktop, documents, vrellDocument];
+const PICTURE_FOLDER_KEYS = [screenShot, desktop, documents, vrellDocument];
 
 /**
  * "Library" or ".config" in the student's home. On Windows "AppData", its two older names, which Windows still links to
  * it, and the roaming folder, wherever they are: a school may keep them on the drive that the student has chosen for
  * pictures. If the roaming folder is a whole drive, it is the client's own folder there.
  */
-const SETTINGS = (
+const SETTINGS_FOLDERS = (
   isWindows
     ? [
         'AppData',
@@ -32,15 +32,17 @@ const SETTINGS = (
       ]
     : relative(APP_HOME_PATH, APP_DATA_PATH).split(sep, 1)
 )
-  .map(bareName)
+  .map(normalizedName)
   .filter(Boolean);
 
 const { LECTURE, DOWNLOAD } = TEMP_SUB_PATH_ENUM;
-const PACKAGES = new Set(
-  [LECTURE, DOWNLOAD, ...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder.split('/', 1)[0]!)].map(bareName),
+const PACKAGE_FOLDERS = new Set(
+  [LECTURE, DOWNLOAD, ...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder.split('/', 1)[0]!)].map(
+    normalizedName,
+  ),
 );
 /** The model that recognises faces and gestures. Pages fetch it by themselves, and it is only data. */
-const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
+const MODEL_FOLDERS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 
 /** Takes a path or an address, as pages write them. */
 export function isLessonFile(name: unknown): boolean {
@@ -48,7 +50,8 @@ export function isLessonFile(name: unknown): boolean {
   const path = pathOf(name);
   if (hasTooLongName(path)) return false;
   return (
-    isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))
+    isInside(APP_USER_LOCAL_TEMP_PATH, path) ||
+    PICTURE_FOLDER_KEYS.some(key => isPicture(localData.get(key), path))
   );
 }
 
@@ -56,7 +59,7 @@ export function isLessonFile(name: unknown): boolean {
  * Windows knows a folder by other names, too, which would pass for folders of their own: "Courseware" is "COURSE~1" and
  * "Courseware::$INDEX_ALLOCATION".
  */
-const isOtherName = (name: string): boolean => isWindows && /^\w{1,6}~\d+(\.\w{0,3})?$|:./.test(name);
+const isWindowsAlias = (name: string): boolean => isWindows && /^\w{1,6}~\d+(\.\w{0,3})?$|:./.test(name);
 
 /**
  * Whether the path lies in a folder for pictures. That may be the student's whole home, so settings and hidden files
@@ -64,25 +67,29 @@ const isOtherName = (name: string): boolean => isWindows && /^\w{1,6}~\d+(\.\w{0
  */
 function isPicture(folder: unknown, path: string): boolean {
   if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
-  const [inHome = ''] = relative(APP_HOME_PATH, path).split(sep);
+  const [homeFolder = ''] = relative(APP_HOME_PATH, path).split(sep);
   const names = relative(folder, path).split(sep);
-  const places = isWindows ? [inHome, ...names] : [inHome];
-  if (places.some(name => SETTINGS.includes(bareName(name)))) return false;
-  return !names.some(name => isHidden(name) || isOtherName(name));
+  const folderNames = isWindows ? [homeFolder, ...names] : [homeFolder];
+  if (folderNames.some(name => SETTINGS_FOLDERS.includes(normalizedName(name)))) return false;
+  return !names.some(name => isHidden(name) || isWindowsAlias(name));
 }
 
 /**
  * Whether courseware may also write and delete the file. Packages are excluded, because a changed one would affect
  * every later lesson that uses it.
  */
-export function isLessonsOwn(name: unknown): boolean {
+export function isWritableLessonFile(name: unknown): boolean {
   if (!isLessonFile(name)) return false;
   const path = pathOf(name as string);
-  const inTemp = relative(APP_USER_LOCAL_TEMP_PATH, path);
-  const [folder = ''] = inTemp.split(sep);
-  const isModel = MODELS.some(place => isInside(resolve(APP_USER_LOCAL_TEMP_PATH, place), path));
-  // For a file on a server, `inTemp` is its whole path, which begins with "\\".
-  return inTemp !== '' && (isModel || !(PACKAGES.has(bareName(folder)) || isOtherName(folder)));
+  const pathInTemp = relative(APP_USER_LOCAL_TEMP_PATH, path);
+  const [folder = ''] = pathInTemp.split(sep);
+  const isModel = MODEL_FOLDERS.some(modelFolder =>
+    isInside(resolve(APP_USER_LOCAL_TEMP_PATH, modelFolder), path),
+  );
+  // For a file on a server, `pathInTemp` is its whole path, which begins with "\\".
+  return (
+    pathInTemp !== '' && (isModel || !(PACKAGE_FOLDERS.has(normalizedName(folder)) || isWindowsAlias(folder)))
+  );
 }
 
 /**
@@ -90,8 +97,8 @@ export function isLessonsOwn(name: unknown): boolean {
  * pictures that is allowed for single files only, because nobody has checked what an archive brings along or a folder
  * contains.
  */
-export function isLessonsFolder(name: unknown): boolean {
-  if (!isLessonsOwn(name)) return false;
+export function isWritableLessonFolder(name: unknown): boolean {
+  if (!isWritableLessonFile(name)) return false;
   const path = pathOf(name as string);
   return (
     isInside(APP_USER_LOCAL_TEMP_PATH, path) || Boolean(statSync(path, { throwIfNoEntry: false })?.isFile())
@@ -134,7 +141,7 @@ function leadsOutAsPath(name: string): boolean {
  * A folder's name in lower case, without special characters. Some systems ignore letter case and take "ſ" for "s", and
  * the code that saves pictures leaves some characters out of folder names.
  */
-function bareName(folder: string): string {
+function normalizedName(folder: string): string {
   return folder
     .normalize('NFKC')
     .replace(/[^\p{L}\p{N}]/gu, '')

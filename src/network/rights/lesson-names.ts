@@ -68,7 +68,7 @@ const CLASS_EVENTS = new Set<string>([
   'canGoClassRoom',
   'CLASSOVER_EXIT',
 ]);
-const ASKED_BY_LESSONS = new Set<string>([
+const SHARED_EVENTS = new Set<string>([
   SignalManagerIpcEvent.REGISTER_EVENT,
   SignalManagerIpcEvent.UNREGISTER_EVENT,
   SignalPlayerIpcEvent.GET_DATA,
@@ -80,4 +80,4 @@ const ASKED_BY_LESSONS = new Set<string>([
   ContainerManagerIpcEvent.ENSURE_CLOSE,
 ]);
 export const isLessonsEvent = (name: unknown): boolean =>
-  ASKED_BY_LESSONS.has(String(name)) || !CLASS_EVENTS.has(String(name));
+  SHARED_EVENTS.has(String(name)) || !CLASS_EVENTS.has(String(name));

@@ -5,7 +5,7 @@ import { HttpServer } from '../http-server';
 import { isOnlinePage, isServiceAddress } from './service-pages';
 
 /** A bare path leads to the service. */
-function complete(address: unknown): string {
+function absoluteAddress(address: unknown): string {
   const { appHost } = runtimeConfig;
   return URL.canParse(String(address), appHost) ? new URL(String(address), appHost).href : '';
 }
@@ -15,7 +15,7 @@ const isNearbyStranger = (address: string) =>
 /**
  * Whether this is plain http to a stranger's host: no certificate proves its name, which may resolve to any computer.
  */
-export const isOpenName = (address: string): boolean =>
+export const isUnverifiedHost = (address: string): boolean =>
   /^http:/i.test(address) && !isNearby(address) && !isServiceAddress(address);
 
 /**
@@ -23,19 +23,19 @@ export const isOpenName = (address: string): boolean =>
  * makes in the place of a page, which may be a stranger's.
  */
 export async function refuseHiddenNearby(address: string): Promise<void> {
-  if (isOpenName(address) && (await leadsNearby(address)))
+  if (isUnverifiedHost(address) && (await leadsNearby(address)))
     throw new Error(
       `net::ERR_BLOCKED_BY_CLIENT: ${new URL(address).host} leads to this computer or around it`,
     );
 }
 
 /** Whether any page may request this address. `preloadcached` holds copies of the service's public modules. */
-export const isFarAway = (address: unknown): boolean =>
-  /^(https?|preloadcached):/.test(complete(address)) && !isNearbyStranger(complete(address));
+export const isPublicAddress = (address: unknown): boolean =>
+  /^(https?|preloadcached):/.test(absoluteAddress(address)) && !isNearbyStranger(absoluteAddress(address));
 
 /**
  * Whether courseware may request this address. On this computer and around it that is the client's own server alone,
  * which serves what was fetched for lessons.
  */
-export const isForLessons = (address: unknown): boolean =>
-  !isNearbyStranger(complete(address)) || HttpServer.serves(new URL(complete(address)));
+export const isAllowedForCourseware = (address: unknown): boolean =>
+  !isNearbyStranger(absoluteAddress(address)) || HttpServer.serves(new URL(absoluteAddress(address)));

@@ -60,7 +60,7 @@ export function isServicePage(address: string): boolean {
 export const originOf = (address: string): string =>
   URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
 
-let trusted = { rules: new Set<string>(), listed: endpoints.trustedOrigins, origins: [] as string[] };
+let trustedCache = { rules: new Set<string>(), listed: endpoints.trustedOrigins, origins: [] as string[] };
 
 /**
  * Pages of these origins may act on the student's machine: start programs, read and write files. The list is read at
@@ -69,24 +69,24 @@ let trusted = { rules: new Set<string>(), listed: endpoints.trustedOrigins, orig
 export function trustedOrigins(): readonly string[] {
   const rules = ruleHosts();
   const listed = endpoints.trustedOrigins;
-  if (trusted.rules !== rules || trusted.listed !== listed) {
+  if (trustedCache.rules !== rules || trustedCache.listed !== listed) {
     const { protocol } = new URL(runtimeConfig.appHost);
-    const all = [
+    const addresses = [
       ...(listed ?? [runtimeConfig.appHost, apis.DREM]),
       ...[...rules].map(host => `${protocol}//${host}`),
     ];
-    trusted = { rules, listed, origins: [...new Set(all.map(originOf))].filter(Boolean) };
+    trustedCache = { rules, listed, origins: [...new Set(addresses.map(originOf))].filter(Boolean) };
   }
-  return trusted.origins;
+  return trustedCache.origins;
 }
 
-let parsed = { text: '', hosts: new Set<string>() };
+let parsedRules = { text: '', hosts: new Set<string>() };
 
 /** The hosts in the request rules, which move pages there when their own host is in trouble. */
 function ruleHosts(): Set<string> {
   const text = ruleStore.read() ?? '';
-  if (text !== parsed.text) parsed = { text, hosts: readHosts(text) };
-  return parsed.hosts;
+  if (text !== parsedRules.text) parsedRules = { text, hosts: readHosts(text) };
+  return parsedRules.hosts;
 }
 
 function readHosts(text: string): Set<string> {

@@ -23,7 +23,7 @@ export const ruleStore: RuleStore = {
 
 /** Applies the rules in force. Called for every request, so the text is parsed only when it has changed. */
 export class DoubleCloudCore {
-  private parsed: { text: string; rules: CloudRule[] } | undefined;
+  private parsedRules: { text: string; rules: CloudRule[] } | undefined;
 
   constructor(private readonly store: RuleStore) {}
 
@@ -49,9 +49,9 @@ export class DoubleCloudCore {
   private rules(): CloudRule[] {
     const text = this.store.read();
     if (!text) throw new Error('no rules');
-    if (this.parsed?.text !== text)
-      this.parsed = { text, rules: rulesIn(JSON.parse(text) as CloudRuleSet[]) };
-    return this.parsed.rules;
+    if (this.parsedRules?.text !== text)
+      this.parsedRules = { text, rules: rulesIn(JSON.parse(text) as CloudRuleSet[]) };
+    return this.parsedRules.rules;
   }
 }
 

@@ -17,7 +17,7 @@ import { type RuleStore, ruleStore } from './double-cloud-core';
 import { type CloudRuleSet, listOf, serviceRulesIn } from './rule-sets';
 import { RulesFile } from './rules-file';
 
-/** Milliseconds. */
+/** The shortest times between two fetches of rules, in milliseconds. */
 const BEFORE_CLASS_MIN_TIME_INTERVAL = 500;
 const MIN_TIME_INTERVAL = 200;
 /** The longest wait for new rules: until they come, the last ones hold. */
@@ -108,8 +108,8 @@ export class DoubleCloudRules {
     const fields = this.courseFields(ids);
     const url = this.getRequestURL(CourseStatus.Ing);
     DoubleCloudLog.info('获取课中规则_url:', url);
-    const silence = delay(RULES_LIMIT_MS, null, { ref: false });
-    const answer = await Promise.race([this.askForCourse(url, fields), silence]);
+    const timeLimit = delay(RULES_LIMIT_MS, null, { ref: false });
+    const answer = await Promise.race([this.requestCourseRules(url, fields), timeLimit]);
     // A service without rules may answer with an error of its own, such as {"detail": "Not Found"}.
     if (answer?.errNo === undefined) {
       DoubleCloudLog.error('获取课中规则_没有新规则', answer);
@@ -156,7 +156,7 @@ export class DoubleCloudRules {
   }
 
   /** Nothing if only the host of the rules is down. Fails without a network. */
-  private async askForCourse(url: string, fields: Fields): Promise<RulesAnswer | null> {
+  private async requestCourseRules(url: string, fields: Fields): Promise<RulesAnswer | null> {
     try {
       return await this.doubleCouldRequest(url, fields);
     } catch (error) {
@@ -200,16 +200,18 @@ function courseIdsOf(
   options: CourseOptions,
 ): { lessonId: string | number; courseId: string | number } | null {
   if (!Array.isArray(options)) return options;
-  const asked = parsedRecord(options[1]);
-  const url = typeof asked === 'string' ? asked : String(asked.initUrl || asked.enter);
-  if (typeof asked === 'string' && url.startsWith('file')) return null;
+  const course = parseRecord(options[1]);
+  const url = typeof course === 'string' ? course : String(course.initUrl || course.enter);
+  if (typeof course === 'string' && url.startsWith('file')) return null;
   return { lessonId: getSearchParams(url, 'lessonId'), courseId: getSearchParams(url, 'courseId') };
 }
 
-function parsedRecord(value: unknown): string | Record<string, unknown> {
+function parseRecord(value: unknown): string | Record<string, unknown> {
   if (typeof value !== 'string') return (value ?? {}) as Record<string, unknown>;
-  const read = parsed<unknown>(value, value);
-  return typeof read === 'object' && read !== null ? (read as Record<string, unknown>) : value;
+  const parsedValue = parsed<unknown>(value, value);
+  return typeof parsedValue === 'object' && parsedValue !== null
+    ? (parsedValue as Record<string, unknown>)
+    : value;
 }
 
 /** A test environment has a configuration host of its own: "https://dremconf-a.test" beside "https://www-a.test". */

@@ -83,6 +83,8 @@ export function applyRules(rules: readonly CloudRule[], url: string): string | u
   const address = checkHost(url);
   const path = address.replace(/^[^/]*\/\/[^/]*/, '');
   // An empty pattern comes from an empty field of a form. It would move all calls of pages, also those to other sites.
-  const rule = rules.find(({ patterns }) => patterns?.some(it => it !== '' && path.startsWith(it)));
+  const rule = rules.find(({ patterns }) =>
+    patterns?.some(pattern => pattern !== '' && path.startsWith(pattern)),
+  );
   return rule && replaceDomain(address, rule.domain);
 }

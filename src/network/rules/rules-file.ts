@@ -19,14 +19,14 @@ interface RulesDocument {
 
 export class RulesFile {
   private failures = 0;
-  private readonly turns = new KeyedQueue();
+  private readonly writeQueue = new KeyedQueue();
 
   constructor(private readonly path: string) {}
 
   /** Writes one group after the other, so that two written close together don't overwrite each other. */
   wirteRulesFile(data: CloudRuleSet, type: CloudRulesTmpKey): Promise<void> {
     const group = mergeNeighbours(rulesIn([data]));
-    return this.turns.run(this.path, () => this.writeGroup(group, type));
+    return this.writeQueue.run(this.path, () => this.writeGroup(group, type));
   }
 
   private async writeGroup(group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {
@@ -38,13 +38,13 @@ export class RulesFile {
     } catch (error) {
       return this.startAnew(error, group, type);
     }
-    const [when, at] = type === CloudRulesTmpKey.Course ? ['课中', 1] : ['课前', 0];
-    document.rule[at]!.group = group;
+    const [phase, index] = type === CloudRulesTmpKey.Course ? ['课中', 1] : ['课前', 0];
+    document.rule[index]!.group = group;
     await mkdir(dirname(this.path), { recursive: true });
     await writeWhole(this.path, JSON.stringify(document));
     if (content !== undefined) this.failures = 0;
-    const what = content === undefined ? '创建' : '更新';
-    DoubleCloudLog.info(`wirteRulesFile - ${what} rule.tmp 文件并写入${when}规则 - ${this.path}`);
+    const action = content === undefined ? '创建' : '更新';
+    DoubleCloudLog.info(`wirteRulesFile - ${action} rule.tmp 文件并写入${phase}规则 - ${this.path}`);
   }
 
   /** Replaces a damaged file a few times only: another program may damage it again and again. */

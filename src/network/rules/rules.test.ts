@@ -103,13 +103,13 @@ describe('fetching rules', () => {
   let offline: boolean;
   let uid: string;
   let answer: (url: string) => unknown;
-  let asked: { url: string; fields?: Record<string, string> }[];
+  let requests: { url: string; fields?: Record<string, string> }[];
 
   beforeEach(() => {
     now = 1_000_000;
     offline = false;
     uid = '1001';
-    asked = [];
+    requests = [];
     answer = url => ({ errNo: 0, data: url.includes('front') ? front : course });
   });
 
@@ -119,7 +119,7 @@ describe('fetching rules', () => {
       // A disk that is slow holds nobody up.
       file: { wirteRulesFile: () => new Promise(() => {}) } as unknown as RulesFile,
       request: async (url, fields) => {
-        asked.push({ url, fields });
+        requests.push({ url, fields });
         return answer(url);
       },
       isOffline: () => offline,
@@ -135,10 +135,10 @@ describe('fetching rules', () => {
     await rules.initLocalRules();
     expect(domains()).toEqual(['front', 'api.velmora.example']);
     await rules.updateBeforeClassRules();
-    expect(asked).toHaveLength(1);
+    expect(requests).toHaveLength(1);
     now += 501;
     await rules.updateBeforeClassRules();
-    expect(asked).toHaveLength(2);
+    expect(requests).toHaveLength(2);
   });
 
   test.each([
@@ -147,7 +147,7 @@ describe('fetching rules', () => {
   ])('the rules of the student "%s" are requested with the fields %j', async (student, fields) => {
     uid = student;
     await start().initLocalRules();
-    expect(asked).toMatchObject([{ fields }]);
+    expect(requests).toMatchObject([{ fields }]);
   });
 
   test('the rules of a class are fetched even after an offline start, and apply until the class ends', async () => {
@@ -156,7 +156,7 @@ describe('fetching rules', () => {
     await rules.initLocalRules();
     expect(await rules.getCourseRules([1, '{"enter":"https://h/room?lessonId=5&courseId=6"}'])).toBe(true);
     expect(domains()).toEqual(['course', 'empty', 'api.velmora.example']);
-    expect(asked[0]!.fields).toMatchObject({
+    expect(requests[0]!.fields).toMatchObject({
       lessonId: '5',
       courseId: '6',
       uid: '1001',
@@ -212,7 +212,7 @@ describe('fetching rules', () => {
 
   test('a local classroom needs no rules', async () => {
     expect(await start().getCourseRules([1, 'file:///C:/room.html'])).toBe(true);
-    expect(asked).toEqual([]);
+    expect(requests).toEqual([]);
   });
 
   test('a student cannot enter a class whose rules the service refuses, and the last rules stay', async () => {

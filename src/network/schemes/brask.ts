@@ -10,9 +10,9 @@ const FOLDERS = LOCAL_RESOURCE_FOLDERS.slice(0, 3);
 
 /** "brask://x/y/courseware_local_app/pkg/a.css?t=1" is Courseware/app/pkg/a.css of the user temp folder. */
 export function braskFile(tempFolder: string, url: string): string | null {
-  const found = splitAtToken(url, FOLDERS);
-  if (!found) return null;
-  return findFile(join(tempFolder, found.folder), found.rest.split('?', 1)[0]!);
+  const match = splitAtToken(url, FOLDERS);
+  if (!match) return null;
+  return findFile(join(tempFolder, match.folder), match.rest.split('?', 1)[0]!);
 }
 
 export function _initProtocol(): void {

@@ -55,7 +55,7 @@ export class ContainerProtocol {
   }
 
   _initProtocol(): void {
-    this.needs.intercept(qelliveprotocol, url => this.answer(url.split('?', 1)[0]!));
+    this.needs.intercept(qelliveprotocol, url => this.findFile(url.split('?', 1)[0]!));
   }
 
   /** The address to load a container's view with, and what to add to its query. */
@@ -70,8 +70,8 @@ export class ContainerProtocol {
 
   /** The parameters of a container with their paths in the form that its page can load. */
   _containerParamsFormat(originParams: Params, type?: unknown): Params {
-    const given = PATH_KEYS.filter(key => originParams[key]);
-    const converted = Object.fromEntries(given.map(key => [key, this.formatPath(originParams[key])]));
+    const pathKeys = PATH_KEYS.filter(key => originParams[key]);
+    const converted = Object.fromEntries(pathKeys.map(key => [key, this.formatPath(originParams[key])]));
     MainLog.debug(`_containerParamsFormat ${this._isGray ? '' : 'fileUrl'}`, type, converted);
     return { ...originParams, isCloseFileProtocol: this._isGray, ...converted };
   }
@@ -85,16 +85,16 @@ export class ContainerProtocol {
       : convert._filePath2fileUrl(value);
   }
 
-  private answer(url: string): { path: string } {
+  private findFile(url: string): { path: string } {
     const path = this.needs.convert._protocolUrl2LocalFile(url, qelliveprotocol);
     inBackground('container file report', this.countAnswer(url, path));
     return { path };
   }
 
   private async countAnswer(url: string, path: string): Promise<void> {
-    if (!path || qelliveprotocolIgnoreExt.some(ending => path.includes(ending))) return;
-    const found = await stat(path).catch(() => null);
-    if (found) this._count.resp_succ_count += 1;
+    if (!path || qelliveprotocolIgnoreExt.some(extension => path.includes(extension))) return;
+    const stats = await stat(path).catch(() => null);
+    if (stats) this._count.resp_succ_count += 1;
     else this.report({ error: 1, respurl: path, reqsurl: url });
   }
 

@@ -13,39 +13,39 @@ export class ProtocolConvert {
   private readonly roots = new Map<string, string>();
   private readonly platform: path.PlatformPath;
 
-  constructor(private readonly windows: boolean) {
-    this.platform = windows ? path.win32 : path.posix;
+  constructor(private readonly isWindows: boolean) {
+    this.platform = isWindows ? path.win32 : path.posix;
   }
 
   _localFile2ProtocolUrl(address: string, scheme: string): string {
     MainLog.debug('_localFile2ProtocolUrl ', address);
     if (classifyAddress(address) === 'page') return address;
-    const local = this._fileUrl2FilePath(address);
-    return orUnchanged(local, '_localFile2ProtocolUrl error:', () => {
-      const { root, rest } = this.splitRoot(local);
+    const filePath = this._fileUrl2FilePath(address);
+    return orUnchanged(filePath, '_localFile2ProtocolUrl error:', () => {
+      const { root, rest } = this.splitRoot(filePath);
       const urlRoot = `${scheme}://${root.replace(/[/:]/, '').toLowerCase()}`;
-      const known = this.roots.has(root) ? 1 : 0;
+      const cacheHits = this.roots.has(root) ? 1 : 0;
       this.roots.set(root, urlRoot).set(urlRoot, root);
       const url = `${urlRoot}/${escapeInPath(rest)}`;
-      MainLog.debug(`PROTOCOL_1 matchCache=${known} result=${url}`);
+      MainLog.debug(`PROTOCOL_1 matchCache=${cacheHits} result=${url}`);
       return url;
     });
   }
 
   _protocolUrl2LocalFile(url: string, scheme: string): string {
-    const start = `${scheme}://`;
-    if (url.startsWith(scheme) && !url.startsWith(start)) {
+    const prefix = `${scheme}://`;
+    if (url.startsWith(scheme) && !url.startsWith(prefix)) {
       MainLog.warn('Invalid protocol URL format:', url);
       return url;
     }
     return orUnchanged(url, '_protocolUrl2LocalFile error: ', () => {
-      const rooted = url.startsWith(start) ? url.slice(start.length) : url;
+      const hostAndPath = url.startsWith(prefix) ? url.slice(prefix.length) : url;
       // The form with the whole path, "C:\a" or "/Users/a", may come back from a page as it was given.
-      const [, host = '', rest = ''] = /^[\\/]*([^\\/]+)(.*)$/s.exec(rooted) ?? [];
+      const [, host = '', rest = ''] = /^[\\/]*([^\\/]+)(.*)$/s.exec(hostAndPath) ?? [];
       const name = host.replace(/:$/, '');
-      if (this.windows && !/^[a-z]$/i.test(name)) throw new Error(`no drive in ${url}`);
+      if (this.isWindows && !/^[a-z]$/i.test(name)) throw new Error(`no drive in ${url}`);
       const root =
-        this.roots.get(start + name) ?? (this.windows ? `${name}:` : `/${decodeURIComponent(name)}`);
+        this.roots.get(prefix + name) ?? (this.isWindows ? `${name}:` : `/${decodeURIComponent(name)}`);
       return this.platform.normalize(root + decodeURIComponent(rest));
     });
   }
@@ -53,7 +53,7 @@ export class ProtocolConvert {
   _fileUrl2FilePath(text: string): string {
     if (!text.startsWith('file:')) return text;
     return orUnchanged(text, '_fileUrl2FilePath error:', () =>
-      fileURLToPath(text, { windows: this.windows }),
+      fileURLToPath(text, { windows: this.isWindows }),
     );
   }
 
@@ -62,7 +62,7 @@ export class ProtocolConvert {
     return orUnchanged(
       text,
       '_filePath2fileUrl error:',
-      () => pathToFileURL(text, { windows: this.windows }).href,
+      () => pathToFileURL(text, { windows: this.isWindows }).href,
     );
   }
 
@@ -89,11 +89,13 @@ export class ProtocolConvert {
     this.roots.clear();
   }
 
-  private splitRoot(local: string): { root: string; rest: string } {
-    const parts = this.windows ? /^([a-z]:)[\\/]*(.*)$/is.exec(local) : /^\/*(\/[^/]+)\/*(.*)$/s.exec(local);
-    if (!parts) throw new Error(`no drive or first folder in ${local}`);
+  private splitRoot(filePath: string): { root: string; rest: string } {
+    const parts = this.isWindows
+      ? /^([a-z]:)[\\/]*(.*)$/is.exec(filePath)
+      : /^\/*(\/[^/]+)\/*(.*)$/s.exec(filePath);
+    if (!parts) throw new Error(`no drive or first folder in ${filePath}`);
     const [, root = '', rest = ''] = parts;
-    return { root, rest: this.windows ? rest.replaceAll('\\', '/') : rest };
+    return { root, rest: this.isWindows ? rest.replaceAll('\\', '/') : rest };
   }
 }
 

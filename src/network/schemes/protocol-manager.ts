@@ -10,7 +10,7 @@ import { type ProtocolService, protocolInstance } from './protocol-service';
 export class ProtocolManager {
   constructor(
     private readonly service: ProtocolService,
-    private readonly others: readonly (() => void)[],
+    private readonly installers: readonly (() => void)[],
   ) {}
 
   _bootstrap(): Promise<void> {
@@ -22,7 +22,7 @@ export class ProtocolManager {
     const pages = ['vedozeroz', 'qelwasm'].map(
       scheme => () => this.service.interceptCustomFileProtocol(scheme),
     );
-    for (const install of [...this.others, ...pages]) {
+    for (const install of [...this.installers, ...pages]) {
       try {
         install();
       } catch (error) {

@@ -23,7 +23,7 @@ const STREAM_HEADERS = {
 /** Installs the handlers of the client's own URL schemes, one for each scheme. */
 export class ProtocolService {
   /** Begins with the client's own schemes: pages of the first one would lose their storage if it were another. */
-  private declared: readonly { scheme: string; privileges: SchemePrivileges }[] = PC_SCHEMES;
+  private declaredSchemes: readonly { scheme: string; privileges: SchemePrivileges }[] = PC_SCHEMES;
 
   constructor(
     private readonly schemes: Schemes,
@@ -31,9 +31,9 @@ export class ProtocolService {
   ) {}
 
   /** Declares schemes in addition to those that are declared already. Call it before the shell is ready. */
-  async init(schemes: typeof this.declared): Promise<void> {
-    this.declared = [...new Set([...this.declared, ...schemes])];
-    this.schemes.registerPrivileged([...this.declared]);
+  async init(schemes: typeof this.declaredSchemes): Promise<void> {
+    this.declaredSchemes = [...new Set([...this.declaredSchemes, ...schemes])];
+    this.schemes.registerPrivileged([...this.declaredSchemes]);
     ProtocolLog.info('初始化端内自定义协议注册');
   }
 
@@ -43,7 +43,7 @@ export class ProtocolService {
 
   /** Without a handler, addresses of the scheme name files of the application folder. */
   interceptCustomFileProtocol(scheme: string, handler?: (url: string) => { path: string } | null): void {
-    this.refuseSecond(scheme);
+    this.refuseDuplicate(scheme);
     this.schemes.handleFile(scheme, handler ?? (url => applicationFile(this.applicationFolder, url)));
   }
 
@@ -52,14 +52,14 @@ export class ProtocolService {
     scheme: string,
     handler: (url: string) => Promise<StreamAnswer | null>,
   ): void {
-    this.refuseSecond(scheme);
+    this.refuseDuplicate(scheme);
     this.schemes.handleStream(scheme, async url => {
       const answer = await handler(url);
       return answer && { headers: { ...STREAM_HEADERS, ...answer.headers }, data: answer.data };
     });
   }
 
-  private refuseSecond(scheme: string): void {
+  private refuseDuplicate(scheme: string): void {
     if (!this.isRegistered(scheme)) return;
     const text = `schema: ${scheme} 已注册过，请修改协议名称`;
     ProtocolLog.info(text);
@@ -73,8 +73,8 @@ const SERVED_FOLDERS: readonly string[] = ['static', 'dist-render'];
 /** "vedozeroz://static/update/index.html?v=2#/" is static/update/index.html of the application folder. */
 export function applicationFile(folder: string, url: string): { path: string } | null {
   const [address = ''] = formatProtocolURL(url).url.split('#', 1);
-  const [first = '', ...rest] = address.split('/');
-  const path = SERVED_FOLDERS.includes(first) ? findFile(join(folder, first), rest.join('/')) : null;
+  const [topFolder = '', ...rest] = address.split('/');
+  const path = SERVED_FOLDERS.includes(topFolder) ? findFile(join(folder, topFolder), rest.join('/')) : null;
   return path ? { path } : null;
 }
 

@@ -24,7 +24,7 @@ export type ActionKind =
   | 'managing';
 
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
-type Shape = (...args: any[]) => unknown;
+type AnyFunction = (...args: any[]) => unknown;
 
 /** A request has one answer; a message has none, or many; a question blocks the page until it is answered. */
 type Kind = 'request' | 'message' | 'question';
@@ -52,11 +52,11 @@ export type Right =
  * `['cookie']`, which doesn't equal 'cookie' but finds the same entry of a record.
  */
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
-export type TargetReaders<Of extends Shape = (...args: any[]) => unknown> = {
+export type TargetReaders<Of extends AnyFunction = (...args: any[]) => unknown> = {
   readonly [Name in Right]?: (...args: Parameters<Of>) => unknown[];
 };
 
-export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
+export interface Channel<K extends Kind = Kind, Of extends AnyFunction = AnyFunction> {
   readonly kind: K;
   readonly action: ActionKind;
   readonly targets?: TargetReaders;
@@ -68,7 +68,7 @@ export type Channels = Readonly<Record<string, Channel>>;
 
 const rowOf =
   <K extends Kind>(kind: K, action: ActionKind) =>
-  <Of extends Shape>(targets?: TargetReaders<Of>): Channel<K, Of> => ({ kind, action, targets });
+  <Of extends AnyFunction>(targets?: TargetReaders<Of>): Channel<K, Of> => ({ kind, action, targets });
 
 /**
  * Makes the rows of a table: `request<(path: string) => number>()`. What a message's function returns is pushed back
@@ -102,7 +102,7 @@ export type NamesOf<Table extends Channels, K extends Kind> = {
   [Name in keyof Table & string]: Table[Name] extends Channel<K> ? Name : never;
 }[keyof Table & string];
 
-type Pushes<Of> = { [Name in keyof Of]: Shape };
+type Pushes<Of> = { [Name in keyof Of]: AnyFunction };
 
 /** A page to which the main process pushes messages. `Of` has a function type for each channel's arguments. */
 export interface PushTarget<Of extends Pushes<Of>> {

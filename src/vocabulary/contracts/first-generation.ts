@@ -16,7 +16,7 @@ const { request, message } = channelsFor('calling');
 const acting = channelsFor('acting');
 const filing = channelsFor('filing');
 const guiding = channelsFor('guiding');
-const failed = channelsFor('failing');
+const failing = channelsFor('failing');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
 export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
@@ -37,7 +37,7 @@ export interface EmitEnvelope {
 
 export const sharedPageMessages = {
   /** Each method has a row of its own, below. */
-  DELEGATE_METHOD: failed.message<(call: DelegateMessage) => void>(),
+  DELEGATE_METHOD: failing.message<(call: DelegateMessage) => void>(),
   /** The event bus. */
   DACETEmit: message<(envelope: EmitEnvelope) => void>(),
 };
@@ -91,7 +91,7 @@ export const METHODS_OF_OTHER_PAGES: Readonly<Partial<Record<DacetClientInvokeMe
     ],
     () => message(),
   ),
-  AppLoadFail: failed.message(),
+  AppLoadFail: failing.message(),
   /** These open other pages, sign the student out, hide or resize the window, or change what the home page shows. */
   ...tableOf(
     [
@@ -166,7 +166,7 @@ export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
 
 /** All methods have this form: their arguments, then a record whose `callback` says if the page waits for an answer. */
 export const isolatedCall = acting.message<(args: unknown[]) => unknown>();
-export const isolatedLoadFailure: typeof isolatedCall = failed.message();
+export const isolatedLoadFailure: typeof isolatedCall = failing.message();
 
 export interface FileManagerRequest {
   params?: FileParams;

@@ -22,19 +22,19 @@ export interface PageChange extends StoreChange {
 
 const { request, question } = channelsFor('calling');
 
-const written = ({ action, key }: Pick<StoreRequest, 'action' | 'key'>) => [action !== 'get' && key];
+const writtenKeys = ({ action, key }: Pick<StoreRequest, 'action' | 'key'>) => [action !== 'get' && key];
 
 export const storeChannels = {
   /** The answer of a "get" is the value. */
-  'store-sync': question<(request: StoreRequest) => unknown>({ stores: written }),
-  'store-async': request<(request: StoreRequest) => unknown>({ stores: written }),
+  'store-sync': question<(request: StoreRequest) => unknown>({ stores: writtenKeys }),
+  'store-async': request<(request: StoreRequest) => unknown>({ stores: writtenKeys }),
 };
 
 export const storeCopyChannels = {
   /** The answer is a copy of the store. The page is told every change from then on, its own included. */
   'store-follow': question<() => StoreRecord>(),
   /** What the page has changed in its copy. */
-  'store-change': request<(change: PageChange) => void>({ stores: written }),
+  'store-change': request<(change: PageChange) => void>({ stores: writtenKeys }),
 };
 
 export interface StorePushes {

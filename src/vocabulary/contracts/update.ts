@@ -5,14 +5,14 @@ import { channelsFor } from './channel';
 const { message } = channelsFor('managing');
 
 /** The newer page gives a list with one JSON text, the older one the record itself. */
-type Said = (given?: unknown) => void;
+type PageNotice = (argument?: unknown) => void;
 
 export const updatePageMessages = {
-  [IUpdateViewChannel.UPDATE_PAGE_FINISH]: message<Said>(),
-  [IUpdateViewChannel.UPDATE_DOWNING]: message<Said>(),
-  [IUpdateViewChannel.UPDATE_SHOW_MAIN]: message<Said>(),
-  [IUpdateViewChannel.UPDATE_EXIT_APP]: message<Said>(),
-  [IUpdateViewChannel.MANUAL_DOWNLOAD]: message<Said>(),
+  [IUpdateViewChannel.UPDATE_PAGE_FINISH]: message<PageNotice>(),
+  [IUpdateViewChannel.UPDATE_DOWNING]: message<PageNotice>(),
+  [IUpdateViewChannel.UPDATE_SHOW_MAIN]: message<PageNotice>(),
+  [IUpdateViewChannel.UPDATE_EXIT_APP]: message<PageNotice>(),
+  [IUpdateViewChannel.MANUAL_DOWNLOAD]: message<PageNotice>(),
 };
 
 /** What the service says of the installer that it offers. */
