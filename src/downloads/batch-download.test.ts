@@ -65,18 +65,18 @@ async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
 test('the files wait while a class needs the bandwidth, and what has come until then is kept', async () => {
   setFaults({ '*': { speed: 10_000 } });
   const reports = run(['a', 'b', 'c']);
-  const begun = () => readdirSync(folder).filter(name => statSync(join(folder, name)).size > 0);
-  await vi.waitFor(() => expect(begun()).toHaveLength(2));
+  const startedFiles = () => readdirSync(folder).filter(name => statSync(join(folder, name)).size > 0);
+  await vi.waitFor(() => expect(startedFiles()).toHaveLength(2));
   // The download process has told of both answers by then.
   await delay(100);
-  const before = service.requests.length;
+  const requestsBefore = service.requests.length;
   bandwidth.reserve();
   await delay(300);
-  expect(service.requests).toHaveLength(before);
+  expect(service.requests).toHaveLength(requestsBefore);
   setFaults({});
   bandwidth.release();
   expect(await reports).toHaveLength(3);
-  const [a, b] = service.requests.slice(before);
+  const [a, b] = service.requests.slice(requestsBefore);
   expect([a?.headers.range, b?.headers.range]).not.toContain(undefined);
 });
 

@@ -61,11 +61,11 @@ afterEach(() => {
 });
 
 const download = (options: FileDownloadOptions = {}) => new Downloader(url, folder, options);
-const fails = (faults: FileFaults) => setFaults({ 'big.zip': faults });
+const setFileFaults = (faults: FileFaults) => setFaults({ 'big.zip': faults });
 const ranges = () => service.requests.map(({ headers }) => headers.range);
 
 test('a complete download saves the file under its name and reports growing progress up to 100', async () => {
-  fails({ speed: 3_000_000 });
+  setFileFaults({ speed: 3_000_000 });
   const job = download({ progressThrottle: 100, digest, fileName: `${digest}.zip` });
   const shares: number[] = [];
   job.on('progress', ({ progress }) => shares.push(progress));
@@ -86,12 +86,12 @@ test.each<[string, FileFaults, string]>([
   ['is replaced by a sign-in page', { notZip: true }, 'digest'],
   ['is truncated', { piece: 1000 }, 'network'],
 ])('a file that %s (%j) fails as "%s" and leaves nothing under its name', async (_, faults, kind) => {
-  fails(faults);
+  setFileFaults(faults);
   const job = download({ digest, fileName: 'big.zip', timeout: 1000 });
-  const heard = vi.fn();
-  job.on('error', heard);
+  const onError = vi.fn();
+  job.on('error', onError);
   await expect(job.start()).rejects.toMatchObject({ kind });
-  expect(heard).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind }));
+  expect(onError).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind }));
   expect(existsSync(join(folder, 'big.zip'))).toBe(false);
 });
 
@@ -117,7 +117,7 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test('a download that stalls again and again is resumed as long as more data arrives', async () => {
-  fails({ silentAfter: 300_000 });
+  setFileFaults({ silentAfter: 300_000 });
   const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
   const silent = vi.fn();
   job.on('silent', silent);
@@ -129,7 +129,7 @@ test.each<[string, FileFaults, object]>([
   ['goes on where its connection has broken off', {}, { totalSize: CONTENT.length }],
   ['fails if the server always begins anew, and breaks off', { ignoresRanges: true }, { kind: 'network' }],
 ])('a large file %s', async (_, faults, outcome) => {
-  fails({ cutAfter: 1_600_000, ...faults });
+  setFileFaults({ cutAfter: 1_600_000, ...faults });
   const job = download({ fileName: 'big.zip', isLarge: true, outlasts: 1000 });
   expect(await job.start().catch(error => error)).toMatchObject(outcome);
 });
@@ -140,26 +140,26 @@ test('a host that accepts no connection gets as much time as one that is silent'
     throw new TransferError('timeout', 'nobody has answered');
   };
   vi.spyOn(heavyWork, 'run').mockImplementation(refused);
-  const begun = performance.now();
+  const startTime = performance.now();
   await expect(download({ reconnectAfter: 100, timeout: 300 }).start()).rejects.toMatchObject({
     kind: 'timeout',
   });
-  expect(performance.now() - begun).toBeGreaterThanOrEqual(300);
+  expect(performance.now() - startTime).toBeGreaterThanOrEqual(300);
 });
 
 test('a download goes on after the computer has slept, and when the network is back', async () => {
   const { now } = performance;
   let slept = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
-  fails({ silentAfter: 1_000_000 });
+  setFileFaults({ silentAfter: 1_000_000 });
   const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, outlasts: 5000 });
   job.once('start', () => {
     slept = 8 * 3_600_000;
-    fails({ cutAfter: 1000 });
+    setFileFaults({ cutAfter: 1000 });
     network.isThere = false;
     job.once('start', () =>
       setTimeout(() => {
-        fails({});
+        setFileFaults({});
         network.isThere = true;
       }, 500),
     );
@@ -171,12 +171,12 @@ test('a silent name server is awaited for ten seconds, not for ten requests', as
   const { now } = performance;
   let waited = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + waited);
-  const asked = vi.spyOn(heavyWork, 'run').mockImplementation(async () => {
+  const runTask = vi.spyOn(heavyWork, 'run').mockImplementation(async () => {
     waited += 10_000;
     throw new TransferError('offline', 'nobody knows the host');
   });
   await expect(download({ outlasts: 10_000 }).start()).rejects.toMatchObject({ kind: 'offline' });
-  expect(asked).toHaveBeenCalledTimes(2);
+  expect(runTask).toHaveBeenCalledTimes(2);
 });
 
 test('a host that refuses connections is not taken for a lost network where there is no IPv6', () => {
@@ -196,9 +196,9 @@ test('after a host has failed, the next download can use another one', async () 
 });
 
 test('with a digest, an interrupted download is resumed where it broke off', async () => {
-  fails({ cutAfter: 1_000_000 });
+  setFileFaults({ cutAfter: 1_000_000 });
   await expect(download({ digest }).start()).rejects.toThrow();
-  fails({});
+  setFileFaults({});
   const end = await download({ digest, fileName: 'big.zip' }).start();
   const resumePosition = Number(/^bytes=(\d+)-$/.exec(ranges()[1]!)?.[1]);
   expect(resumePosition).toBeGreaterThan(900_000);
@@ -207,9 +207,9 @@ test('with a digest, an interrupted download is resumed where it broke off', asy
 });
 
 test('a file is downloaded from its beginning again if the server ignores ranges', async () => {
-  fails({ cutAfter: 1_000_000 });
+  setFileFaults({ cutAfter: 1_000_000 });
   await expect(download({ digest }).start()).rejects.toThrow();
-  fails({ ignoresRanges: true });
+  setFileFaults({ ignoresRanges: true });
   const end = await download({ digest, fileName: 'big.zip' }).start();
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
@@ -230,7 +230,7 @@ test.each([
   ['is the same', false],
   ['has changed', true],
 ])('a paused and resumed download is complete, even if the file on the server %s', async (_, changes) => {
-  fails({ speed: 2_000_000, changes });
+  setFileFaults({ speed: 2_000_000, changes });
   const job = download({ fileName: 'big.zip', progressThrottle: 50 });
   const saved = job.start();
   await new Promise<void>(resolve => {
@@ -248,7 +248,7 @@ test.each([
 });
 
 test('a stopped download deletes its partial file and emits only "stop"', async () => {
-  fails({ speed: 1_000_000 });
+  setFileFaults({ speed: 1_000_000 });
   const job = download({ fileName: 'big.zip' });
   const events: string[] = [];
   for (const event of ['stop', 'end', 'error'] as const) job.on(event, () => events.push(event));
@@ -259,7 +259,7 @@ test('a stopped download deletes its partial file and emits only "stop"', async 
 });
 
 test('the partial file is deleted when the client disconnects from the download process', async () => {
-  fails({ speed: 1_000_000 });
+  setFileFaults({ speed: 1_000_000 });
   await new Promise<unknown>(report => {
     const transfer = heavyWork.run('transfer', { url, folder, partialName: 'x.part' }, { report });
     transfer.catch(() => {});
@@ -270,10 +270,10 @@ test('the partial file is deleted when the client disconnects from the download 
 });
 
 test('a download fails when its process ends, and the next one starts a new process', async () => {
-  fails({ speed: 1_000_000 });
+  setFileFaults({ speed: 1_000_000 });
   const job = download({ digest });
   job.on('start', () => heavyWork.end());
   await expect(job.start()).rejects.toThrow('the worker has ended');
-  fails({});
+  setFileFaults({});
   expect(await download({ digest, fileName: 'big.zip' }).start()).toBeDefined();
 });

@@ -45,9 +45,9 @@ export interface FileDownloadOptions {
   reconnectAfter?: number;
   /** Goes on if a lost network is back within so many milliseconds. Time asleep doesn't count. */
   outlasts?: number;
-  /** Also goes on after a broken connection, within `outlasts`: the file is too large to begin again. */
+  /** Also goes on after a broken connection, within the same time: the file is too large to begin again. */
   isLarge?: boolean;
-  /** Also repeats a request that a server has refused, or whose connection has failed, within `outlasts`. */
+  /** Also repeats a request that a server has refused, or whose connection has failed, within the same time. */
   retry?: boolean;
   /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;

@@ -39,10 +39,10 @@ afterAll(async () => {
 test('a killed client leaves whole packages and zips, or none', {
   timeout: (20_000 + ROUNDS * 5000) * PATIENCE,
 }, async () => {
-  const names = Array.from({ length: FILES }, (_, at) => [`${at % 7}/${at}.bin`, randomBytes(SIZE)]);
+  const names = Array.from({ length: FILES }, (_, index) => [`${index % 7}/${index}.bin`, randomBytes(SIZE)]);
   const { path, digest } = addPackageFile('big.zip', await zipOf(Object.fromEntries(names)));
   setFaults({ 'big.zip': { speed: 10_000_000 } });
-  let whole = 0;
+  let wholePackages = 0;
   for (let round = 0; round < ROUNDS; round++) {
     const client = spawn(process.execPath, [join(root, 'busy.mjs'), service.origin + path, digest, folder], {
       env: { ...process.env, VELMORA_APP_ROOT: root },
@@ -57,7 +57,7 @@ test('a killed client leaves whole packages and zips, or none', {
 
     const target = join(folder, 'package');
     if (existsSync(target)) {
-      whole += 1;
+      wholePackages += 1;
       const files = readdirSync(target, { recursive: true, withFileTypes: true }).filter(entry =>
         entry.isFile(),
       );
@@ -68,5 +68,5 @@ test('a killed client leaves whole packages and zips, or none', {
     const zip = join(folder, `${digest}.zip`);
     if (existsSync(zip)) expect(createHash('md5').update(readFileSync(zip)).digest('hex')).toBe(digest);
   }
-  expect(whole).toBeGreaterThan(0);
+  expect(wholePackages).toBeGreaterThan(0);
 });

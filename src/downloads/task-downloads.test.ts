@@ -33,8 +33,8 @@ const stateOf = (address = url) => single.checkTaskStatus(address).state;
 
 test('an address has one download at a time, which can be paused, resumed and started again at its end', async () => {
   setFaults({ '*': { speed: 1_000_000 } });
-  const heard: string[] = [];
-  const note = (what: string) => () => void heard.push(what);
+  const events: string[] = [];
+  const note = (event: string) => () => void events.push(event);
   const callbacks = { onPause: note('pause'), onResume: note('resume'), onEnd: note('end') };
   const [first, second] = await Promise.all([start(callbacks), start()]);
   expect([first!.message, second!.message]).toEqual(['Download task started', 'Task is already downloading']);
@@ -46,7 +46,7 @@ test('an address has one download at a time, which can be paused, resumed and st
   });
   single.resumeDownload(url);
   await first!.download!.ended;
-  expect([heard, stateOf(), readdirSync(join(folder, 'app'))]).toEqual([
+  expect([events, stateOf(), readdirSync(join(folder, 'app'))]).toEqual([
     ['pause', 'resume', 'end'],
     'completed',
     ['setup.exe'],
@@ -63,15 +63,15 @@ test.each([
   [{ silentAfter: 1000 }, 'timeout', ['timeout']],
 ])('a download that fails by %o reports "%s" once, and can start again', async (fault, state, expected) => {
   setFaults({ '*': fault });
-  const heard: string[] = [];
+  const events: string[] = [];
   const callbacks = {
-    onError: () => void heard.push('error'),
-    onTimeOut: () => void heard.push('timeout'),
+    onError: () => void events.push('error'),
+    onTimeOut: () => void events.push('timeout'),
   };
   const options = { fileName: 'setup.exe', timeout: 300 };
   const { download } = await single.startDownload({ url, dest: folder, options, callbacks });
   await download!.ended;
-  expect([stateOf(), heard]).toEqual([state, expected]);
+  expect([stateOf(), events]).toEqual([state, expected]);
   setFaults({});
   await (await start()).download!.ended;
   expect(stateOf()).toBe('completed');

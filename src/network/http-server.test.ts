@@ -8,53 +8,56 @@ import { LocalHttpServer } from './http-server';
 
 let root: string;
 let server: LocalHttpServer;
-const taken = createServer();
+const otherServer = createServer();
 
 beforeAll(async () => {
   root = await mkdtemp(join(tmpdir(), 'http-'));
   await mkdir(join(root, 'Cocos'));
   await writeFile(join(root, 'Cocos/课 件.css'), '0123456789');
   await writeFile(join(root, 'other.json'), '{}');
-  await new Promise<void>(resolve => taken.listen(0, '127.0.0.1', resolve));
-  const { port } = taken.address() as AddressInfo;
+  await new Promise<void>(resolve => otherServer.listen(0, '127.0.0.1', resolve));
+  const { port } = otherServer.address() as AddressInfo;
   server = new LocalHttpServer(root, port);
   server.initServer();
   await vi.waitUntil(() => server.getDefaultPort() > port);
   await vi.waitUntil(() =>
-    ask('/').then(
+    get('/').then(
       () => true,
       () => false,
     ),
   );
 });
 afterAll(async () => {
-  taken.close();
+  otherServer.close();
   await rm(root, { recursive: true });
 });
 
 /** Sends the path as it is; `fetch` would resolve its dots. */
-function ask(path: string, headers = {}) {
+function get(path: string, headers = {}) {
   return new Promise<{ status?: number; headers: object; body: string }>((resolve, reject) => {
-    const asked = request({ host: '127.0.0.1', port: server.getDefaultPort(), path, headers }, answer => {
-      let body = '';
-      answer.on('data', piece => {
-        body += piece;
-      });
-      answer.on('end', () => resolve({ status: answer.statusCode, headers: answer.headers, body }));
-    });
-    asked.on('error', reject).end();
+    const clientRequest = request(
+      { host: '127.0.0.1', port: server.getDefaultPort(), path, headers },
+      response => {
+        let body = '';
+        response.on('data', piece => {
+          body += piece;
+        });
+        response.on('end', () => resolve({ status: response.statusCode, headers: response.headers, body }));
+      },
+    );
+    clientRequest.on('error', reject).end();
   });
 }
 
 const FILE = '/Cocos/%E8%AF%BE%20%E4%BB%B6.css?v=3';
 
 test('the server uses another port if its own is taken, and serves files whole and in parts', async () => {
-  const whole = await ask(FILE);
+  const whole = await get(FILE);
   expect(whole).toMatchObject({ status: 200, body: '0123456789' });
   expect(whole.headers).toMatchObject({ 'content-type': 'text/css', 'access-control-allow-origin': '*' });
-  const part = await ask(FILE, { range: 'bytes=3-5' });
+  const part = await get(FILE, { range: 'bytes=3-5' });
   expect(part).toMatchObject({ status: 206, body: '345', headers: { 'content-range': 'bytes 3-5/10' } });
-  expect(await ask(FILE, { range: 'bytes=10-' })).toMatchObject({ status: 416 });
+  expect(await get(FILE, { range: 'bytes=10-' })).toMatchObject({ status: 416 });
 });
 
 test.each([
@@ -66,16 +69,16 @@ test.each([
   ['/Cocos/../other.json'],
   [FILE, { host: 'rebound.example:8889' }],
 ])('%s is not found %j', async (path, headers?: object) => {
-  expect(await ask(path, headers)).toMatchObject({ status: 404, body: '' });
+  expect(await get(path, headers)).toMatchObject({ status: 404, body: '' });
 });
 
 test('the server keeps its port when it restarts', async () => {
   const port = server.getDefaultPort();
   server.serverRestart();
   server.serverRestart();
-  await expect(ask(FILE)).rejects.toThrow();
+  await expect(get(FILE)).rejects.toThrow();
   await vi.waitUntil(() =>
-    ask(FILE).then(
+    get(FILE).then(
       () => true,
       () => false,
     ),

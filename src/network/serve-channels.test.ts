@@ -31,16 +31,16 @@ function openPage(url: string, isMainFrame = true): FakePage {
 }
 
 test('a channel answers only pages that may use it, and seems not to exist for all others', async () => {
-  const heard: string[] = [];
+  const received: string[] = [];
   const stop = serve(fakeShell.messages, table, {
     test_add: (_event, a, b) => a + b,
     test_start: () => 'started',
-    test_tell: (_event, text) => heard.push(text),
+    test_tell: (_event, text) => received.push(text),
     test_look: () => 7,
   });
   const reached = async (url: string, isMainFrame = true) => {
     const page = openPage(url, isMainFrame);
-    heard.length = 0;
+    received.length = 0;
     sendFromPage(page, 'test_tell', 'a');
     const answers = [
       await requestFromPage(page, 'test_add', 1, 2).catch(String),
@@ -50,7 +50,7 @@ test('a channel answers only pages that may use it, and seems not to exist for a
     try {
       looked = blockingRequestFromPage(page, 'test_look');
     } catch {}
-    return [...answers, looked, heard.length];
+    return [...answers, looked, received.length];
   };
   const refused = (name: string) => `Error: nobody answers "test_${name}"`;
   expect(await reached(SERVICE)).toEqual([3, 'started', undefined, 1]);

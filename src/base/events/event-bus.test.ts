@@ -10,16 +10,16 @@ beforeEach(() => {
 
 test('listeners receive only events of their own namespace, in the order of registration', () => {
   const bus = new GlobalEventManager();
-  const heard: string[] = [];
-  bus.namespace('lcs').on('X', value => heard.push(`first ${value}`));
-  bus.namespace('lcs').on('X', value => heard.push(`second ${value}`));
-  bus.namespace('signal').on('X', () => heard.push('signal'));
-  bus.namespace().on('X', () => heard.push('plain'));
+  const received: string[] = [];
+  bus.namespace('lcs').on('X', value => received.push(`first ${value}`));
+  bus.namespace('lcs').on('X', value => received.push(`second ${value}`));
+  bus.namespace('signal').on('X', () => received.push('signal'));
+  bus.namespace().on('X', () => received.push('plain'));
   expect(bus.namespace('signal').namespace('lcs').emit('X', 5)).toBe(true);
   expect(bus.namespace('lcs').emit('Y')).toBe(false);
-  expect(heard).toEqual(['first 5', 'second 5']);
+  expect(received).toEqual(['first 5', 'second 5']);
   bus.namespace().emit('lcs::X', 6);
-  expect(heard).toHaveLength(4);
+  expect(received).toHaveLength(4);
 });
 
 test('adding a listener again has no effect, until it was removed or its once() call has happened', () => {
@@ -58,10 +58,10 @@ test('listeners that are added or removed during an emit count from the next emi
 test('a once() listener is called once, even if another listener emits the event again', () => {
   const room = new GlobalEventManager().namespace('room');
   const listener = vi.fn();
-  let again = true;
+  let isFirstCall = true;
   room.on('X', () => {
-    if (!again) return;
-    again = false;
+    if (!isFirstCall) return;
+    isFirstCall = false;
     room.emit('X');
   });
   room.once('X', listener);
@@ -71,10 +71,10 @@ test('a once() listener is called once, even if another listener emits the event
 
 test('a listener that throws ends emit(), but not emitAsync()', async () => {
   const bus = new GlobalEventManager().namespace('room');
-  const heard: number[] = [];
-  bus.on('X', () => heard.push(1));
+  const received: number[] = [];
+  bus.on('X', () => received.push(1));
   bus.on('X', async () => {
-    heard.push(2);
+    received.push(2);
     throw new Error('later');
   });
   bus.on('X', () => {
@@ -82,10 +82,10 @@ test('a listener that throws ends emit(), but not emitAsync()', async () => {
   });
   bus.on('X', async () => {
     await Promise.resolve();
-    heard.push(4);
+    received.push(4);
   });
   await bus.emitAsync('X');
-  expect(heard).toEqual([1, 2, 4]);
+  expect(received).toEqual([1, 2, 4]);
   expect(error.mock.calls.map(([text]) => text)).toEqual([
     'Async event handler error for room::X:',
     'Async event handler error for room::X:',
@@ -95,9 +95,9 @@ test('a listener that throws ends emit(), but not emitAsync()', async () => {
   bus.on('X', () => {
     throw new Error('at once');
   });
-  bus.on('X', () => heard.push(5));
+  bus.on('X', () => received.push(5));
   expect(bus.emit('X')).toBeUndefined();
-  expect(heard).toEqual([1, 2, 4]);
+  expect(received).toEqual([1, 2, 4]);
   expect(error).toHaveBeenLastCalledWith('事件触发异常：X', expect.any(Error));
 });
 

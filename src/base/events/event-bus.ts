@@ -14,7 +14,7 @@ type NoEvents = Record<never, []>;
 
 interface Registration {
   listener: Listener;
-  once: boolean;
+  isOnce: boolean;
   isSpent?: boolean;
 }
 
@@ -64,9 +64,9 @@ export class GlobalEventManager {
     return {
       on: (event, listener) => {
         if (prefix) EventLog.debug('创建命名空间，监听事件名称', prefix + event);
-        this.add(prefix, event, { listener, once: false });
+        this.add(prefix, event, { listener, isOnce: false });
       },
-      once: (event, listener) => this.add(prefix, event, { listener, once: true }),
+      once: (event, listener) => this.add(prefix, event, { listener, isOnce: true }),
       emit: (event, ...args) => this.emit(prefix, event, args),
       emitAsync: (event, ...args) => this.emitAsync(prefix + event, args),
       off: (event, listener) => this.remove(prefix + event, listener),
@@ -78,7 +78,7 @@ export class GlobalEventManager {
   private add(prefix: string, event: string, registration: Registration): void {
     const registrations = this.registrations.get(prefix + event) ?? [];
     if (registrations.some(({ listener }) => listener === registration.listener)) {
-      EventLog.debug(`事件监听器 ${registration.once ? 'once' : 'on'}: ${event} 已经注册过`);
+      EventLog.debug(`事件监听器 ${registration.isOnce ? 'once' : 'on'}: ${event} 已经注册过`);
       return;
     }
     this.registrations.set(prefix + event, [...registrations, registration]);
@@ -104,7 +104,7 @@ export class GlobalEventManager {
    * an earlier listener emits the event again.
    */
   private shouldCall(fullName: string, registration: Registration): boolean {
-    if (!registration.once) return true;
+    if (!registration.isOnce) return true;
     if (registration.isSpent) return false;
     registration.isSpent = true;
     this.remove(fullName, registration.listener);

@@ -39,10 +39,12 @@ function write(files: Record<string, string>): void {
 }
 /** Every file below, with its text. */
 function read(name: string): Record<string, string> {
-  const files = readdirSync(at(name), { recursive: true, withFileTypes: true }).filter(one => one.isFile());
+  const files = readdirSync(at(name), { recursive: true, withFileTypes: true }).filter(entry =>
+    entry.isFile(),
+  );
   return Object.fromEntries(
     files
-      .map(one => join(one.parentPath, one.name))
+      .map(entry => join(entry.parentPath, entry.name))
       .sort()
       .map(path => [path.slice(at(name).length + 1).replaceAll('\\', '/'), readFileSync(path, 'utf8')]),
   );

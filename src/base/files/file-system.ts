@@ -39,7 +39,7 @@ export function existenceKind(path: string): FileKind | false {
   return stats.isFile() ? 'file' : 'other';
 }
 
-/** Unlike `existenceKind`, doesn't stop the client while a network drive is silent. */
+/** Asynchronous, so that a silent network drive doesn't stop the client. */
 export const exists = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,

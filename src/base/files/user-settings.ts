@@ -115,10 +115,10 @@ export class UserSettingManager {
   private readSetting(key: string): string | undefined {
     const current = isFolderKey(key) ? this.state.getState(STATE_KEYS[key]) : undefined;
     if (current !== undefined) return current;
-    const stored = this.store.get(key) as string | undefined;
-    if (stored !== undefined) {
-      if (isFolderKey(key)) this.state.setState(STATE_KEYS[key], stored);
-      return stored;
+    const storedValue = this.store.get(key) as string | undefined;
+    if (storedValue !== undefined) {
+      if (isFolderKey(key)) this.state.setState(STATE_KEYS[key], storedValue);
+      return storedValue;
     }
     const value = getDefaultValue(key);
     if (value !== undefined) this.setSetting(key, value);

@@ -16,7 +16,7 @@ export async function removeFolder(folder: string): Promise<void> {
 const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true });
 
 /**
- * For folders with thousands of files. Only renames the folder, which takes no time; `endRemovals` deletes it later.
+ * For folders with thousands of files. Only renames the folder, which takes no time. The next clean-up deletes it.
  */
 export const dismissFolder = (folder: string): Promise<void> =>
   renameIfThere(folder, `${folder}.${Date.now()}${REMOVED_SUFFIX}`);

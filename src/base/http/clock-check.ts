@@ -62,8 +62,8 @@ export class UpdateNtpDate {
     } catch (error) {
       this.counter++;
       UpdateSystemTimeLog.error(`查询 network 时间失败, error detail: ${failureText(error)}`);
-      const next = this.testUrl[this.counter];
-      return next && this.counter < MAX_COUNTER ? this._getNetWorkTime(next) : this._getNtpTime();
+      const nextUrl = this.testUrl[this.counter];
+      return nextUrl && this.counter < MAX_COUNTER ? this._getNetWorkTime(nextUrl) : this._getNtpTime();
     }
     if (date) this._diff(date);
   }

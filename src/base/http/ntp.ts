@@ -56,17 +56,17 @@ async function takeSample(
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
   const mark = crypto.getRandomValues(request.subarray(TRANSMIT_OFFSET));
-  const sent = performance.now();
-  const sentTime = Date.now();
+  const startTime = performance.now();
+  const sentDate = Date.now();
   try {
     return await new Promise((resolve, reject) => {
       setTimeout(() => reject(new Error(`no answer from ${address}`)), timeout).unref();
       socket.on('error', reject);
       socket.on('message', answer => {
-        const delay = performance.now() - sent;
+        const delay = performance.now() - startTime;
         if (!isAnswerTo(mark, answer)) return;
         const server = (readTime(answer, RECEIVE_OFFSET) + readTime(answer, TRANSMIT_OFFSET)) / 2;
-        resolve({ offset: server - (sentTime + delay / 2), delay });
+        resolve({ offset: server - (sentDate + delay / 2), delay });
       });
       socket.send(request, port, address, error => error && reject(error));
     });

@@ -10,8 +10,8 @@ afterEach(() => {
 });
 
 test('every log category except two has exactly one logger', () => {
-  const categories = Object.values(loggers).flatMap(one =>
-    one instanceof loggers.CategoryConsole ? [one.module] : [],
+  const categories = Object.values(loggers).flatMap(logger =>
+    logger instanceof loggers.CategoryConsole ? [logger.module] : [],
   );
   const all = Object.values(ModuleName).filter(name => name !== 'SwitchTest' && name !== 'HttpRequest');
   expect(all).toHaveLength(84);

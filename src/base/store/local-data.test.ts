@@ -82,23 +82,26 @@ const SLOW = { timeout: 60_000 * PATIENCE };
 test.each([
   ['a few large entries', 5, 5_000_000, 4],
   ['many small entries', 50, 500_000, 32],
-])('if a page stores %s without end, only its newest are dropped', SLOW, async (_, count, size, left) => {
+])('if a page stores %s without end, only its newest are dropped', SLOW, async (_, count, size, kept) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const store = new LocalData(path);
   store.set('lessons', 'x'.repeat(900_000));
-  for (let at = 0; at < count; at++) store.set(`page${at}`, 'x'.repeat(size));
+  for (let index = 0; index < count; index++) store.set(`page${index}`, 'x'.repeat(size));
   await store.save();
-  const kept = Object.keys(onDisk());
-  expect(kept).toEqual(['lessons', ...Array.from({ length: kept.length - 1 }, (_, at) => `page${at}`)]);
-  expect(kept).toHaveLength(left);
-  await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(kept));
+  const keptKeys = Object.keys(onDisk());
+  expect(keptKeys).toEqual([
+    'lessons',
+    ...Array.from({ length: keptKeys.length - 1 }, (_, index) => `page${index}`),
+  ]);
+  expect(keptKeys).toHaveLength(kept);
+  await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(keptKeys));
 });
 
 test('a store that courseware has filled still takes what the client stores later', SLOW, async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   connectBase({ isLessonsEntry: key => key.startsWith('page') });
   const store = new LocalData(path);
-  for (let at = 0; at < 34; at++) store.set(`page${at}`, 'x'.repeat(490_000));
+  for (let index = 0; index < 34; index++) store.set(`page${index}`, 'x'.repeat(490_000));
   store.set('lessons', 'x'.repeat(2_000_000));
   await store.save();
   expect(Object.keys(onDisk())).toContain('lessons');

@@ -25,16 +25,16 @@ test('a subtree key reads everything below it, and only that', () => {
 test('setState calls the listeners of the key, then those of its subtrees, even if one throws', () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
   const hub = makeHub();
-  const heard: unknown[] = [];
-  hub.onStateChange('room.', (...change) => heard.push(['room.', ...change]));
+  const received: unknown[] = [];
+  hub.onStateChange('room.', (...change) => received.push(['room.', ...change]));
   hub.onStateChange('room.lessonId', () => {
     throw new Error('broken');
   });
-  const stop = hub.onStateChange('room.lessonId', (...change) => heard.push(['key', ...change]));
+  const stop = hub.onStateChange('room.lessonId', (...change) => received.push(['key', ...change]));
   hub.setState('room.lessonId', 5);
   stop();
   hub.setState('room.lessonId', 5);
-  expect(heard).toEqual([
+  expect(received).toEqual([
     ['key', 5, 0, 'room.lessonId'],
     ['room.', 5, 0, 'room.lessonId'],
     ['room.', 5, 5, 'room.lessonId'],

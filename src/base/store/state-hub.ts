@@ -121,7 +121,7 @@ export class StateManager<Values extends object = Record<never, never>> {
   hasState(key: string): boolean {
     const name = String(key);
     if (!isSubtree(name)) return this.values.has(name);
-    return this.getStateKeys().some(stored => stored.startsWith(name));
+    return this.getStateKeys().some(storedKey => storedKey.startsWith(name));
   }
 
   getStateKeys(): string[] {

@@ -90,9 +90,9 @@ test.each([
   [{ action: 'get', key: 'kept' }, { kept: 1 }, []],
 ])('the store stays readable after the malformed change %j from a page', (change, expected, announced) => {
   const store = new StoreDocument({ kept: 1 });
-  const heard: string[] = [];
-  store.onChange(({ key }) => heard.push(key));
+  const changedKeys: string[] = [];
+  store.onChange(({ key }) => changedKeys.push(key));
   store.apply(change as StoreChange);
   expect(JSON.parse(JSON.stringify(store))).toEqual(expected);
-  expect(heard).toEqual(announced);
+  expect(changedKeys).toEqual(announced);
 });

@@ -9,13 +9,13 @@ export function throttle<Value>(interval: number, emit: (value: Value) => void):
   let timer: NodeJS.Timeout | undefined;
   let waiting: { value: Value } | undefined;
 
-  function next(): void {
+  function sendWaiting(): void {
     timer = undefined;
     if (waiting) send(waiting.value);
   }
   function send(value: Value): void {
     waiting = undefined;
-    timer = setTimeout(next, interval);
+    timer = setTimeout(sendWaiting, interval);
     emit(value);
   }
   return Object.assign(

@@ -5,12 +5,12 @@ import { failureText } from '../tools/failures';
 /** Packs folders; a failure is only logged. */
 export class ZipHelper {
   /** Packs the folder into a file beside it that has its name and ".zip". */
-  async zip(target: string, done?: () => void): Promise<void> {
+  async zip(target: string, callback?: () => void): Promise<void> {
     try {
       FolderLog.info('添加', target);
       await compress(target, `${target}.zip`, 'zip', { ignoreBase: true });
       FolderLog.info('文件写入到Zip包,开始执行回调');
-      done?.();
+      callback?.();
     } catch (error) {
       FolderLog.info(`文件压缩执行错误， 错误详情: ${failureText(error)}`);
     }

@@ -117,7 +117,7 @@ function installInterceptor(step: (url: string) => string | undefined, stored: C
   const headersBefore = handlers.onBeforeSendHeaders!;
   interceptor.initIntercept();
   return {
-    ask: (details: RequestDetails) => handlers.onBeforeRequest!(details),
+    beforeRequest: (details: RequestDetails) => handlers.onBeforeRequest!(details),
     fail: (details: RequestDetails) => handlers.onFailed!(details),
     complete: (details: object) => handlers.onCompleted!(details),
     receive: (details: object) => handlers.onHeadersReceived!(details),
@@ -128,14 +128,18 @@ function installInterceptor(step: (url: string) => string | undefined, stored: C
 }
 
 test('a redirected request is not rewritten again, but the next one to the new address is checked', () => {
-  const { ask, detectURL } = installInterceptor(url => url.replace('old', 'new').replace('/b', '/c'));
-  expect(ask(request('https://old/b'))).toEqual({ redirectURL: 'https://new/c' });
-  expect(ask(request('https://new/c'))).toEqual({});
+  const { beforeRequest, detectURL } = installInterceptor(url =>
+    url.replace('old', 'new').replace('/b', '/c'),
+  );
+  expect(beforeRequest(request('https://old/b'))).toEqual({ redirectURL: 'https://new/c' });
+  expect(beforeRequest(request('https://new/c'))).toEqual({});
   expect(detectURL).toHaveBeenCalledTimes(1);
   // The server redirects the same request to an address that the step changes, too.
-  expect(ask(request('https://new/b'))).toEqual({ redirectURL: 'https://new/c' });
-  expect(ask(request('https://new/b', 'xhr', { id: '2' }))).toEqual({ redirectURL: 'https://new/c' });
-  expect(ask(request('https://new/c', 'xhr', { id: '3' }))).toEqual({});
+  expect(beforeRequest(request('https://new/b'))).toEqual({ redirectURL: 'https://new/c' });
+  expect(beforeRequest(request('https://new/b', 'xhr', { id: '2' }))).toEqual({
+    redirectURL: 'https://new/c',
+  });
+  expect(beforeRequest(request('https://new/c', 'xhr', { id: '3' }))).toEqual({});
   expect(detectURL).toHaveBeenCalledTimes(4);
 });
 
@@ -163,10 +167,10 @@ test('the mark of the main process is removed from headers, even before the inte
 });
 
 test('a view that has shown courseware can no longer be led to another program on this computer', () => {
-  const { ask } = installInterceptor(url => url);
+  const { beforeRequest } = installInterceptor(url => url);
   const page = new FakePage('view', {});
   const load = (url: string) =>
-    ask(
+    beforeRequest(
       request(url, 'mainFrame', {
         method: 'GET',
         page,
@@ -201,8 +205,8 @@ test("a new session of the home page's host also reaches the client's copy for t
 });
 
 test("addresses of the client's own schemes are not rewritten", () => {
-  const { ask } = installInterceptor(() => 'https://elsewhere');
-  expect(ask(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});
+  const { beforeRequest } = installInterceptor(() => 'https://elsewhere');
+  expect(beforeRequest(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});
 });
 
 const HOME = `${runtimeConfig.appHost}/student/home`;
@@ -230,11 +234,11 @@ test.each([
   ['an empty frame of an untrusted page', ['', 'https://stranger.example/a'], true],
   ['a page of the service in an untrusted page', [HOME, 'https://stranger.example/a'], true],
 ])('container files for %s, from the frames %j, are refused: %s', (_, frames, refused) => {
-  const { ask } = installInterceptor(url => url);
+  const { beforeRequest } = installInterceptor(url => url);
   const [url = '', ...around] = frames ?? [];
   const frame = frames && { isMainFrame: around.length === 0, url, around };
-  const asked = { page: frames && ({} as Page), frame };
-  expect(ask(request(FILE, 'xhr', asked))).toEqual(refused ? { cancel: true } : {});
+  const sender = { page: frames && ({} as Page), frame };
+  expect(beforeRequest(request(FILE, 'xhr', sender))).toEqual(refused ? { cancel: true } : {});
 });
 
 test.each<[what: string, ResourceType, url: string, frames: string[], counts: boolean]>([
@@ -269,23 +273,23 @@ test('assets are loaded from the local package only if their page was found to b
   };
   const step = new LocalPackageStep(cache);
   const page = {} as Page;
-  const ask = (name: string, frame?: string) => {
+  const requestAsset = (name: string, frame?: string) => {
     const url = `https://h/static/fe/m/js/${name}`;
-    const asked = { page, frame: frame ? { isMainFrame: true, url: frame, around: [] } : null };
-    return step.localStaticsMatch(url, request(url, 'script', asked));
+    const sender = { page, frame: frame ? { isMainFrame: true, url: frame, around: [] } : null };
+    return step.localStaticsMatch(url, request(url, 'script', sender));
   };
   const index = 'https://h/static/fe/m/index.html';
   const other = 'https://h/static/fe/m/other.html';
 
-  expect(ask('a.js', index)).toBeUndefined();
+  expect(requestAsset('a.js', index)).toBeUndefined();
   for (const url of [index, other]) step.localStaticsMatch(url, request(url, 'mainFrame', { page }));
-  expect(ask('a.js', `${index}?x=1`)).toBe('preloadcached://h/static/fe/m/js/a.js');
-  expect(ask('a.js', index)).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(requestAsset('a.js', `${index}?x=1`)).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(requestAsset('a.js', index)).toBe('preloadcached://h/static/fe/m/js/a.js');
   expect(cache.urlReplace).toHaveBeenCalledTimes(1);
-  expect(ask('missing.js', index)).toBeUndefined();
-  expect(ask('a.js', other)).toBeUndefined();
-  expect(ask('a.js', 'https://h/elsewhere.html')).toBeUndefined();
-  expect(ask('a.js')).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(requestAsset('missing.js', index)).toBeUndefined();
+  expect(requestAsset('a.js', other)).toBeUndefined();
+  expect(requestAsset('a.js', 'https://h/elsewhere.html')).toBeUndefined();
+  expect(requestAsset('a.js')).toBe('preloadcached://h/static/fe/m/js/a.js');
 });
 
 test('a damaged cache is cleared once, and again after a failure', async () => {

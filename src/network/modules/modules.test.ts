@@ -189,7 +189,7 @@ test('the files of a module are on the disk before it can be used, so that no po
 
 async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 as unknown } = {}) {
   const report = vi.fn();
-  let ask: (url: string) => Promise<StreamAnswer | null> = async () => null;
+  let requestFile: (url: string) => Promise<StreamAnswer | null> = async () => null;
   const manager = new LocalLoadManager({
     appId: 'me',
     safeDomains: ['service.test'],
@@ -207,7 +207,7 @@ async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 
       }),
     },
     intercept: handler => {
-      ask = handler;
+      requestFile = handler;
     },
     report,
   });
@@ -217,20 +217,20 @@ async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 
   }
   manager._initProtocol();
   await manager.init();
-  return { manager, report, ask: (url: string) => ask(url) };
+  return { manager, report, requestFile: (url: string) => requestFile(url) };
 }
 
 test('assets of a cached module come from the disk, its pages do not', async () => {
-  const { manager, report, ask } = await startManager();
+  const { manager, report, requestFile } = await startManager();
   const local = manager.urlReplace('https://h/static/fe/m/js/a.js?v=1');
   expect(local).toBe('preloadcached://h/static/fe/m/js/a.js?v=1');
   manager.urlReplace('https://h/static/fe/m/css/a.css');
   expect(report).toHaveBeenCalledTimes(1);
-  const answer = await ask(local);
+  const answer = await requestFile(local);
   expect(answer?.headers['Content-Type']).toBe('text/javascript; charset=utf-8');
   expect(await text(answer!.data)).toBe('a()');
-  expect(await ask('preloadcached://h/static/fe/m/../../../secret.png')).toBeNull();
-  expect(await ask('preloadcached://h/static/fe/empty/a.png')).toBeNull();
+  expect(await requestFile('preloadcached://h/static/fe/m/../../../secret.png')).toBeNull();
+  expect(await requestFile('preloadcached://h/static/fe/empty/a.png')).toBeNull();
 
   expect(manager.getModuleCachedInfo('https://h/static/fe/m/index.html?a')).toEqual({
     ...{ module: 'm', moduleCached: true },
@@ -266,17 +266,17 @@ test.each([
 });
 
 test('a missing file of a module is fetched only from where the service has its modules', async () => {
-  const { ask } = await startManager();
+  const { requestFile } = await startManager();
   const save = async (_url: string, file: string) => {
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, 'b()');
   };
   const fetched = vi.mocked(fetchFile).mockClear().mockImplementationOnce(save).mockImplementationOnce(save);
   for (const place of ['evil.test', 'www.service.test/courseware/7'])
-    expect(await ask(`preloadcached://${place}/static/fe/m/js/b.js`)).toBeNull();
+    expect(await requestFile(`preloadcached://${place}/static/fe/m/js/b.js`)).toBeNull();
   expect(fetched).not.toHaveBeenCalled();
   for (const file of ['www.service.test/static/fe/m/js/b.js', 'cdn.test/v2/static/fe/m/js/c.js'])
-    expect(await text((await ask(`preloadcached://${file}`))!.data)).toBe('b()');
+    expect(await text((await requestFile(`preloadcached://${file}`))!.data)).toBe('b()');
 });
 
 test('a missing file is fetched once for simultaneous requests, and never saved outside of its module', async () => {

@@ -60,7 +60,11 @@ export function isServicePage(address: string): boolean {
 export const originOf = (address: string): string =>
   URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
 
-let trustedCache = { rules: new Set<string>(), listed: endpoints.trustedOrigins, origins: [] as string[] };
+let trustedCache = {
+  rules: new Set<string>(),
+  configuredOrigins: endpoints.trustedOrigins,
+  origins: [] as string[],
+};
 
 /**
  * Pages of these origins may act on the student's machine: start programs, read and write files. The list is read at
@@ -68,14 +72,18 @@ let trustedCache = { rules: new Set<string>(), listed: endpoints.trustedOrigins,
  */
 export function trustedOrigins(): readonly string[] {
   const rules = ruleHosts();
-  const listed = endpoints.trustedOrigins;
-  if (trustedCache.rules !== rules || trustedCache.listed !== listed) {
+  const configuredOrigins = endpoints.trustedOrigins;
+  if (trustedCache.rules !== rules || trustedCache.configuredOrigins !== configuredOrigins) {
     const { protocol } = new URL(runtimeConfig.appHost);
     const addresses = [
-      ...(listed ?? [runtimeConfig.appHost, apis.DREM]),
+      ...(configuredOrigins ?? [runtimeConfig.appHost, apis.DREM]),
       ...[...rules].map(host => `${protocol}//${host}`),
     ];
-    trustedCache = { rules, listed, origins: [...new Set(addresses.map(originOf))].filter(Boolean) };
+    trustedCache = {
+      rules,
+      configuredOrigins,
+      origins: [...new Set(addresses.map(originOf))].filter(Boolean),
+    };
   }
   return trustedCache.origins;
 }

@@ -95,18 +95,18 @@ test("the schemes of the client's pages are registered even if another scheme fa
 
 function startClass(isGray: unknown, isWindows = false) {
   const report = vi.fn();
-  let ask: (url: string) => { path: string } = () => ({ path: '' });
+  let requestFile: (url: string) => { path: string } = () => ({ path: '' });
   const protocol = new ContainerProtocol({
     convert: new ProtocolConvert(isWindows),
     readSwitch: () => isGray,
     report,
     intercept: (_, handler) => {
-      ask = handler;
+      requestFile = handler;
     },
   });
   protocol._initProtocol();
   protocol._bootstrap();
-  return { protocol, report, ask: (url: string) => ask(url) };
+  return { protocol, report, requestFile: (url: string) => requestFile(url) };
 }
 
 const params = {
@@ -136,13 +136,13 @@ test.each([
 });
 
 test('missing container files are reported, and so are the figures of each class at its end', async () => {
-  const { protocol, report, ask } = startClass(1, process.platform === 'win32');
+  const { protocol, report, requestFile } = startClass(1, process.platform === 'win32');
   protocol._stop();
   expect(report).not.toHaveBeenCalled();
 
   const { url } = protocol._queryContainerUrl(join(root, 'secret'), 3);
-  expect(ask(`${url}?a=1`)).toEqual({ path: join(root, 'secret') });
-  for (const name of ['none.js', 'none.woff2', 'none.js.map']) ask(url.replace('secret', name));
+  expect(requestFile(`${url}?a=1`)).toEqual({ path: join(root, 'secret') });
+  for (const name of ['none.js', 'none.woff2', 'none.js.map']) requestFile(url.replace('secret', name));
   await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(1));
   expect(report).toHaveBeenCalledWith({
     point: 'con_protocol_switch',
