@@ -206,12 +206,12 @@ export class Downloader extends Events<DownloadEvents> {
 
   /** Returns false if the failure is final. Otherwise settles when the rest of the file can be requested. */
   private async prepareRetry(kind: TransferFailure): Promise<boolean> {
-    const { reconnectAfter, timeout = 0, outlasts = 0, isLarge, retry } = this.options;
+    const { reconnectAfter, timeout = 0, outlasts: recoveryLimit = 0, isLarge, retry } = this.options;
     const quietTime = performance.now() - this.quietSince;
     const canResume = isLarge && this.isResumable();
     const canRepeat = retry && (kind === 'network' || kind === 'refused');
     if (kind === 'offline' || canRepeat || (kind === 'network' && (canResume || !isInNetwork()))) {
-      if (this.offlineFor >= outlasts) return false;
+      if (this.offlineFor >= recoveryLimit) return false;
       this.offlineFor +=
         OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietTime, MAX_LOOKUP_MS) : 0);
       await sleep(OFFLINE_RETRY_DELAY_MS);

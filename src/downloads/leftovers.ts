@@ -32,26 +32,28 @@ export interface Leftovers {
 
 /** Deletes old packages, the oldest first. */
 export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
-  const { zips, lessons, used, expiredDays, megabytes, keptDays } = leftovers;
-  await clearUnfinished(lessons, SEARCH_DEPTH);
-  const candidates = [...(await listPaths(zips, 'file', true)), ...(await unusedLessons(lessons, used))];
+  const { zips: zipsFolder, lessons: lessonsFolder, used: usedPaths, expiredDays, keptDays } = leftovers;
+  await clearUnfinished(lessonsFolder, SEARCH_DEPTH);
+  const zips = await listPaths(zipsFolder, 'file', true);
+  const candidates = [...zips, ...(await unusedLessons(lessonsFolder, usedPaths))];
   const ages = new Map<string, number>();
-  for (const path of candidates) if (!used.includes(path)) ages.set(path, await ageOf(path));
+  for (const path of candidates) if (!usedPaths.includes(path)) ages.set(path, await ageOf(path));
   for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
     // Read again, because the student may have opened the lesson meanwhile.
     const age = await ageOf(path);
-    const isOld = age > expiredDays || (age > keptDays && (await freeMegabytes(dirname(path))) <= megabytes);
+    const isOld =
+      age > expiredDays || (age > keptDays && (await freeMegabytes(dirname(path))) <= leftovers.megabytes);
     // What another program has locked stays until the next time.
     if (isOld) await removeFolder(path).catch(() => {});
   }
 }
 
 /** Whole lessons, and the packages of those that have one in use. */
-async function unusedLessons(lessons: string, used: readonly string[]): Promise<string[]> {
+async function unusedLessons(lessonsFolder: string, usedPaths: readonly string[]): Promise<string[]> {
   const unusedPaths: string[] = [];
-  for (const lesson of await listPaths(lessons, 'folder')) {
-    if (!/^\d+$/.test(basename(lesson)) || used.includes(lesson)) continue;
-    const isPartlyUsed = used.some(path => path.startsWith(lesson + sep));
+  for (const lesson of await listPaths(lessonsFolder, 'folder')) {
+    if (!/^\d+$/.test(basename(lesson)) || usedPaths.includes(lesson)) continue;
+    const isPartlyUsed = usedPaths.some(path => path.startsWith(lesson + sep));
     unusedPaths.push(...(isPartlyUsed ? await listPaths(lesson, 'folder') : [lesson]));
   }
   return unusedPaths;

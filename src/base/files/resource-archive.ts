@@ -34,7 +34,7 @@ interface OpenArchive {
   files(): Iterable<[path: string, content: Buffer]>;
 }
 
-const HEADER_LENGTH_BYTES = 4;
+const LENGTH_FIELD_SIZE = 4;
 /** The header's name in the folder of a program. It is written last, so a folder that has it was whole once. */
 const HEADER_FILE = 'archive.json';
 
@@ -48,7 +48,7 @@ export async function writeArchive(archive: string, folder: string, paths: strin
     }),
   );
   const header = Buffer.from(JSON.stringify({ files }));
-  const length = Buffer.alloc(HEADER_LENGTH_BYTES);
+  const length = Buffer.alloc(LENGTH_FIELD_SIZE);
   length.writeUInt32LE(header.length);
   await writeFile(archive, Buffer.concat([length, header, ...contents]));
 }
@@ -83,7 +83,7 @@ function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
     for (const [path, content] of files()) addFile(join(folder, path), content);
     addFile(join(folder, HEADER_FILE), header);
   } catch (error) {
-    // Frees the disk again. A folder that has its list stays: another client may be running from it.
+    // Frees the disk again. A folder that has its header stays: another client may be running from it.
     if (!existsSync(join(folder, HEADER_FILE))) rmSync(folder, { recursive: true, force: true });
     throw error;
   }
@@ -134,11 +134,11 @@ export async function removeOlder(program: string): Promise<void> {
   for (const folder of olderPrograms) await rm(folder, { recursive: true, force: true });
 }
 
-function withArchive<T>(archive: string, use: (open: OpenArchive) => T): T {
+function withArchive<T>(archive: string, use: (openArchive: OpenArchive) => T): T {
   const file = openSync(archive, 'r');
   try {
     const { size } = fstatSync(file);
-    const header = readNext(file, readNext(file, HEADER_LENGTH_BYTES, size).readUInt32LE(), size).toString();
+    const header = readNext(file, readNext(file, LENGTH_FIELD_SIZE, size).readUInt32LE(), size).toString();
     const files = function* (): Iterable<[string, Buffer]> {
       for (const entry of filesOf(header)) {
         const content = readNext(file, entry.size, size);

@@ -5,7 +5,8 @@ const ALWAYS_FREE_BYTES = 64 * 1024 * 1024;
 
 /**
  * Keeps an archive from filling the disk: even a small one can unpack to more than any disk holds. Returns a function
- * to be called with the size of each piece before that is written. It throws when the piece would need space that has to stay free.
+ * to be called with the size of each piece before that is written. It throws when the piece would need space that has to
+ * stay free.
  */
 export function createSpaceReserver(folder: string): (size: number) => void {
   const { bavail, bsize } = statfsSync(folder);

@@ -2,7 +2,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { messageOf } from './failures';
 
-/** A connection to another process or thread. Threads and their ports have this form; `connectionTo` gives it to processes. */
+/**
+ * A connection to another process or thread. Threads and their ports have this form, and `connectionTo` gives it to
+ * processes.
+ */
 export interface Connection {
   postMessage(message: unknown): void;
   // biome-ignore lint/suspicious/noExplicitAny: only the two ends know what they send.
@@ -23,7 +26,7 @@ export interface TaskContext<Report = unknown> {
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each table has its own arguments, reports and answers.
-export type TaskTable = Record<string, (request: any, help: TaskContext<any>) => unknown>;
+export type TaskTable = Record<string, (request: any, context: TaskContext<any>) => unknown>;
 
 type RequestOf<Task extends TaskTable[string]> = Parameters<Task>[0];
 type ReportOf<Task extends TaskTable[string]> = Parameters<Task>[1] extends TaskContext<infer R> ? R : never;

@@ -8,7 +8,7 @@ const IDLE_LIMIT_MS = 30_000;
 type TaskArguments<Task extends TaskTable[string]> =
   Parameters<Task> extends []
     ? []
-    : [request: Parameters<Task>[0], help?: Partial<TaskContext<ReportOf<Parameters<Task>[1]>>>];
+    : [request: Parameters<Task>[0], context?: Partial<TaskContext<ReportOf<Parameters<Task>[1]>>>];
 type ReportOf<Context> = Context extends TaskContext<infer Report> ? Report : never;
 
 interface RunningWorker<Tasks extends TaskTable> {
