@@ -60,7 +60,7 @@ const oneOf =
   target =>
     (names as readonly unknown[]).includes(target);
 
-const COURSEWARE: Rights = {
+const COURSEWARE_RIGHTS: Rights = {
   asks: oneOf('calling', 'failing', 'filing'),
   reaches: oneOf('courseware', 'guest', 'failed', 'stranger'),
   reads: isLessonFile,
@@ -73,21 +73,21 @@ const COURSEWARE: Rights = {
   announces: isLessonsEvent,
 };
 /** A classroom says which class this is, and runs it. */
-const CLASSROOM: Rights = {
-  ...COURSEWARE,
+const CLASSROOM_RIGHTS: Rights = {
+  ...COURSEWARE_RIGHTS,
   signsIn: anything,
   remembers: isClassState,
   stores: isClassEntry,
   announces: anything,
 };
-const ALL: Rights = tableOf(Object.keys(COURSEWARE), () => anything);
+const ALL_RIGHTS: Rights = tableOf(Object.keys(COURSEWARE_RIGHTS), () => anything);
 
 export const RIGHTS: Readonly<Record<Role, Rights>> = {
-  client: ALL,
-  service: { ...ALL, asks: oneOf('calling', 'failing', 'guiding', 'filing', 'acting') },
-  room: { ...CLASSROOM, asks: oneOf('calling', 'failing', 'guiding', 'filing') },
-  courseware: COURSEWARE,
-  guest: { ...CLASSROOM, asks: oneOf('calling', 'failing', 'guiding'), fetches: anything },
+  client: ALL_RIGHTS,
+  service: { ...ALL_RIGHTS, asks: oneOf('calling', 'failing', 'guiding', 'filing', 'acting') },
+  room: { ...CLASSROOM_RIGHTS, asks: oneOf('calling', 'failing', 'guiding', 'filing') },
+  courseware: COURSEWARE_RIGHTS,
+  guest: { ...CLASSROOM_RIGHTS, asks: oneOf('calling', 'failing', 'guiding'), fetches: anything },
   failed: { asks: oneOf('failing') },
   stranger: { fetches: isPublicAddress },
 };

@@ -127,9 +127,9 @@ const COMMON_DATA_FIELDS = {
   enterRoomFlowConfig: { key: 'ENTER_ROOM_PAGE_FLOW', get: null },
 } as const satisfies Record<string, Field>;
 
-const KEYS = new Set(Object.entries<Field>(COMMON_DATA_FIELDS).map(([name, { key = name }]) => key));
+const FIELD_KEYS = new Set(Object.entries<Field>(COMMON_DATA_FIELDS).map(([name, { key = name }]) => key));
 /** Whether the client and the room use this key. Under all other keys pages may store what they like. */
-export const isClassField = (key: string): boolean => KEYS.has(key);
+export const isClassField = (key: string): boolean => FIELD_KEYS.has(key);
 
 type Fields = typeof COMMON_DATA_FIELDS;
 type MethodName<F extends keyof Fields, Kind extends 'get' | 'set'> =

@@ -35,7 +35,7 @@ export interface CommonDataHost {
   executeMethod?: (request: { method: string; options: object }) => Promise<{ data: Transferable }>;
 }
 
-const flag = (on: unknown) => (on ? 1 : 0);
+const toFlag = (on: unknown) => (on ? 1 : 0);
 
 /**
  * What is known about the current class and room. Nothing is kept here: each access reads or writes the persisted
@@ -262,10 +262,10 @@ export class LocalCommonData extends CommonDataFields {
   getD3DConfig(): { d3d: 0 | 1; d3d_ai: 0 | 1; d3d_replay: 0 | 1; d3d_live: 0 | 1 } {
     const canRender = this.localData.get(LocalDataKey.USE_D3D);
     const switches = this.getGrayConfig() ?? {};
-    const d3d = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D]);
-    const d3d_ai = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_AI]);
-    const d3d_replay = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_REPLAY]);
-    const d3d_live = flag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_LIVE]);
+    const d3d = toFlag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D]);
+    const d3d_ai = toFlag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_AI]);
+    const d3d_replay = toFlag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_REPLAY]);
+    const d3d_live = toFlag(canRender && switches[OSKAL_KEY.PC_VIDEO_RENDER_D3D_LIVE]);
     this.localData.set(LocalDataKey.USE_D3D, d3d);
     this.localData.set(LocalDataKey.USE_D3D_AI, d3d_ai);
     this.localData.set(LocalDataKey.USE_D3D_REPLAY, d3d_replay);
@@ -276,7 +276,7 @@ export class LocalCommonData extends CommonDataFields {
   getAIConfig(): { enable: 0 | 1; path: Transferable } {
     const { enable_mixroom_ai, mixroom_ai_path } = this.runtimeConfig;
     const disabled = this.getGrayConfig()?.[OSKAL_KEY.DISABLED_AI] || this.aiCrash;
-    return { enable: flag(enable_mixroom_ai && !disabled), path: mixroom_ai_path };
+    return { enable: toFlag(enable_mixroom_ai && !disabled), path: mixroom_ai_path };
   }
 
   getRuntimeConfig(): Transferable {

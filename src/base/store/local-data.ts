@@ -56,7 +56,7 @@ export class LocalData extends StoreDocument {
 
   private open(): void {
     if (this.file) return;
-    const file = new DocumentFile(this.path, () => this.text());
+    const file = new DocumentFile(this.path, () => this.buildContent());
     this.load(file.read());
     this.file = file;
     this.onChange(({ key }) => {
@@ -66,7 +66,7 @@ export class LocalData extends StoreDocument {
     process.once('exit', () => file.flushSync());
   }
 
-  private text(): Buffer[] {
+  private buildContent(): Buffer[] {
     const entries = Object.entries(super.toJSON()).flatMap(([key, value]) => {
       const text = this.texts.get(key) ?? this.textOf(key, value);
       if (!text) return [];

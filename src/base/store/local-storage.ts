@@ -27,7 +27,7 @@ export class LocalStorage {
     try {
       return (await readJSON(this.path)) as StorageEntry[];
     } catch (error) {
-      return unreadable(error);
+      return logUnlessMissing(error);
     }
   }
 
@@ -36,13 +36,13 @@ export class LocalStorage {
     try {
       return JSON.parse(readFileSync(this.path, 'utf8'));
     } catch (error) {
-      return unreadable(error);
+      return logUnlessMissing(error);
     }
   }
 }
 
 /** Before the first visit of the online home page there is no file. */
-function unreadable(error: unknown): undefined {
+function logUnlessMissing(error: unknown): undefined {
   if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
   console.error('qelLocalStorage.json 读取失败: ', error);
 }

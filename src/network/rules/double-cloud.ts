@@ -14,7 +14,7 @@ import { baseCheckWork } from '../../monitoring/system/network-check';
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
 import { type RuleStore, ruleStore } from './double-cloud-core';
-import { type CloudRuleSet, listOf, serviceRulesIn } from './rule-sets';
+import { type CloudRuleSet, serviceRulesIn, toRuleSetList } from './rule-sets';
 import { RulesFile } from './rules-file';
 
 /** The shortest times between two fetches of rules, in milliseconds. */
@@ -54,7 +54,7 @@ export class DoubleCloudRules {
 
   async initLocalRules(): Promise<unknown> {
     try {
-      const rules = listOf({});
+      const rules = toRuleSetList({});
       this.store(rules);
       if (this.needs.isOffline()) return rules;
       return await this.getBeforeClassRules();
@@ -90,7 +90,7 @@ export class DoubleCloudRules {
     // An answer without rules must not replace the last ones.
     if (!isObject(answer.data)) throw new Error('no rules in the answer');
     // The rules of a class stay: the answer to a sign-in may arrive when the student is in class already.
-    this.store(listOf({ ...serviceRulesIn(this.getAllRules()), front: answer.data }));
+    this.store(toRuleSetList({ ...serviceRulesIn(this.getAllRules()), front: answer.data }));
     this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
     return undefined;
@@ -124,7 +124,7 @@ export class DoubleCloudRules {
     // A lesson may have no rules of its own.
     const rules: CloudRuleSet = isObject(answer.data) ? answer.data : { cfg: [] };
     this.writeFile(rules, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
-    this.store(listOf({ ...serviceRulesIn(this.getAllRules()), course: rules }));
+    this.store(toRuleSetList({ ...serviceRulesIn(this.getAllRules()), course: rules }));
     DoubleCloudLog.info('获取课中规则_结束');
     return true;
   }
@@ -133,7 +133,7 @@ export class DoubleCloudRules {
     try {
       const { course, front } = serviceRulesIn(this.getAllRules());
       if (!course) return;
-      this.store(listOf({ front }));
+      this.store(toRuleSetList({ front }));
       this.writeFile({ cfg: [] }, CloudRulesTmpKey.Course, 'removeCourseRules error');
       DoubleCloudLog.info('删除课中规则');
     } catch (error) {

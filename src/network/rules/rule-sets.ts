@@ -35,11 +35,11 @@ export interface ServiceRules {
  * The list as it is stored and as pages read it. The client's own rules are always the last set. If there are rules of a
  * class, but those from before class never came, an empty set takes their place.
  */
-export function listOf({ course, front = course && { cfg: [] } }: ServiceRules): CloudRuleSet[] {
+export function toRuleSetList({ course, front = course && { cfg: [] } }: ServiceRules): CloudRuleSet[] {
   return [course, front, getLocalRules()].filter(set => set !== undefined);
 }
 
-/** The service's rules in a list that `listOf` has made. */
+/** The service's rules in a list that `toRuleSetList` has made. */
 export function serviceRulesIn(list: readonly CloudRuleSet[]): ServiceRules {
   const [, front, course] = list.toReversed();
   return { course, front };
