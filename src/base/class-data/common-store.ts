@@ -15,7 +15,7 @@ export const LCS_WEBSOCKET = {
   extra: { role: 2, courseid: 0, lessonid: 0, scs_version: 2, courseType: 2, liveRoomId: 0 },
 } as const;
 
-const defaultValues: Readonly<Record<string, unknown>> = {
+const defaultValue: Readonly<Record<string, unknown>> = {
   courseId: 0,
   lessonId: 0,
   lessonName: '',
@@ -46,7 +46,7 @@ export class CommonStore {
   getLocalData(key: string): Transferable {
     const value = this.store.get(COMMONDATA_CACHE_PREFIX + key);
     if (value !== undefined) return decode(value);
-    return Object.hasOwn(defaultValues, key) ? structuredClone(defaultValues[key]) : undefined;
+    return Object.hasOwn(defaultValue, key) ? structuredClone(defaultValue[key]) : undefined;
   }
 
   setLocalData(key: string, value: unknown): void {
