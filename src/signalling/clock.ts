@@ -8,13 +8,13 @@ export interface Clock {
   after(ms: number, run: () => void): () => void;
 }
 
-/** Milliseconds. A longer timer would run at once. */
-const LONGEST_TIMER = 2 ** 31 - 1;
+/** A longer timer would run at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export const computerTime = {
   now: () => Date.now(),
   after(ms: number, run: () => void): () => void {
-    const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER));
+    const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER_MS));
     return () => clearTimeout(timer);
   },
 };
@@ -50,11 +50,11 @@ export class Timer {
  */
 export function steadyTime(clock: Pick<Clock, 'now'>): () => number {
   let last = clock.now();
-  let setBack = 0;
+  let correction = 0;
   return () => {
     const now = clock.now();
-    setBack = Math.max(setBack, last - now);
-    last = now + setBack;
+    correction = Math.max(correction, last - now);
+    last = now + correction;
     return last;
   };
 }

@@ -46,8 +46,8 @@ export function readSettings(sign: LongConnSign, previous?: ConnectionSettings):
 
 function readIntervals(sign: LongConnSign): Intervals {
   const names = Object.keys(DEFAULT_INTERVALS) as (keyof Intervals)[];
-  const read = names.map(name => [name, Number(sign[name] ?? DEFAULT_INTERVALS[name])]);
-  const intervals: Intervals = Object.fromEntries(read);
+  const entries = names.map(name => [name, Number(sign[name] ?? DEFAULT_INTERVALS[name])]);
+  const intervals: Intervals = Object.fromEntries(entries);
   // A line that may be silent for 0 ms would always count as dead.
   const { checkInterval, notePongTimeout } = intervals;
   return {
@@ -115,4 +115,4 @@ export interface Line {
   post(url: string, body: string, headers?: Record<string, string>): Promise<unknown>;
 }
 
-export const AS_JSON = { 'Content-Type': 'application/json' };
+export const JSON_HEADERS = { 'Content-Type': 'application/json' };

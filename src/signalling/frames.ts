@@ -14,8 +14,8 @@ export function formatMsg({ data }: { data: string }): ServerFrame | string {
   return isObject(frame) ? frame : data;
 }
 
-/** Levels. Whatever nests some thousand levels deep can't be written as JSON, neither for the log nor for a page. */
-const DEEPEST = 500;
+/** A value that nests some thousand levels deep can't be written as JSON, neither for the log nor for a page. */
+const MAX_DEPTH = 500;
 
 /**
  * Whether code that handles a signal would fail at this value, and lose the signals that came with it. The service may pass
@@ -24,13 +24,13 @@ const DEEPEST = 500;
 export const isHarmful = (value: unknown, level = 0): boolean =>
   typeof value === 'object' &&
   value !== null &&
-  (level === DEEPEST ||
+  (level === MAX_DEPTH ||
     Object.hasOwn(value, 'toString') ||
     Object.values(value).some(member => isHarmful(member, level + 1)));
 
 /** Reads a signal that may be JSON text. Returns nothing if it is no record, or would do harm. */
-export function readSignal(value: unknown, fail: (error: unknown) => void): ClassSignal | undefined {
-  const signal = typeof value === 'string' ? parsed<unknown>(value, undefined, fail) : value;
+export function readSignal(value: unknown, onError: (error: unknown) => void): ClassSignal | undefined {
+  const signal = typeof value === 'string' ? parsed<unknown>(value, undefined, onError) : value;
   return isObject(signal) && !isHarmful(signal) ? (signal as unknown as ClassSignal) : undefined;
 }
 
@@ -41,8 +41,8 @@ export function msgListStructure(list: unknown): ClassSignal[] {
     return [];
   }
   return list.flatMap(member => {
-    const fail = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
-    const signal = readSignal(member, fail);
+    const onError = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
+    const signal = readSignal(member, onError);
     if (signal) return [signal];
     dropped('NormalChannel', {}, "a message can't be read");
     return [];
@@ -50,17 +50,17 @@ export function msgListStructure(list: unknown): ClassSignal[] {
 }
 
 /** Parses JSON text. Returns any other value as it is, and also text whose value would do harm. */
-function decoded(value: unknown): unknown {
+function decodeJson(value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value;
-  const read = parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
-  return isHarmful(read) ? value : read;
+  const result = parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
+  return isHarmful(result) ? value : result;
 }
 
 /** Parses a record that may be JSON text, and its `data`, which may be JSON text in turn. */
 export function parseDeepData(value: unknown): unknown {
-  const record = decoded(value);
+  const record = decodeJson(value);
   return isObject(record) && typeof record.data === 'string'
-    ? { ...record, data: decoded(record.data) }
+    ? { ...record, data: decodeJson(record.data) }
     : record;
 }
 
@@ -85,8 +85,11 @@ export function formatMsgList(list: NoteEntry[]): {
   try {
     const { data } = JSON.parse(String(last.msg_data));
     const { interact_contain_id: ids = [] } = typeof data === 'string' ? JSON.parse(data) : data;
-    const read = typeof ids === 'string' ? JSON.parse(ids) : ids;
-    return { signal_id, interact_contain_id: Array.isArray(read) && !isHarmful(read) ? read : [] };
+    const parsedIds = typeof ids === 'string' ? JSON.parse(ids) : ids;
+    return {
+      signal_id,
+      interact_contain_id: Array.isArray(parsedIds) && !isHarmful(parsedIds) ? parsedIds : [],
+    };
   } catch (error) {
     SocketServiceLog.error('parseError', error);
     return { signal_id, interact_contain_id: [] };

@@ -15,19 +15,19 @@ export interface IgnoreRule {
 export function _getREPLAYRulesV2(blackList: unknown): IgnoreRule[] {
   if (!isObject(blackList)) return [];
   return Object.entries(blackList).map(([key, value]) => {
-    const named = key.includes('-') ? { range: key } : { signalNo: key };
+    const target = key.includes('-') ? { range: key } : { signalNo: key };
     const path = isObject(value) && Object.keys(value).length > 0 ? (value as IgnoreRule['path']) : undefined;
-    return path ? { ...named, full: false, path } : { ...named, full: true };
+    return path ? { ...target, full: false, path } : { ...target, full: true };
   });
 }
 
 /** The signals that no rule names. */
 export function handleIgnoreSignal(rules: IgnoreRule[], signals: ClassSignal[]): ClassSignal[] {
   if (rules.length === 0) return signals;
-  return signals.filter(signal => !rules.some(rule => isNamed(rule, signal)));
+  return signals.filter(signal => !rules.some(rule => matches(rule, signal)));
 }
 
-function isNamed({ signalNo, range, full, path }: IgnoreRule, signal: ClassSignal): boolean {
+function matches({ signalNo, range, full, path }: IgnoreRule, signal: ClassSignal): boolean {
   const number = Number(signal.sig_no);
   if (full) return range ? isWithin(range, number) : Number(signalNo) === number;
   // A range with a `path` is compared with signals of every number, because courses are written that way.
@@ -42,8 +42,8 @@ function isWithin(range: string, number: number): boolean {
 
 /** Values are compared as texts: 2 is "2", and a member that isn't there is "null". */
 function hasValue({ key, value }: { key: string; value: unknown }, signal: ClassSignal): boolean {
-  const found = String(key)
+  const actual = String(key)
     .split('/')
     .reduce<unknown>((record, name) => (record as Record<string, unknown> | null)?.[name] ?? null, signal);
-  return Array.isArray(value) ? value.includes(String(found)) : String(value) === String(found);
+  return Array.isArray(value) ? value.includes(String(actual)) : String(value) === String(actual);
 }

@@ -45,7 +45,7 @@ const services: ConnectionServices = {
 const trace: TraceSignal = (signal, code, channel) => signInstance.signLogUpload(signal, code, channel);
 
 export const signalNotices = new SignalNotices();
-export const signalFilter = new SignalFilter(operatedSignals, text => signalNotices.tell(text));
+export const signalFilter = new SignalFilter(operatedSignals, text => signalNotices.notify(text));
 
 const forwarder = new UlmoTest(
   () => ({
@@ -87,7 +87,7 @@ const marks = new SocketMarkPoint({
 export const realTimeClient = new RealTimeClient({
   services,
   // A filter of its own. The class's filter would later drop signals as copies of those from this connection.
-  filter: new SignalFilter(operatedSignals, text => signalNotices.tell(text)),
+  filter: new SignalFilter(operatedSignals, text => signalNotices.notify(text)),
   trace,
   bus: lcsEvent,
   liveRoomId: () => commonData.getLiveRoomId(),
@@ -102,7 +102,7 @@ export const socketManager = new SocketManager({
   forwarder,
   bus: lcsEvent,
   releaseRealTimeClient: () => realTimeClient.stop(),
-  notify: text => signalNotices.tell(text),
+  notify: text => signalNotices.notify(text),
 });
 
 /** Takes the signals of the class in progress to its pages and to SP_ON_MESSAGE. */

@@ -1,9 +1,9 @@
 import { type Clock, Timer } from './clock';
 
 /** A connection may be lost for so long before the student is told. Most are back by then. */
-const TELL_AFTER_MS = 10_000;
-/** Milliseconds after which a notice is repeated, because pages show it for some seconds only. */
-const AGAIN = 15_000;
+const NOTIFY_AFTER_MS = 10_000;
+/** A notice is repeated, because pages show it for some seconds only. */
+const REPEAT_AFTER_MS = 15_000;
 
 const LOST = '和教室的连接断开了，正在重新连接…';
 const BACK = '和教室重新连上了';
@@ -12,37 +12,37 @@ const EXPIRED = '和教室的连接失效了，请离开教室再进来一次';
 /** Tells the student why the lesson stands still, as long as it does. */
 export class LineNotices {
   private readonly timer: Timer;
-  private isTold = false;
+  private hasNotified = false;
 
   constructor(
     clock: Pick<Clock, 'after'>,
-    private readonly tell: (text: string) => void,
+    private readonly notify: (text: string) => void,
   ) {
     this.timer = new Timer(clock);
   }
 
-  lost(): void {
-    if (!this.timer.isRunning) this.timer.start(TELL_AFTER_MS, () => this.repeat(LOST));
+  onLost(): void {
+    if (!this.timer.isRunning) this.timer.start(NOTIFY_AFTER_MS, () => this.notifyRepeatedly(LOST));
   }
 
-  alive(): void {
+  onAlive(): void {
     this.timer.stop();
-    if (this.isTold) this.tell(BACK);
-    this.isTold = false;
+    if (this.hasNotified) this.notify(BACK);
+    this.hasNotified = false;
   }
 
-  expired(): void {
-    this.repeat(EXPIRED);
+  onExpired(): void {
+    this.notifyRepeatedly(EXPIRED);
   }
 
   stop(): void {
     this.timer.stop();
-    this.isTold = false;
+    this.hasNotified = false;
   }
 
-  private repeat(text: string): void {
-    this.isTold = true;
-    this.timer.start(AGAIN, () => this.repeat(text));
-    this.tell(text);
+  private notifyRepeatedly(text: string): void {
+    this.hasNotified = true;
+    this.timer.start(REPEAT_AFTER_MS, () => this.notifyRepeatedly(text));
+    this.notify(text);
   }
 }

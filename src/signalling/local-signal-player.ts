@@ -20,7 +20,7 @@ interface RecordedLesson {
 }
 
 /** The empty recording of a live class. Its pages ask for a recording as well, and wait for the answer. */
-export const NOTHING_RECORDED: RecordedLesson = {
+export const EMPTY_RECORDING: RecordedLesson = {
   store: { getAllSignals: () => [], getSignalsByTimeRange: () => [] },
   rules: [],
   thumbnails: {},
@@ -45,7 +45,7 @@ export class LocalSignalPlayer {
   }
 
   private onMessage(name: string, data: unknown, { sourceID }: { sourceID: number }): void {
-    const answer = (value: unknown) =>
+    const reply = (value: unknown) =>
       this.window.send2RenderProcess(
         SignalPlayerIpcEvent.RETURN_DATA,
         { type: name, data: value },
@@ -53,16 +53,16 @@ export class LocalSignalPlayer {
       );
     if (name === SignalPlayerIpcEvent.UPDATE) this.update(positionIn(data));
     else if (name === SignalPlayerIpcEvent.SEEK) this.seek(positionIn(data));
-    else if (name === SignalPlayerIpcEvent.GET_DATA) answer(this.getAllSignals());
-    else if (name === SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL) answer(this.lesson.thumbnails);
+    else if (name === SignalPlayerIpcEvent.GET_DATA) reply(this.getAllSignals());
+    else if (name === SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL) reply(this.lesson.thumbnails);
   }
 
   private update(position: number): void {
     if (Number.isNaN(position)) return;
     const { store, rules } = this.lesson;
-    const due = store.getSignalsByTimeRange(this.ct, position);
-    const signals = handleIgnoreSignal(rules, due);
-    for (const signal of due) {
+    const dueSignals = store.getSignalsByTimeRange(this.ct, position);
+    const signals = handleIgnoreSignal(rules, dueSignals);
+    for (const signal of dueSignals) {
       if (!signals.includes(signal)) dropped('LocalSignalPlayer', signal, 'on the black list of the course');
     }
     this.ct = position;

@@ -16,8 +16,8 @@ import { parsed } from '../vocabulary/parsed';
 
 export const DATA_FILE_NAME = 'data.json';
 const UPLOAD_TRIES = 2;
-/** The maximum number of unsent logs, for a computer that is never online for long. Older ones are deleted. */
-const MOST_WAITING = 50;
+/** Limits the unsent logs of a computer that is never online for long. Older ones are deleted. */
+const MAX_WAITING_LOGS = 50;
 
 export type MarkRecord = Record<string, unknown>;
 
@@ -31,16 +31,16 @@ export type SendArchive = (query: Fields, archive: string) => Promise<boolean>;
  */
 export class MarkLog {
   private descriptor: number | undefined;
-  private sending: Promise<void> = Promise.resolve();
+  private pendingUpload: Promise<void> = Promise.resolve();
   /** The path of each log's room in the service's tree, by the log's folder. */
-  private readonly nodes = new Map<string, string>();
+  private readonly nodesIDs = new Map<string, string>();
   /** Folders whose log the collector has refused. They are sent last, so that they can't block the others for ever. */
-  private readonly refused = new Set<string>();
-  private lastFolder = 0;
+  private readonly refusedFolders = new Set<string>();
+  private lastFolderNumber = 0;
 
   constructor(
     private readonly folder: string,
-    private readonly send: SendArchive,
+    private readonly sendArchive: SendArchive,
     private readonly now: () => number,
   ) {}
 
@@ -58,9 +58,9 @@ export class MarkLog {
    * Resolves in either case.
    */
   async upload(nodesID?: string): Promise<void> {
-    this.setAside(nodesID);
-    this.sending = this.sending.then(() => this.sendWaiting());
-    await this.sending;
+    this.moveToUploadFolder(nodesID);
+    this.pendingUpload = this.pendingUpload.then(() => this.sendWaitingLogs());
+    await this.pendingUpload;
   }
 
   /** Leaves the log in its folder, for a developer to read. */
@@ -84,33 +84,34 @@ export class MarkLog {
     this.descriptor = undefined;
   }
 
-  private setAside(nodesID?: string): void {
+  private moveToUploadFolder(nodesID?: string): void {
     this.close();
     if (!existenceKind(this.dataFile)) return;
-    this.lastFolder = Math.max(this.now(), this.lastFolder + 1);
-    const name = String(this.lastFolder);
+    this.lastFolderNumber = Math.max(this.now(), this.lastFolderNumber + 1);
+    const name = String(this.lastFolderNumber);
     mkdirSync(join(this.folder, name));
     renameSync(this.dataFile, join(this.folder, name, DATA_FILE_NAME));
-    if (nodesID) this.nodes.set(name, nodesID);
+    if (nodesID) this.nodesIDs.set(name, nodesID);
   }
 
-  private waiting(): string[] {
+  /** The folders of unsent logs, the oldest first. Deletes those that are too many. */
+  private waitingFolders(): string[] {
     if (!existenceKind(this.folder)) return [];
     const names = readdirSync(this.folder)
       .filter(name => /^\d+$/.test(name))
       .sort();
-    for (const old of names.splice(0, names.length - MOST_WAITING)) removePaths(join(this.folder, old));
+    for (const old of names.splice(0, names.length - MAX_WAITING_LOGS)) removePaths(join(this.folder, old));
     return names;
   }
 
-  private wasRefused = (name: string): number => Number(this.refused.has(name));
+  private sendOrder = (name: string): number => Number(this.refusedFolders.has(name));
 
-  private async sendWaiting(): Promise<void> {
+  private async sendWaitingLogs(): Promise<void> {
     try {
-      const names = this.waiting().toSorted((a, b) => this.wasRefused(a) - this.wasRefused(b));
+      const names = this.waitingFolders().toSorted((a, b) => this.sendOrder(a) - this.sendOrder(b));
       for (const name of names) {
         if (await this.sendFolder(name)) continue;
-        this.refused.add(name);
+        this.refusedFolders.add(name);
         return;
       }
     } catch (error) {
@@ -136,7 +137,7 @@ export class MarkLog {
       const archive = join(folder, `${title}.zip`);
       await compress(join(folder, DATA_FILE_NAME), archive, 'zip');
       const { md5: file_md5 } = await Md5File.createMd5(archive);
-      const room = { uid: String(uid), liveRoomID: String(liveRoomID), nodesID: this.nodes.get(name) };
+      const room = { uid: String(uid), liveRoomID: String(liveRoomID), nodesID: this.nodesIDs.get(name) };
       const hasArrived = await this.sendTwice({ ...room, file_md5, file_lines: records.length }, archive);
       SocketMarkPointLog.info(`上传长链接日志 ${hasArrived ? '成功' : '失败'}`);
       removePaths(hasArrived ? folder : archive);
@@ -149,7 +150,7 @@ export class MarkLog {
 
   private async sendTwice(query: Fields, archive: string): Promise<boolean> {
     for (let attempt = 0; attempt < UPLOAD_TRIES; attempt++) {
-      if (await this.send(query, archive)) return true;
+      if (await this.sendArchive(query, archive)) return true;
     }
     SocketMarkPointLog.info('上传长链接日志，达到最大重试次数', UPLOAD_TRIES);
     return false;

@@ -6,24 +6,24 @@ import { msgListStructure } from './frames';
 import type { MessageVersions } from './message-version';
 import { FRAME, type ServerFrame } from './protocol';
 
-const options = { channel: SOCKET_CHANNEL.NORMAL };
+const deliveryOptions = { channel: SOCKET_CHANNEL.NORMAL };
 
-/** Milliseconds. A live line that has brought no answer to a pull by then will bring none. */
-const ANSWER_LIMIT = 5000;
+/** A live line that has brought no answer to a pull by then will bring none. */
+const ANSWER_LIMIT_MS = 5000;
 
 /** A request for messages that the server hasn't answered yet. */
 interface Pull {
-  at: number;
+  sentAt: number;
   /** The version that was sent. An answer over HTTP may raise `msgVer` before this request is answered. */
   version: number;
-  /** Newer messages have come up since the request, so another one must follow the answer. */
-  isOvertaken: boolean;
+  /** Newer messages have come up since the request. */
+  shouldPullAgain: boolean;
   /**
    * Messages that were pushed since the request. They are held back, and come again with the next pull. Delivered at
    * once, they would reach pages before older messages. The version would skip the older ones, so they would be lost if
    * the line broke.
    */
-  early: ServerFrame[];
+  earlyFrames: ServerFrame[];
 }
 
 /**
@@ -33,14 +33,14 @@ interface Pull {
 export class NormalChannel {
   msgVer = 0;
   private pull: Pull | undefined;
-  /** False after a pull got no answer in time: some servers send none. Nothing waits for answers until the next socket. */
-  private answersPulls = true;
+  /** False after a pull got no answer in time: some servers send none. True again with the next socket. */
+  private isAnswerExpected = true;
   /** The text of the last answer. A repeated copy of it must not count as the answer to a later pull. */
-  private answered = '';
+  private lastAnswer = '';
   /**
    * Whether the next pull must bring messages, because newer ones were pushed. An empty answer can then only be a copy.
    */
-  private owesMessages = false;
+  private areMessagesExpected = false;
 
   constructor(
     private readonly line: Line,
@@ -56,36 +56,36 @@ export class NormalChannel {
 
   /** Starts again on a new socket, where no pull is open. */
   startAnew(): void {
-    this.answersPulls = true;
+    this.isAnswerExpected = true;
     this.pull = undefined;
-    this.owesMessages = false;
+    this.areMessagesExpected = false;
     this.socketPull();
   }
 
   /** Asks for new messages. Only one pull is open at a time; if one is, the next follows its answer. */
   socketPull(): void {
-    if (this.awaited) {
-      this.awaited.isOvertaken = true;
+    if (this.awaitedPull) {
+      this.awaitedPull.shouldPullAgain = true;
       return;
     }
-    this.pull = { at: this.time(), version: this.msgVer, isOvertaken: false, early: [] };
+    this.pull = { sentAt: this.time(), version: this.msgVer, shouldPullAgain: false, earlyFrames: [] };
     this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
   /** The answer to a pull, and its text. */
   onPulled(frame: ServerFrame, answer: string): void {
     const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
-    if (answer === this.answered && (hasMessages || this.owesMessages)) {
+    if (answer === this.lastAnswer && (hasMessages || this.areMessagesExpected)) {
       for (const signal of msgListStructure(frame.msg_list)) dropped('NormalChannel', signal, 'repeated');
       return;
     }
-    this.answered = answer;
-    const { version = this.msgVer, isOvertaken = false, early = [] } = this.pull ?? {};
+    this.lastAnswer = answer;
+    const { version = this.msgVer, shouldPullAgain = false, earlyFrames = [] } = this.pull ?? {};
     this.pull = undefined;
-    this.keepVersion(frame.cur_ver_id);
-    this.owesMessages = early.some(({ cur_ver_id }) => Number(cur_ver_id) > this.msgVer);
+    this.storeVersion(frame.cur_ver_id);
+    this.areMessagesExpected = earlyFrames.some(({ cur_ver_id }) => Number(cur_ver_id) > this.msgVer);
     // If the server has more messages but sends no new version, don't pull again: that would go on for ever.
-    if (isOvertaken || (frame.has_more && this.msgVer !== version)) {
+    if (shouldPullAgain || (frame.has_more && this.msgVer !== version)) {
       SocketServiceLog.info('filterMsgType: 50003 hasMore is ', frame.has_more);
       this.socketPull();
     }
@@ -93,28 +93,28 @@ export class NormalChannel {
   }
 
   onPushed(frame: ServerFrame): void {
-    if (this.awaited) {
-      this.awaited.isOvertaken = true;
-      this.awaited.early.push(frame);
+    if (this.awaitedPull) {
+      this.awaitedPull.shouldPullAgain = true;
+      this.awaitedPull.earlyFrames.push(frame);
       return;
     }
     // While a pull is unanswered, older messages may be missing. The version must stay, so that they come later.
-    if (!this.pull) this.keepVersion(frame.cur_ver_id);
+    if (!this.pull) this.storeVersion(frame.cur_ver_id);
     this.deliver(frame);
   }
 
   checkAnswer(): void {
-    const { awaited } = this;
-    if (!awaited || this.time() - awaited.at < ANSWER_LIMIT) return;
+    const { awaitedPull } = this;
+    if (!awaitedPull || this.time() - awaitedPull.sentAt < ANSWER_LIMIT_MS) return;
     SocketServiceLog.info('5信道拉取无应答');
-    this.answersPulls = false;
-    this.owesMessages = false;
+    this.isAnswerExpected = false;
+    this.areMessagesExpected = false;
     this.socketPull();
-    for (const frame of awaited.early) this.deliver(frame);
+    for (const frame of awaitedPull.earlyFrames) this.deliver(frame);
   }
 
-  private get awaited(): Pull | undefined {
-    return this.answersPulls ? this.pull : undefined;
+  private get awaitedPull(): Pull | undefined {
+    return this.isAnswerExpected ? this.pull : undefined;
   }
 
   /** Fetches the messages over HTTP. Resolves to whether the service has answered. */
@@ -126,8 +126,8 @@ export class NormalChannel {
   /** Repeats the request until the service has no more messages. Never fails. */
   private async ajaxPull(version: number): Promise<boolean> {
     const { settings } = this.line;
-    const held = this.msgVer;
-    const answer = await this.ask(version);
+    const oldVersion = this.msgVer;
+    const answer = await this.requestMessages(version);
     if (!answer?.sig_no) {
       SocketServiceLog.info('ajaxPullResult no result ');
       return answer !== undefined;
@@ -135,14 +135,14 @@ export class NormalChannel {
     // Ignore the answer if a socket was faster: it has brought these messages, and the version must not go back. Ignore
     // it also if the class has ended meanwhile: the messages would reach nobody, so they must come again at the next
     // entry.
-    if (this.line.isEnded || settings !== this.line.settings || held !== this.msgVer) return true;
-    this.keepVersion(answer.cur_ver_id);
+    if (this.line.isEnded || settings !== this.line.settings || oldVersion !== this.msgVer) return true;
+    this.storeVersion(answer.cur_ver_id);
     if (answer.msg_list) this.deliver(answer);
-    if (answer.has_more && this.msgVer !== held) await this.ajaxPull(this.msgVer);
+    if (answer.has_more && this.msgVer !== oldVersion) await this.ajaxPull(this.msgVer);
     return true;
   }
 
-  private async ask(version: number): Promise<ServerFrame | undefined> {
+  private async requestMessages(version: number): Promise<ServerFrame | undefined> {
     const { messageUrl, scsUrl, connSign } = this.line.settings;
     const url = messageUrl || scsUrl;
     const body = `secsign=${connSign}&cur_ver_id=${version}`;
@@ -160,7 +160,7 @@ export class NormalChannel {
     this.versions.save2Reg(this.line.settings.idcTag, this.msgVer);
   }
 
-  private keepVersion(version: unknown): void {
+  private storeVersion(version: unknown): void {
     const next = Number(version);
     if (!(next > 0)) return;
     this.msgVer = next;
@@ -169,7 +169,7 @@ export class NormalChannel {
 
   private deliver({ msg_list }: ServerFrame): void {
     const signals = msgListStructure(msg_list);
-    this.line.listeners.onMsg(signals, options);
-    this.line.listeners.onSignalReceived(signals, options);
+    this.line.listeners.onMsg(signals, deliveryOptions);
+    this.line.listeners.onSignalReceived(signals, deliveryOptions);
   }
 }

@@ -3,33 +3,33 @@ import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
-import { AS_JSON, type Line } from './connection-settings';
+import { JSON_HEADERS, type Line } from './connection-settings';
 import { noteEntries, noteSignals } from './frames';
 import { AjaxCountType, FRAME, type NoteEntry, type ServerFrame } from './protocol';
 import { RecentKeys } from './recent-keys';
 import type { SocketTrack } from './socket-track';
 
 /** How the error of a request without a network begins. */
-const OFFLINE = 'net::ERR_INTERNET_DISCONNECTED';
+const OFFLINE_ERROR = 'net::ERR_INTERNET_DISCONNECTED';
 
-/** After so many empty answers the missing notes are given up, and those that wait for them are handed on. */
-const EMPTY_ANSWERS = 2;
+/** After so many empty answers the missing notes are given up, and those that wait for them are delivered. */
+const MAX_EMPTY_ANSWERS = 2;
 
 /**
- * The notes of a class, which are numbered signals. Each is handed on once, in the order of the numbers. If a number is
+ * The notes of a class, which are numbered signals. Each is delivered once, in the order of the numbers. If a number is
  * missing, the notes after it wait until the service has been asked for it.
  */
 export class NoteChannel {
   /** The highest number up to which nothing is missing. */
   private lastSignalId = 0;
-  /** Notes that wait to be handed on, by number. A note that can't be read is undefined. */
-  private readonly waiting = new Map<number, ClassSignal | undefined>();
-  private readonly handedOn = new RecentKeys();
+  /** Notes that wait to be delivered, by number. A note that can't be read is undefined. */
+  private readonly waitingNotes = new Map<number, ClassSignal | undefined>();
+  private readonly deliveredKeys = new RecentKeys();
   /** While this is set, nothing is pulled: without a known place in the stream, all notes of the class would come. */
   isPullBlocked = false;
   private emptyAnswers = 0;
   private pullNoteTime = 0;
-  private readonly poll: Timer;
+  private readonly pollTimer: Timer;
 
   constructor(
     private readonly line: Line,
@@ -38,7 +38,7 @@ export class NoteChannel {
     private readonly time: () => number,
     private readonly counters: Pick<SocketTrack, 'ajaxCount'>,
   ) {
-    this.poll = new Timer(clock);
+    this.pollTimer = new Timer(clock);
   }
 
   setLastSignalId(id: unknown): void {
@@ -63,7 +63,7 @@ export class NoteChannel {
     this.advanceLastSignalId();
     const isInOrder = id <= this.lastSignalId;
     SocketServiceLog.debug('id 连续性检测结果为 ', isInOrder);
-    if (isInOrder) this.handOn();
+    if (isInOrder) this.deliverWaiting();
     else {
       SocketServiceLog.info(`note ${id} waits for the one before it`);
       this.noteSocketPull();
@@ -97,36 +97,37 @@ export class NoteChannel {
   /** Pulls if that is due, or if notes wait for a missing one. The connection calls this regularly. */
   checkAckNoteSync(): void {
     const isDue = this.time() - this.pullNoteTime > this.line.settings.ackNoteSyncInterval;
-    if (isDue || this.waiting.size > 0) this.noteSocketPull();
+    if (isDue || this.waitingNotes.size > 0) this.noteSocketPull();
   }
 
   /** Polls over HTTP until a socket brings something. Each failure calls this again, which doesn't delay the poll. */
   startNoteAjaxPull(): void {
-    if (this.poll.isRunning) return;
+    if (this.pollTimer.isRunning) return;
     const { scsNoteInterval } = this.line.settings;
-    const isWanted = scsNoteInterval > 0 && Number.isFinite(scsNoteInterval);
-    if (isWanted) this.poll.start(scsNoteInterval, () => inBackground('startNoteAjaxPull', this.pollOnce()));
+    const isPollEnabled = scsNoteInterval > 0 && Number.isFinite(scsNoteInterval);
+    if (isPollEnabled)
+      this.pollTimer.start(scsNoteInterval, () => inBackground('startNoteAjaxPull', this.pollOnce()));
   }
 
   stopNoteAjaxPull(): void {
-    this.poll.stop();
+    this.pollTimer.stop();
   }
 
   /** Stops the poll, and drops the notes that still wait for a missing one. */
   end(): void {
     this.stopNoteAjaxPull();
-    for (const signal of this.waiting.values()) {
+    for (const signal of this.waitingNotes.values()) {
       if (signal) dropped('NoteChannel', signal, 'the one before it never came');
     }
-    this.waiting.clear();
+    this.waitingNotes.clear();
   }
 
   /**
-   * Hands on the recovered signals, which show a late student what is open now. If the next pull brings some of them
+   * Delivers the recovered signals, which show a late student what is open now. If the next pull brings some of them
    * again, they are dropped.
    */
   restore(signals: ClassSignal[]): void {
-    for (const signal of signals) this.isNew(signal);
+    for (const signal of signals) this.markDelivered(signal);
     this.CBOnNoteMsg(signals, 'recovery');
   }
 
@@ -144,22 +145,24 @@ export class NoteChannel {
   private async noteAjaxPull(): Promise<void> {
     const { noteUrl } = this.line.settings.idcConfig;
     const { connSign } = this.line.settings;
-    const held = this.lastSignalId;
-    const body = `secsign=${connSign}&signal_id=${held}`;
+    const previousId = this.lastSignalId;
+    const body = `secsign=${connSign}&signal_id=${previousId}`;
     SocketServiceLog.info('noteAjaxPull', noteUrl, body);
     let answer: ServerFrame;
     try {
-      answer = (await this.line.post(noteUrl!, body, AS_JSON)) as ServerFrame;
+      answer = (await this.line.post(noteUrl!, body, JSON_HEADERS)) as ServerFrame;
       this.counters.ajaxCount(AjaxCountType.SUCCESS);
     } catch (error) {
       const { message } = error as Error;
       // An answer that can't be parsed is counted both as a success and as an error.
       if (error instanceof SyntaxError) this.counters.ajaxCount(AjaxCountType.SUCCESS);
-      this.counters.ajaxCount(message.startsWith(OFFLINE) ? AjaxCountType.DISCONNECTED : AjaxCountType.ERROR);
+      this.counters.ajaxCount(
+        message.startsWith(OFFLINE_ERROR) ? AjaxCountType.DISCONNECTED : AjaxCountType.ERROR,
+      );
       return SocketServiceLog.error('短链接拉取失败(6信道): ', message);
     }
     this.onRemedy60004Message(answer ?? {});
-    if (answer?.has_more && this.lastSignalId > held) {
+    if (answer?.has_more && this.lastSignalId > previousId) {
       SocketServiceLog.info('noteAjaxPull has more');
       await this.noteAjaxPull();
     }
@@ -167,53 +170,55 @@ export class NoteChannel {
 
   private onBatch(entries: NoteEntry[], hasMore: boolean): void {
     SocketServiceLog.info('on60004 count=', entries.length, entries[0]);
-    const held = this.lastSignalId;
+    const previousId = this.lastSignalId;
     const highest = entries.reduce((id, entry) => Math.max(id, Number(entry.signal_id)), 0);
     SocketServiceLog.info('60004 set new signal id', highest);
     this.setLastSignalId(highest);
     this.receive(entries);
     this.advanceLastSignalId();
-    if (hasMore && this.lastSignalId > held) {
+    if (hasMore && this.lastSignalId > previousId) {
       SocketServiceLog.info('60004 get more :', this.lastSignalId);
       this.noteSocketPull(true);
     } else {
-      this.handOn();
+      this.deliverWaiting();
     }
   }
 
   private receive(entries: NoteEntry[]): void {
     // Keep the count while notes wait: that others arrive doesn't mean that the missing one will.
-    if (this.waiting.size === 0) this.emptyAnswers = 0;
+    if (this.waitingNotes.size === 0) this.emptyAnswers = 0;
     const signals = noteSignals(entries);
-    for (const { signal_id } of entries) this.waiting.set(Number(signal_id), undefined);
-    for (const signal of signals) this.waiting.set(signal.sig_id!, signal);
+    for (const { signal_id } of entries) this.waitingNotes.set(Number(signal_id), undefined);
+    for (const signal of signals) this.waitingNotes.set(signal.sig_id!, signal);
     this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE });
   }
 
   /** Moves `lastSignalId` over the waiting notes that follow it without a gap. */
   private advanceLastSignalId(): void {
-    while (this.waiting.has(this.lastSignalId + 1)) this.setLastSignalId(this.lastSignalId + 1);
+    while (this.waitingNotes.has(this.lastSignalId + 1)) this.setLastSignalId(this.lastSignalId + 1);
   }
 
   private onNothingNew(): void {
     this.emptyAnswers++;
-    this.handOn(this.emptyAnswers < EMPTY_ANSWERS ? this.lastSignalId : Number.POSITIVE_INFINITY);
+    this.deliverWaiting(this.emptyAnswers < MAX_EMPTY_ANSWERS ? this.lastSignalId : Number.POSITIVE_INFINITY);
   }
 
-  private handOn(upTo = this.lastSignalId): void {
-    const due = [...this.waiting].filter(([id]) => id <= upTo).sort(([a], [b]) => a - b);
-    for (const [id] of due) this.waiting.delete(id);
-    const signals = due.flatMap(([, signal]) => signal ?? []).filter(signal => this.isNew(signal));
+  private deliverWaiting(upTo = this.lastSignalId): void {
+    const dueNotes = [...this.waitingNotes].filter(([id]) => id <= upTo).sort(([a], [b]) => a - b);
+    for (const [id] of dueNotes) this.waitingNotes.delete(id);
+    const signals = dueNotes
+      .flatMap(([, signal]) => signal ?? [])
+      .filter(signal => this.markDelivered(signal));
     if (signals.length > 0) this.CBOnNoteMsg(signals);
   }
 
   /**
-   * Whether the note hasn't been handed on yet. Its number isn't enough: a service that restarts counts from one again.
+   * Returns false if the note was delivered before. Its number isn't enough: a service that restarts counts from one again.
    */
-  private isNew(signal: ClassSignal): boolean {
+  private markDelivered(signal: ClassSignal): boolean {
     const { sig_id, sig_uid, time_produce } = signal;
-    const isNew = this.handedOn.add(`${sig_id}_${sig_uid}_${time_produce}`);
-    if (!isNew) dropped('NoteChannel', signal, 'handed on before');
+    const isNew = this.deliveredKeys.add(`${sig_id}_${sig_uid}_${time_produce}`);
+    if (!isNew) dropped('NoteChannel', signal, 'delivered before');
     return isNew;
   }
 }

@@ -12,7 +12,7 @@ export class SignalNotices {
     return () => this.listeners.delete(listener);
   }
 
-  tell(text: string): void {
+  notify(text: string): void {
     for (const listener of this.listeners) {
       try {
         listener(text);

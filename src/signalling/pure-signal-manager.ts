@@ -24,11 +24,11 @@ export class PureSignalManager {
   }
 
   handleSignalsWithFilter(signals: ClassSignal[], channel: string): void {
-    const wanted = signals
+    const registeredSignals = signals
       .map(signal => ({ ...signal, sig_no: Number(signal.sig_no) }))
       .filter(({ sig_no }) => this.registeredBvIdsMap.has(sig_no));
-    for (const signal of wanted) this.deliver(signal);
-    for (const signal of wanted) {
+    for (const signal of registeredSignals) this.deliver(signal);
+    for (const signal of registeredSignals) {
       this.trace(signal, SignLogCode.CenterSign, channel).catch(error =>
         SignalManagerLog.error('ro=2 error', error),
       );
@@ -48,10 +48,10 @@ export class PureSignalManager {
     if (name === SignalManagerIpcEvent.UNREGISTER_EVENT) this.register(Number(data.cbKey), page, -1);
   }
 
-  private register(sigNo: number, page: ViewTarget, more: 1 | -1): void {
+  private register(sigNo: number, page: ViewTarget, change: 1 | -1): void {
     const key = `${page.targetType} ${page.targetId}`;
     const pages = this.registeredBvIdsMap.get(sigNo) ?? new Map<string, Registration>();
-    const count = (pages.get(key)?.count ?? 0) + more;
+    const count = (pages.get(key)?.count ?? 0) + change;
     if (count > 0) pages.set(key, { page, count });
     else pages.delete(key);
     this.registeredBvIdsMap.set(sigNo, pages);

@@ -29,7 +29,7 @@ export interface RealTimeNeeds {
 export class RealTimeClient {
   private lcsClient: SocketService | undefined;
   private deliverer: PureSignalManager | undefined;
-  private address: { configLessonId: unknown; configLiveRoomId: unknown } | undefined;
+  private room: { configLessonId: unknown; configLiveRoomId: unknown } | undefined;
 
   constructor(private readonly needs: RealTimeNeeds) {}
 
@@ -38,9 +38,15 @@ export class RealTimeClient {
     if (this.lcsClient || !window) return;
     const { connectID, uid, streamId = '', lessonID, scsConfig } = request as RealTimeRequest;
     const { services, filter, trace, liveRoomId } = this.needs;
-    const reduced = { enableChannel6: false, enableAts: false, needSave2Reg: false };
+    const reducedOptions = { enableChannel6: false, enableAts: false, needSave2Reg: false };
     this.lcsClient = new SocketService(
-      { connectID, uid, streamId, scsConfig: { lcsChannelId: '', longConnSign: scsConfig }, ...reduced },
+      {
+        connectID,
+        uid,
+        streamId,
+        scsConfig: { lcsChannelId: '', longConnSign: scsConfig },
+        ...reducedOptions,
+      },
       {
         onMsg: (signals, options) => this.onLCSMessage(signals, options),
         onConnectSuccess: () => Log.info('onConnectSuccess'),
@@ -48,7 +54,7 @@ export class RealTimeClient {
       },
       services,
     );
-    this.address = { configLessonId: lessonID, configLiveRoomId: liveRoomId() };
+    this.room = { configLessonId: lessonID, configLiveRoomId: liveRoomId() };
     this.deliverer = new PureSignalManager(window, trace);
     filter._bootstrap({ isAI: false });
     void this.lcsClient.connect();
@@ -61,11 +67,11 @@ export class RealTimeClient {
   }
 
   private onLCSMessage(signals: ClassSignal[], options: DeliveryOptions): void {
-    if (signals.length === 0 || !this.address) return;
+    if (signals.length === 0 || !this.room) return;
     Log.info('socket message', signals);
     const { filter, bus } = this.needs;
     bus.emit('message', signals, options);
-    const ours = filter._filterOperatedSignal(filter._filterLessonId(this.address, signals));
-    this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(ours), options.channel);
+    const roomSignals = filter._filterOperatedSignal(filter._filterLessonId(this.room, signals));
+    this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(roomSignals), options.channel);
   }
 }

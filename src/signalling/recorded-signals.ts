@@ -16,7 +16,7 @@ export interface RecordedSignal {
 }
 
 /** `signal_type` of a line with several signals of one moment. */
-const ARRAY = 1;
+const SIGNAL_LIST = 1;
 
 /**
  * A line of the versions 2 to 4. The list is for AI classes, whose page chooses among its questions. A store that is
@@ -71,29 +71,29 @@ export class SignalStore {
     return all.map(({ startTime, data }) => ({ time_produce: startTime, signal_data: data }));
   }
 
-  private read([first = '', ...others]: string[]): void {
-    const version = versionIn(first);
-    if (version === undefined) LocalSignalLog.info('本地信令版本解析失败，使用默认版本', first);
+  private read([firstLine = '', ...otherLines]: string[]): void {
+    const version = versionIn(firstLine);
+    if (version === undefined) LocalSignalLog.info('本地信令版本解析失败，使用默认版本', firstLine);
     this.version = version || FIRST_VERSION;
     if (this.version < FIRST_VERSION || this.version > LAST_VERSION) return;
-    for (const line of version === undefined ? [first, ...others] : others) this.readLine(line);
+    for (const line of version === undefined ? [firstLine, ...otherLines] : otherLines) this.readLine(line);
   }
 
   /** Skips a line that can't be parsed, so that the rest of the lesson can still be played. */
   private readLine(line: string): void {
     try {
-      if (this.version === FIRST_VERSION) this.readFirstVersion(line);
-      else this.addRecordedLine(harmless(line));
+      if (this.version === FIRST_VERSION) this.readFirstVersionLine(line);
+      else this.addRecordedLine(parseHarmless(line));
     } catch (error) {
       LocalSignalLog.error('解析本地信令出错 :', messageOf(error));
     }
   }
 
   /** A time, a blank, and the signal. */
-  private readFirstVersion(line: string): void {
+  private readFirstVersionLine(line: string): void {
     const [, time, signal] = line.match(/^(\d+)\s(\{.*)$/s) ?? [];
     if (!signal) throw new Error(`no signal in "${line}"`);
-    this.addByTime(Number(time), harmless(signal));
+    this.addByTime(Number(time), parseHarmless(signal));
   }
 
   private addRecordedLine({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {
@@ -101,7 +101,7 @@ export class SignalStore {
       if (signal_data) this.addByTime(time_produce, signal_data);
       return;
     }
-    for (const signal of signal_data && signal_type !== ARRAY ? [signal_data] : signal_list) {
+    for (const signal of signal_data && signal_type !== SIGNAL_LIST ? [signal_data] : signal_list) {
       const interactId = isObject(signal.data) ? Number(signal.data.interactId) : 0;
       if (interactId) this.signals.set(interactId, { startTime: interactId, data: signal });
       else LocalSignalLog.info(`v${this.version} 信令数据中没有interact_id字段`, signal);
@@ -115,7 +115,7 @@ export class SignalStore {
 }
 
 /** Parses what was recorded. A class may have recorded anything that its students sent. */
-function harmless<Value>(text: string): Value {
+function parseHarmless<Value>(text: string): Value {
   const value = JSON.parse(text);
   if (isHarmful(value)) throw new Error('it would do harm');
   return value;

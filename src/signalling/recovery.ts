@@ -5,7 +5,7 @@ import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
-import { AS_JSON, type Line } from './connection-settings';
+import { JSON_HEADERS, type Line } from './connection-settings';
 import { formatMsgList, noteEntries, readSignal } from './frames';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry, ServerFrame } from './protocol';
@@ -18,7 +18,7 @@ interface SignalsAnswer {
   next_ids?: unknown[];
 }
 
-/** Milliseconds that the first attempt may delay the socket. A service that doesn't answer must not hold up messages. */
+/** How long the first attempt may delay the socket. A service that doesn't answer must not hold up messages. */
 const HEAD_START_MS = 3000;
 const TRY_AGAIN_MS = 1000;
 /**
@@ -48,20 +48,20 @@ export class Recovery {
   private isRefused = false;
   /** When the service began to refuse, without any other failure since. */
   private refusedSince = Number.POSITIVE_INFINITY;
-  private readonly headStart: Timer;
-  private readonly nextTry: Timer;
+  private readonly headStartTimer: Timer;
+  private readonly retryTimer: Timer;
   /** When `RECOVERY_LIMIT_MS` began to run. Without a network it doesn't run yet. */
-  private since = 0;
+  private limitStart = 0;
 
   constructor(
     private readonly line: Line,
     private readonly note: NoteChannel,
-    private readonly who: { streamid: string; from_uid: string | number | undefined },
+    private readonly identity: { streamid: string; from_uid: string | number | undefined },
     clock: Clock,
     private readonly time: () => number,
   ) {
-    this.headStart = new Timer(clock);
-    this.nextTry = new Timer(clock);
+    this.headStartTimer = new Timer(clock);
+    this.retryTimer = new Timer(clock);
   }
 
   /** Settles when the socket may open. Never fails. */
@@ -71,18 +71,18 @@ export class Recovery {
     // held now would never be released.
     if (this.finishLast) return;
     this.note.isPullBlocked = true;
-    this.since = this.time();
-    const headStart = new Promise<void>(resolve => this.headStart.start(HEAD_START_MS, resolve));
+    this.limitStart = this.time();
+    const headStart = new Promise<void>(resolve => this.headStartTimer.start(HEAD_START_MS, resolve));
     await Promise.race([this.recover(), headStart]);
-    this.headStart.stop();
+    this.headStartTimer.stop();
   }
 
   private async recover(): Promise<void> {
-    const found = await this.getLastSignalData();
+    const recovered = await this.getLastSignalData();
     if (this.finishLast) return;
-    if (!found) return this.tryLater();
-    this.note.setLastSignalId(found.lastId);
-    if (found.signals.length > 0) this.restore(found.signals);
+    if (!recovered) return this.tryLater();
+    this.note.setLastSignalId(recovered.lastId);
+    if (recovered.signals.length > 0) this.restore(recovered.signals);
     SocketServiceLog.info('6信道 - 信令恢复完成');
     this.finish();
   }
@@ -90,24 +90,25 @@ export class Recovery {
   /** Ends the recovery, successful or not, and lets the notes come. */
   finish(): void {
     this.finishLast = true;
-    this.headStart.stop();
-    this.nextTry.stop();
+    this.headStartTimer.stop();
+    this.retryTimer.stop();
     this.note.allowPulls();
   }
 
   /** Ends the recovery when the class's first note is pushed: the student was there in time, and has missed nothing. */
-  hear({ signal_id, streamid }: ServerFrame): void {
-    if (Number(signal_id) === 1 && String(streamid) === String(this.who.streamid)) this.finish();
+  onNote({ signal_id, streamid }: ServerFrame): void {
+    if (Number(signal_id) === 1 && String(streamid) === String(this.identity.streamid)) this.finish();
   }
 
   private tryLater(): void {
     SocketServiceLog.info('getLastSignalData false');
     // Without a network the time limit doesn't run: no notes could be fetched anyway.
     const now = this.time();
-    if (this.line.enableAjax && !this.hasAnswer) this.since = now;
+    if (this.line.enableAjax && !this.hasAnswer) this.limitStart = now;
     this.refusedSince = this.isRefused ? Math.min(this.refusedSince, now) : Number.POSITIVE_INFINITY;
-    if (now - this.since >= RECOVERY_LIMIT_MS || now - this.refusedSince >= REFUSAL_LIMIT_MS) this.finish();
-    else this.nextTry.start(TRY_AGAIN_MS, () => inBackground('startRecoverLogic', this.recover()));
+    if (now - this.limitStart >= RECOVERY_LIMIT_MS || now - this.refusedSince >= REFUSAL_LIMIT_MS)
+      this.finish();
+    else this.retryTimer.start(TRY_AGAIN_MS, () => inBackground('startRecoverLogic', this.recover()));
   }
 
   private restore(signals: ClassSignal[]): void {
@@ -125,7 +126,7 @@ export class Recovery {
     if (container_ids.length === 0) return { lastId, signals: [] };
     SocketServiceLog.info('has interact_contain_id', container_ids);
     const pull_id = Number(lastId) + 1;
-    const entries = await this.getSignalsByParams({ container_ids, ...this.who, pull_id });
+    const entries = await this.getSignalsByParams({ container_ids, ...this.identity, pull_id });
     if (!entries) return undefined;
     SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
     const signals = entries.flatMap(recoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
@@ -134,9 +135,9 @@ export class Recovery {
 
   private async getLastContainId(): Promise<SignalsAnswer | undefined> {
     const url = this.line.settings.idcConfig.getlastsignalUrl!;
-    const query = { container_ids: ['restore'], ...this.who };
+    const query = { container_ids: ['restore'], ...this.identity };
     SocketServiceLog.info('getLastContainId', query, url);
-    return this.ask(url, query, '单信令查询请求失败');
+    return this.request(url, query, '单信令查询请求失败');
   }
 
   /**
@@ -146,27 +147,31 @@ export class Recovery {
   private async getSignalsByParams(query: SignalsQuery): Promise<NoteEntry[] | undefined> {
     const { connSign, idcConfig } = this.line.settings;
     const url = `${idcConfig.getsignalsUrl}?secsign=${connSign}`;
-    const found: NoteEntry[] = [];
-    const asked = new Set<string>();
-    for (let next = query; !asked.has(JSON.stringify(next)); ) {
-      asked.add(JSON.stringify(next));
-      const request = { ...next, need_rm: 1 };
+    const entries: NoteEntry[] = [];
+    const sentQueries = new Set<string>();
+    for (let nextQuery = query; !sentQueries.has(JSON.stringify(nextQuery)); ) {
+      sentQueries.add(JSON.stringify(nextQuery));
+      const request = { ...nextQuery, need_rm: 1 };
       SocketServiceLog.info('getSignalsByParams', request, url);
-      const answer = await this.ask(url, request, 'getSignalsByParams 请求失败');
+      const answer = await this.request(url, request, 'getSignalsByParams 请求失败');
       if (!answer) return undefined;
-      found.push(...noteEntries(answer.msg_list));
+      entries.push(...noteEntries(answer.msg_list));
       if (!answer.has_more) break;
-      next = { ...next, pull_id: Number(answer.pre_signal_id), container_ids: answer.next_ids ?? [] };
+      nextQuery = {
+        ...nextQuery,
+        pull_id: Number(answer.pre_signal_id),
+        container_ids: answer.next_ids ?? [],
+      };
     }
-    return found;
+    return entries;
   }
 
   /** The answer's data when the service calls it a success. */
-  private async ask(url: string, query: object, failure: string): Promise<SignalsAnswer | undefined> {
+  private async request(url: string, query: object, failure: string): Promise<SignalsAnswer | undefined> {
     this.hasAnswer = false;
     this.isRefused = false;
     try {
-      const answer = await this.line.post(url, `data=${JSON.stringify(query)}`, AS_JSON);
+      const answer = await this.line.post(url, `data=${JSON.stringify(query)}`, JSON_HEADERS);
       this.hasAnswer = true;
       if (isObject(answer) && answer.errNo === 0) return (answer.data ?? {}) as SignalsAnswer;
       this.isRefused = isObject(answer);
@@ -180,8 +185,8 @@ export class Recovery {
 
 /** Unlike later signals, these keep `data` as text: that is how pages expect them. */
 function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
-  const fail = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
-  const signal = readSignal(msg_data, fail);
+  const onError = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
+  const signal = readSignal(msg_data, onError);
   if (signal) return [{ ...signal, sig_id: Number(signal_id) }];
   dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
   return [];

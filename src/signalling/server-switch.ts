@@ -17,7 +17,7 @@ export class ServerSwitch {
 
   constructor(
     private readonly line: Line,
-    private readonly who: ConnectionParameters,
+    private readonly parameters: ConnectionParameters,
     clock: Clock,
     private readonly isDown: () => boolean,
     private readonly onMoved: (sign: LongConnSign) => void,
@@ -40,19 +40,19 @@ export class ServerSwitch {
   }
 
   private async query(atsAddr: string): Promise<void> {
-    const record = this.describe();
+    const record = this.connectionFacts();
     SocketServiceLog.info('query atsAddr:', record);
     try {
       const answer = await this.line.post(atsAddr, JSON.stringify(record));
       SocketServiceLog.info('new ats config:', answer);
-      if (isObject(answer) && answer.err_no === 0) this.compare(JSON.parse(String(answer.data)));
+      if (isObject(answer) && answer.err_no === 0) this.reportIfMoved(JSON.parse(String(answer.data)));
     } catch (error) {
       SocketServiceLog.error('ats 配置获取失败', (error as Error).message);
     }
   }
 
-  private describe() {
-    const { lessonId, uid, liveRoomId, streamId } = this.who;
+  private connectionFacts() {
+    const { lessonId, uid, liveRoomId, streamId } = this.parameters;
     return {
       cmdno: this.isDown() ? 3 : 2,
       product: this.line.settings.product,
@@ -68,7 +68,7 @@ export class ServerSwitch {
   }
 
   /** Reports a move if `sign` names other servers than the current ones. Throws when its addresses are unusable. */
-  private compare(sign: LongConnSign): void {
+  private reportIfMoved(sign: LongConnSign): void {
     const old = identityOf(this.line.settings.idcConfig);
     const next = identityOf(readSettings(sign).idcConfig);
     if (!next.idcTag || (old.wss === next.wss && old.idcTag === next.idcTag)) return;

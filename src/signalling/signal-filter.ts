@@ -19,7 +19,7 @@ export class SignalFilter {
   private readonly _cacheLCSUniqueId = new RecentKeys();
 
   constructor(
-    private readonly stored: OperatedSignals,
+    private readonly operatedSignals: OperatedSignals,
     /** Tells the student, on the class's pages, why an interaction is left out. */
     private readonly notify: (text: string) => void,
   ) {}
@@ -67,7 +67,7 @@ export class SignalFilter {
   /** Drops what the class's page has already dealt with. */
   _filterOperatedSignal(signals: ClassSignal[]): ClassSignal[] {
     if (this.isAI || signals.length === 0) return signals;
-    const operated = new Set(this.stored.operatedIds());
+    const operated = new Set(this.operatedSignals.operatedIds());
     return signals.filter(signal => {
       if (signal.sig_id && operated.has(String(signal.sig_id))) {
         dropped('_filterOperatedSignal', signal, `filterOperatedSignal 前端已消费 ${signal.sig_id}`);
@@ -101,10 +101,12 @@ export class SignalFilter {
   /** Some interactions need other students and a teacher, so a replayed lesson goes without them. */
   _filterMsgIdByInteractId(signals: ClassSignal[]): ClassSignal[] {
     if (this.isAI) return signals;
-    const states = this.stored.answerStates();
+    const states = this.operatedSignals.answerStates();
     return signals.filter(signal => {
       const interactId = isObject(signal.data) ? signal.data.interactId : undefined;
-      const state = states.find(one => one.interactId === interactId && Number(one.excludeInPlayback) === 1);
+      const state = states.find(
+        entry => entry.interactId === interactId && Number(entry.excludeInPlayback) === 1,
+      );
       if (!state) return true;
       dropped('_filterMsgIdByInteractId', signal, 'left out in a replay');
       this.notify(`回放暂不支持${state.interactType || '当前互动'}哦\n请在直播中参与`);

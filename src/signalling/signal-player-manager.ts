@@ -13,7 +13,7 @@ import {
 import type { SignalConfig } from './class-connection';
 import type { Clock } from './clock';
 import { _getREPLAYRulesV2 } from './ignore-rules';
-import { LocalSignalPlayer, NOTHING_RECORDED, readThumbnails } from './local-signal-player';
+import { EMPTY_RECORDING, LocalSignalPlayer, readThumbnails } from './local-signal-player';
 import { NOTESignalPlayer } from './note-signal-player';
 import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
 import { SignalStore } from './recorded-signals';
@@ -44,8 +44,8 @@ export interface RoutingNeeds {
 export class SignalPlayerManager {
   private config: SignalConfig = {};
   private deliverer: PureSignalManager | undefined;
-  private note: NOTESignalPlayer | undefined;
-  private local: LocalSignalPlayer | undefined;
+  private notePlayer: NOTESignalPlayer | undefined;
+  private localPlayer: LocalSignalPlayer | undefined;
 
   constructor(private readonly needs: RoutingNeeds) {}
 
@@ -55,33 +55,34 @@ export class SignalPlayerManager {
     const { clock, filter, trace, lcs, signals } = this.needs;
     filter._bootstrap(config);
     this.deliverer = new PureSignalManager(window, trace);
-    const announce = (channel: SOCKET_CHANNEL) => (due: ClassSignal[]) => this.announce(due, channel);
+    const announceOn = (channel: SOCKET_CHANNEL) => (dueSignals: ClassSignal[]) =>
+      this.announce(dueSignals, channel);
     if (config.enableSocketChannel6) {
-      this.note = new NOTESignalPlayer(window, clock, announce(SOCKET_CHANNEL.NOTE));
+      this.notePlayer = new NOTESignalPlayer(window, clock, announceOn(SOCKET_CHANNEL.NOTE));
     }
     const isRecorded = config.enableLocalSignalPlayer && !config.isAI;
-    const lesson = isRecorded ? recordedLesson(config) : NOTHING_RECORDED;
-    this.local = new LocalSignalPlayer(window, lesson, announce(SOCKET_CHANNEL.LOCAL));
+    const lesson = isRecorded ? recordedLesson(config) : EMPTY_RECORDING;
+    this.localPlayer = new LocalSignalPlayer(window, lesson, announceOn(SOCKET_CHANNEL.LOCAL));
     lcs.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    signals.on(SP_EVENT.SP_ON_MESSAGE, this.route);
+    signals.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
   }
 
   /** Starts the notes when the containers are there. */
   _whenPermanentInitDone(): void {
-    this.note?.init();
+    this.notePlayer?.init();
   }
 
   /** Ends the class's players, and removes the listeners that `_bootstrap` has added. */
   _stop(): void {
     if (!this.deliverer) return;
     const { filter, lcs, signals } = this.needs;
-    this.note?.stop();
-    this.local?.stop();
+    this.notePlayer?.stop();
+    this.localPlayer?.stop();
     this.deliverer.reset();
     lcs.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    signals.off(SP_EVENT.SP_ON_MESSAGE, this.route);
+    signals.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
     filter._stop();
-    this.note = this.local = this.deliverer = undefined;
+    this.notePlayer = this.localPlayer = this.deliverer = undefined;
   }
 
   private announce(signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate = false): void {
@@ -93,32 +94,37 @@ export class SignalPlayerManager {
     const { filter, forwarder } = this.needs;
     const isRecovery = from === 'recovery';
     SignalManagerLog.info(channel, isRecovery, batch.map(signal => describe(signal, channel)).join());
-    const ours = filter._filterOperatedSignal(this.addressed(batch, channel));
+    const roomSignals = filter._filterOperatedSignal(this.filterByRoom(batch, channel));
     if (channel !== SOCKET_CHANNEL.NORMAL && !isRecovery) {
-      if (this.note) this.note.handleSignals(ours);
-      else for (const signal of ours) dropped('SignalPlayerManager', signal, 'signo_lcs_channel is off');
+      if (this.notePlayer) this.notePlayer.handleSignals(roomSignals);
+      else
+        for (const signal of roomSignals) dropped('SignalPlayerManager', signal, 'signo_lcs_channel is off');
       return;
     }
-    const fresh = filter._filterMsgId(ours, isRecovery);
-    this.announce(fresh, channel, isRecovery);
-    // The tests' collector compares what came in with what was handed on, so it gets both.
-    forwarder._sendData(fresh);
+    const newSignals = filter._filterMsgId(roomSignals, isRecovery);
+    this.announce(newSignals, channel, isRecovery);
+    // The tests' collector compares what came in with what was passed on, so it gets both.
+    forwarder._sendData(newSignals);
   };
 
-  private addressed(batch: ClassSignal[], channel: SOCKET_CHANNEL): ClassSignal[] {
+  private filterByRoom(batch: ClassSignal[], channel: SOCKET_CHANNEL): ClassSignal[] {
     if (channel !== SOCKET_CHANNEL.NORMAL) return batch;
     const { lessonId: configLessonId, liveRoomId: configLiveRoomId } = this.config;
     return this.needs.filter._filterLessonId({ configLessonId, configLiveRoomId }, batch);
   }
 
-  /** Sends due signals to the pages that have asked for them. */
-  private readonly route = (signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate?: boolean): void => {
+  /** Sends due signals to the pages that have registered for their numbers. */
+  private readonly sendToPages = (
+    signals: ClassSignal[],
+    channel: SOCKET_CHANNEL,
+    immediate?: boolean,
+  ): void => {
     if (!signals?.length) return;
     SignalManagerLog.info('SP_ON_MESSAGE', channel, immediate, signals.length, signals[0]);
     this.needs.forwarder._sendData(signals);
-    const isPlayed = channel === SOCKET_CHANNEL.NOTE && !immediate;
-    const due = isPlayed ? this.needs.filter._filterMsgIdV2(signals) : signals;
-    this.deliverer?.handleSignalsWithFilter(due, channel);
+    const isReleasedNote = channel === SOCKET_CHANNEL.NOTE && !immediate;
+    const newSignals = isReleasedNote ? this.needs.filter._filterMsgIdV2(signals) : signals;
+    this.deliverer?.handleSignalsWithFilter(newSignals, channel);
   };
 }
 
@@ -129,7 +135,7 @@ function recordedLesson({ courseConfig, sourceConfig }: SignalConfig) {
   const folder = sourceConfig?.[LBP_SIGNAL]?.path;
   if (!folder) {
     SignalManagerLog.info('not found lbp path config!!');
-    return NOTHING_RECORDED;
+    return EMPTY_RECORDING;
   }
   const store = new SignalStore(join(folder, SIGNAL_FILE));
   const rules = _getREPLAYRulesV2(courseConfig?.signo_filter_blacklist);

@@ -69,7 +69,7 @@ export class SocketManager {
     this.needs.forwarder._bootstrap();
     const client = this.lcsClient;
     if (!client) return;
-    this.notices.lost();
+    this.notices.onLost();
     if (!this.config.isAI) await client.startRecoverLogic();
     await client.connect(ConnectType.INCLASS);
   }
@@ -85,7 +85,7 @@ export class SocketManager {
   private listeners(): ConnectionListeners {
     const { filter, marks, bus, services } = this.needs;
     const hasNotes = Boolean(this.config.enableSocketChannel6);
-    const isDown = () => {
+    const onDown = () => {
       marks.updateLCSStatus(false);
       const now = services.clock.now();
       if (hasNotes) marks.markConnect({ action: ISocketActionEnum.SOCKET_FAILED, st: now, et: now });
@@ -104,13 +104,13 @@ export class SocketManager {
       },
       onConnectFail: state => {
         SocketManagerLog.info('onConnectFail', state);
-        isDown();
-        this.notices.expired();
+        onDown();
+        this.notices.onExpired();
       },
-      onConnectClose: isDown,
-      onError: isDown,
-      onOutage: () => this.notices.lost(),
-      onAlive: () => this.notices.alive(),
+      onConnectClose: onDown,
+      onError: onDown,
+      onOutage: () => this.notices.onLost(),
+      onAlive: () => this.notices.onAlive(),
     };
   }
 }

@@ -31,13 +31,13 @@ export const IMarkPointKeyEnum = {
   CLASSOVER: 'classOver',
 } as const;
 
-/** Samples: in the room with the connection down, or up. */
-const IS_IN_ROOM = 1;
-const IS_IN_LCS_ROOM = 3;
+/** Samples of a student who is in the room, with the connection down or up. */
+const SAMPLE_DISCONNECTED = 1;
+const SAMPLE_CONNECTED = 3;
 
-const SAMPLE_TIME_MS = 980;
-const SAMPLES_A_RECORD = 60;
-const UPLOAD_TIME_MS = 120_000;
+const SAMPLE_INTERVAL_MS = 980;
+const SAMPLES_PER_RECORD = 60;
+const UPLOAD_INTERVAL_MS = 120_000;
 
 /** The collector knows these signals by another number. */
 const MESSAGE_TYPES: Record<number, number> = { 36003: 7 };
@@ -73,15 +73,15 @@ export class SocketMarkPoint {
   private idctag = 'default';
   private common: Record<string, unknown> = {};
   private samples: number[] = [];
-  private windowStart = 0;
-  /** Signals of the current window; the same one is marked once in each. */
-  private readonly seen = new Set<string>();
-  private readonly sampling: Timer;
-  private readonly uploads: Timer;
+  private periodStart = 0;
+  /** Signals of the current period; the same one is marked once in each. */
+  private readonly seenSignals = new Set<string>();
+  private readonly sampleTimer: Timer;
+  private readonly uploadTimer: Timer;
 
   constructor(private readonly needs: MarkNeeds) {
-    this.sampling = new Timer(needs.clock);
-    this.uploads = new Timer(needs.clock);
+    this.sampleTimer = new Timer(needs.clock);
+    this.uploadTimer = new Timer(needs.clock);
   }
 
   /** Begins a class, and sends what earlier ones have left. */
@@ -92,8 +92,8 @@ export class SocketMarkPoint {
     this.idctag = idctag;
     this.hasClassOver = this.isConnected = false;
     this.roomState = '';
-    this.sampling.stop();
-    this.beginWindow(0);
+    this.sampleTimer.stop();
+    this.beginPeriod(0);
     if (this.needs.sendsLogs) this.upload();
     else this.guarded(() => this.needs.log.clear());
     this.startUploads();
@@ -105,21 +105,21 @@ export class SocketMarkPoint {
 
   markConnect({ action, data, ...mark }: Mark): void {
     SocketMarkPointLog.info('markConnect', action, mark);
-    const inner = isObject(data) ? data : {};
-    const times = { st: this.timeOf(mark.st ?? inner.st), et: this.timeOf(mark.et ?? inner.et) };
-    this.write([{ action, ...inner, ...times }]);
+    const details = isObject(data) ? data : {};
+    const times = { st: this.classTime(mark.st ?? details.st), et: this.classTime(mark.et ?? details.et) };
+    this.write([{ action, ...details, ...times }]);
     if (action === ISocketActionEnum.SOCKET_SUCCESS) this.isConnected = true;
     if (action === ISocketActionEnum.SOCKET_FAILED) this.isConnected = false;
-    if (action === ISocketActionEnum.ENTER_ROOM) this.changeRoom('start', inner);
+    if (action === ISocketActionEnum.ENTER_ROOM) this.changeRoom('start', details);
     if (action === ISocketActionEnum.EXIT_ROOM) this.changeRoom('stop');
   }
 
   handleSignal(signals: ClassSignal[], { channel, fromAjax }: DeliveryOptions): void {
-    const now = this.timeOf();
+    const now = this.classTime();
     const times = { st: now, et: now };
     if (channel === SOCKET_CHANNEL.NOTE) {
       const action = fromAjax ? ISocketActionEnum.HTTP_GET_SIGNAL : ISocketActionEnum.GET_SIGNAL;
-      const fresh = fromAjax ? signals : signals.filter(({ sig_id }) => this.isUnseen(sig_id));
+      const fresh = fromAjax ? signals : signals.filter(({ sig_id }) => this.markSeen(sig_id));
       this.write(
         fresh.map(({ sig_id, sig_no }) => {
           const msgType = MESSAGE_TYPES[Number(sig_no)] ?? sig_no;
@@ -164,49 +164,50 @@ export class SocketMarkPoint {
     this.roomState = state;
     if (state === 'start') {
       this.samples = [];
-      this.windowStart = Number(st) || this.timeOf();
+      this.periodStart = Number(st) || this.classTime();
       this.sample();
       return;
     }
-    this.sampling.stop();
-    this.endWindow();
-    this.uploads.stop();
+    this.sampleTimer.stop();
+    this.endPeriod();
+    this.uploadTimer.stop();
     this.upload();
     this.hasClassOver ||= state === 'classOver';
   }
 
   private sample(): void {
-    this.sampling.start(SAMPLE_TIME_MS, () => {
-      if (this.samples.length >= SAMPLES_A_RECORD) this.endWindow();
-      this.samples.push(this.isConnected ? IS_IN_LCS_ROOM : IS_IN_ROOM);
+    this.sampleTimer.start(SAMPLE_INTERVAL_MS, () => {
+      if (this.samples.length >= SAMPLES_PER_RECORD) this.endPeriod();
+      this.samples.push(this.isConnected ? SAMPLE_CONNECTED : SAMPLE_DISCONNECTED);
       this.sample();
     });
   }
 
-  private beginWindow(start: number): void {
+  private beginPeriod(start: number): void {
     this.samples = [];
-    this.windowStart = start;
-    this.seen.clear();
+    this.periodStart = start;
+    this.seenSignals.clear();
   }
 
-  private endWindow(): void {
-    const et = this.timeOf();
+  private endPeriod(): void {
+    const et = this.classTime();
     const { samples: inClass, idctag } = this;
-    const st = this.windowStart || et - 1000;
+    const st = this.periodStart || et - 1000;
     if (inClass.length > 0) this.write([{ inClass, action: ISocketActionEnum.IN_ROOM, idctag, st, et }]);
-    this.beginWindow(et);
+    this.beginPeriod(et);
   }
 
-  private isUnseen(signalID: unknown): boolean {
+  /** Returns whether the signal is new in this period. */
+  private markSeen(signalID: unknown): boolean {
     const key = `${this.common.streamID}_${signalID}`;
-    if (this.seen.has(key)) return false;
-    this.seen.add(key);
+    if (this.seenSignals.has(key)) return false;
+    this.seenSignals.add(key);
     return true;
   }
 
   // --- writing and sending
 
-  private timeOf(moment?: unknown): number {
+  private classTime(moment?: unknown): number {
     return this.needs.markTime(Number(moment) > 0 ? Number(moment) : this.needs.clock.now());
   }
 
@@ -230,7 +231,7 @@ export class SocketMarkPoint {
   }
 
   private startUploads(): void {
-    this.uploads.start(UPLOAD_TIME_MS, () => {
+    this.uploadTimer.start(UPLOAD_INTERVAL_MS, () => {
       // The collector needs the student's id. Until the page has sent it, nothing is uploaded and the log grows.
       if (this.common.uid) this.upload();
       if (this.needs.sendsLogs) this.startUploads();

@@ -53,22 +53,22 @@ const NO_LISTENERS: ConnectionListeners = {
 };
 
 /** Every so many failures, the plain address is tried again and the messages are fetched over HTTP. */
-const ROUND = 3;
+const FAILURES_PER_ROUND = 3;
 const OPENING_LIMIT_MS = 10_000;
 const ANSWER_LIMIT_MS = 10_000;
 
 type State =
   /** Waits for the first `connect`, later for the next attempt. Meanwhile the last socket may still bring signals. */
   | {
-      at: 'waiting';
+      name: 'waiting';
       failures: number;
       /** The servers to which the class has moved, taken up by the next attempt. */
       nextSign?: LongConnSign;
     }
-  | { at: 'connecting'; failures: number; type: ConnectType | undefined }
+  | { name: 'connecting'; failures: number; type: ConnectType | undefined }
   /** The failures count until the socket has brought something: some networks let it open, and then nothing through. */
-  | { at: 'open'; failures: number }
-  | { at: 'ended' };
+  | { name: 'open'; failures: number }
+  | { name: 'ended' };
 
 /**
  * The long connection of one class. It keeps its socket alive, opens another when that fails, for as long as the class
@@ -80,7 +80,7 @@ export class SocketService implements Line {
   listeners: ConnectionListeners;
   settings: ConnectionSettings;
 
-  private state: State = { at: 'waiting', failures: 0 };
+  private state: State = { name: 'waiting', failures: 0 };
   /**
    * The timer of the current state: the timeout of an attempt, the wait for the next one, or an open line's next check.
    */
@@ -91,21 +91,21 @@ export class SocketService implements Line {
   private pullTime = 0;
   private fetchTime = 0;
   /** The latest time that the class's servers have told, by their own clock. */
-  private toldTime = 0;
+  private serverTime = 0;
 
-  private readonly frames = new Map<unknown, (frame: ServerFrame, text: string) => void>([
+  private readonly frameHandlers = new Map<unknown, (frame: ServerFrame, text: string) => void>([
     [FRAME.PUSHMESSAGE, () => this.socketPull()],
-    [FRAME.MESSAGE, (frame, text) => this.normal.onPulled(frame, text)],
-    [FRAME.SERVERPUSH, frame => this.normal.onPushed(frame)],
+    [FRAME.MESSAGE, (frame, text) => this.normalChannel.onPulled(frame, text)],
+    [FRAME.SERVERPUSH, frame => this.normalChannel.onPushed(frame)],
     [FRAME.SERVESTATE, ({ err_no }) => err_no && this.reconnect(ReConnectType.SERVER_ERROR)],
     [FRAME.COMPENSTATEMESSAGE, frame => this.onNote(frame)],
-    [FRAME.COMPENSTATEDATAMESSAGE, frame => this.note.onRemedy60004Message(frame)],
+    [FRAME.COMPENSTATEDATAMESSAGE, frame => this.noteChannel.onRemedy60004Message(frame)],
   ]);
   private readonly time: () => number;
   private readonly serverSwitch: ServerSwitch;
   private readonly versions: MessageVersions;
-  private readonly normal: NormalChannel;
-  private readonly note: NoteChannel;
+  private readonly normalChannel: NormalChannel;
+  private readonly noteChannel: NoteChannel;
   private readonly recovery: Recovery;
 
   constructor(
@@ -120,25 +120,25 @@ export class SocketService implements Line {
     this.time = steadyTime(clock);
     this.timer = new Timer(clock);
     this.versions = new MessageVersions(connectID, services, regCacheID);
-    this.normal = new NormalChannel(this, this.versions, this.time);
-    this.note = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
-    const who = { streamid: scsConfig.lcsChannelId, from_uid: uid };
-    this.recovery = new Recovery(this, this.note, who, clock, this.time);
-    const move = (sign: LongConnSign) => this.moveTo(sign);
-    this.serverSwitch = new ServerSwitch(this, parameters, clock, () => this.isDown, move);
-    this.normal.readVersion();
-    this.mark('createTime');
+    this.normalChannel = new NormalChannel(this, this.versions, this.time);
+    this.noteChannel = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
+    const identity = { streamid: scsConfig.lcsChannelId, from_uid: uid };
+    this.recovery = new Recovery(this, this.noteChannel, identity, clock, this.time);
+    const onMoved = (sign: LongConnSign) => this.moveTo(sign);
+    this.serverSwitch = new ServerSwitch(this, parameters, clock, () => this.isDown, onMoved);
+    this.normalChannel.readVersion();
+    this.recordTime('createTime');
     counters.bootstrap(String(uid ?? ''), String(lessonId ?? ''));
   }
 
   private enter(state: State, ...why: unknown[]): void {
-    SocketServiceLog.info(`${this.state.at} → ${state.at}:`, ...why);
+    SocketServiceLog.info(`${this.state.name} → ${state.name}:`, ...why);
     this.state = state;
     this.timer.stop();
   }
 
   get isEnded(): boolean {
-    return this.state.at === 'ended';
+    return this.state.name === 'ended';
   }
 
   get enableAjax(): boolean {
@@ -154,10 +154,10 @@ export class SocketService implements Line {
   async connect(type?: ConnectType): Promise<void> {
     if (this.isEnded) return;
     const { enableAjax, socketFailures: failures } = this;
-    this.takeUpMove();
+    this.applyNextSign();
     const attempt = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failures}`;
-    this.enter({ at: 'connecting', failures, type }, attempt);
-    this.mark('connectTime');
+    this.enter({ name: 'connecting', failures, type }, attempt);
+    this.recordTime('connectTime');
     this.sendTime = this.receiveTime = this.pullTime = this.time();
     this.dropSocket();
     const client = new WebSocketClient(this.settings);
@@ -167,14 +167,14 @@ export class SocketService implements Line {
     client.onScsError = code => this.onScsError(code);
     this.socketClient = client;
     try {
-      client.connect(failures % ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
+      client.connect(failures % FAILURES_PER_ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
       // For a server that accepts the connection and then doesn't answer: the regular checks begin with an open socket.
       this.awaitOpening(this.extensions);
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
       if (this.settings.idcTag) this.reconnect(ReConnectType.ERROR);
-      else this.enter({ at: 'waiting', failures }, 'no server is named');
+      else this.enter({ name: 'waiting', failures }, 'no server is named');
     }
   }
 
@@ -196,16 +196,16 @@ export class SocketService implements Line {
   }
 
   reconnect(type: ReConnectType): void {
-    if (this.state.at === 'waiting' || this.isEnded) return;
+    if (this.state.name === 'waiting' || this.isEnded) return;
     const failures = this.socketFailures + 1;
-    this.enter({ at: 'waiting', failures }, '长链接发起重连: type:', type, 'socketFailures:', failures);
+    this.enter({ name: 'waiting', failures }, '长链接发起重连: type:', type, 'socketFailures:', failures);
     this.timer.start(DEFAULT_SETTING.RECONNECT_INTERVAL, () => void this.connect(ConnectType.RECON));
     this.services.counters.reConnect(type);
     this.listeners.onOutage();
     this.serverSwitch.stop();
-    this.mark('noteAjaxTime');
-    if (this.parameters.enableChannel6) this.note.startNoteAjaxPull();
-    if (failures % ROUND === 0) this.fetchMessages();
+    this.recordTime('noteAjaxTime');
+    if (this.parameters.enableChannel6) this.noteChannel.startNoteAjaxPull();
+    if (failures % FAILURES_PER_ROUND === 0) this.fetchMessages();
   }
 
   /**
@@ -222,15 +222,15 @@ export class SocketService implements Line {
     // Comes first: a connection that has ended with its signature still has to send its counts when the class stops.
     this.services.counters.disConnect(type);
     if (this.isEnded) return;
-    this.enter({ at: 'ended' }, '长连接主动断开，原因：', type);
+    this.enter({ name: 'ended' }, '长连接主动断开，原因：', type);
     this.recovery.finish();
-    this.note.end();
+    this.noteChannel.end();
     this.serverSwitch.stop();
-    this.mark('disconnectTime');
+    this.recordTime('disconnectTime');
     // Answers may still be on their way, and the next class may begin before they are here.
     this.listeners = NO_LISTENERS;
     this.dropSocket();
-    if (this.parameters.needSave2Reg) this.normal.saveToRegistry();
+    if (this.parameters.needSave2Reg) this.normalChannel.saveToRegistry();
   }
 
   async startRecoverLogic(): Promise<void> {
@@ -246,7 +246,7 @@ export class SocketService implements Line {
   async post(url: string, body: string, headers?: Record<string, string>): Promise<unknown> {
     const options = { method: 'POST', body, headers, timeout: ANSWER_LIMIT_MS };
     const response = await this.services.request(url, options);
-    this.toldTime = Date.parse(response.headers.date ?? '') || this.services.clock.serverNow();
+    this.serverTime = Date.parse(response.headers.date ?? '') || this.services.clock.serverNow();
     const answer = await response.json();
     this.listeners.onAlive();
     return answer;
@@ -261,17 +261,17 @@ export class SocketService implements Line {
 
   /** Also called while the line waits: a socket that was given up may still open before the next attempt. */
   private onConnected(): void {
-    this.services.counters.conSuccess(this.attempt);
-    this.enter({ at: 'open', failures: this.socketFailures }, 'onConnectSuccess', this.context);
-    this.mark('connectSuccessTime');
+    this.services.counters.conSuccess(this.attemptType);
+    this.enter({ name: 'open', failures: this.socketFailures }, 'onConnectSuccess', this.context);
+    this.recordTime('connectSuccessTime');
     this.listeners.onConnectSuccess();
     this.receiveTime = this.pullTime = this.time();
-    this.normal.startAnew();
-    if (this.parameters.enableChannel6) this.note.noteSocketPull(true);
+    this.normalChannel.startAnew();
+    if (this.parameters.enableChannel6) this.noteChannel.noteSocketPull(true);
     // Some servers answer nothing else, and the connection counts as back only when the socket has brought something.
     this.sendSocket(PING_MESSAGE);
-    this.checkSoon();
-    this.mark('stopReconnectTime');
+    this.scheduleCheck();
+    this.recordTime('stopReconnectTime');
     if (this.parameters.enableAts ?? true) {
       SocketServiceLog.info('启动 ats 查询定时器');
       this.serverSwitch.start();
@@ -279,8 +279,8 @@ export class SocketService implements Line {
   }
 
   /** The kind of the current attempt, for the counters. Undefined when no attempt is under way. */
-  private get attempt(): ConnectType | undefined {
-    return this.state.at === 'connecting' ? this.state.type : undefined;
+  private get attemptType(): ConnectType | undefined {
+    return this.state.name === 'connecting' ? this.state.type : undefined;
   }
 
   private onScsData(event: { data: string }): void {
@@ -288,46 +288,46 @@ export class SocketService implements Line {
     const kind = typeof frame === 'string' ? frame : frame.sig_no;
     if (RECEIVEMSG.has(kind)) this.onSignOfLife();
     else SocketServiceLog.info('onMessageListener ', event.data);
-    if (typeof frame !== 'string') this.frames.get(frame.sig_no)?.(frame, event.data);
+    if (typeof frame !== 'string') this.frameHandlers.get(frame.sig_no)?.(frame, event.data);
   }
 
   private onSignOfLife(): void {
     this.receiveTime = this.time();
     this.listeners.onAlive();
-    if (this.state.at !== 'open') return;
+    if (this.state.name !== 'open') return;
     this.state.failures = 0;
-    this.note.stopNoteAjaxPull();
+    this.noteChannel.stopNoteAjaxPull();
   }
 
   private onNote(frame: ServerFrame): void {
-    this.recovery.hear(frame);
-    this.note.onRemedy60005Message(frame);
+    this.recovery.onNote(frame);
+    this.noteChannel.onRemedy60005Message(frame);
   }
 
   /** Only reports that the socket has closed. The next check, within a second, arranges the reconnection. */
   private onClose(): void {
-    this.mark('closeTime');
+    this.recordTime('closeTime');
     this.listeners.onConnectClose();
   }
 
   private onScsError(code?: string): void {
-    this.services.counters.conError(this.attempt);
-    this.mark('errorTime');
+    this.services.counters.conError(this.attemptType);
+    this.recordTime('errorTime');
     this.listeners.onError();
     this.reconnect(code === 'ENOTFOUND' ? ReConnectType.ENOTFOUND : ReConnectType.ERROR);
   }
 
   // --- the checks of each second
 
-  private checkSoon(): void {
+  private scheduleCheck(): void {
     this.timer.start(DEFAULT_SETTING.LOOP_INTERVAL, () => {
-      this.checkSoon();
+      this.scheduleCheck();
       this.check();
     });
   }
 
   private check(): void {
-    const fault = this.faultOfLine();
+    const fault = this.findFault();
     if (fault) {
       this.reconnect(fault);
       return;
@@ -339,9 +339,9 @@ export class SocketService implements Line {
       ? Math.min(settings.pingInterval, settings.notePingInterval)
       : settings.pingInterval;
     if (now - this.sendTime >= pingInterval) this.sendSocket(PING_MESSAGE);
-    this.normal.checkAnswer();
+    this.normalChannel.checkAnswer();
     if (now - this.pullTime >= settings.ackSyncInterval) this.socketPull();
-    if (enableChannel6) this.note.checkAckNoteSync();
+    if (enableChannel6) this.noteChannel.checkAckNoteSync();
     const isSilent = this.enableAjax && now - this.receiveTime >= ANSWER_LIMIT_MS;
     if ((isSilent || this.isSignExpired) && now - this.fetchTime >= ANSWER_LIMIT_MS) {
       this.fetchTime = now;
@@ -350,8 +350,8 @@ export class SocketService implements Line {
   }
 
   /** Closed, left behind in another network, or without a sign of life for too long. */
-  private faultOfLine(): ReConnectType | undefined {
-    if (this.isDown || this.socketClient?.isLeftBehind) return ReConnectType.PING5;
+  private findFault(): ReConnectType | undefined {
+    if (this.isDown || this.socketClient?.hasNetworkChanged) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;
     const now = this.time();
     const silence = now - this.receiveTime - this.extensions * OPENING_LIMIT_MS;
@@ -374,8 +374,8 @@ export class SocketService implements Line {
    * asked for the time first.
    */
   private async checkSign(): Promise<void> {
-    const hasAnswered = await this.normal.startAjaxPull();
-    if (!hasAnswered || this.toldTime <= this.settings.signAvailableTime || this.isEnded) return;
+    const hasAnswered = await this.normalChannel.startAjaxPull();
+    if (!hasAnswered || this.serverTime <= this.settings.signAvailableTime || this.isEnded) return;
     SocketServiceLog.info('checkSign 签名过期');
     this.listeners.onConnectFail(FAILSTATE.SIGN);
     this.disconnect(DisConnectType.SIGN);
@@ -383,7 +383,7 @@ export class SocketService implements Line {
 
   private socketPull(): void {
     this.pullTime = this.time();
-    this.normal.socketPull();
+    this.normalChannel.socketPull();
   }
 
   // --- moving to other servers
@@ -391,13 +391,13 @@ export class SocketService implements Line {
   /** The old servers keep bringing signals until the next attempt goes to the new ones. */
   private moveTo(nextSign: LongConnSign): void {
     this.reconnect(ReConnectType.ATS);
-    if (this.state.at === 'waiting') this.state.nextSign = nextSign;
+    if (this.state.name === 'waiting') this.state.nextSign = nextSign;
   }
 
-  private takeUpMove(): void {
-    if (this.state.at !== 'waiting' || !this.state.nextSign) return;
+  private applyNextSign(): void {
+    if (this.state.name !== 'waiting' || !this.state.nextSign) return;
     this.settings = readSettings(this.state.nextSign, this.settings);
-    this.normal.readVersion();
+    this.normalChannel.readVersion();
   }
 
   private dropSocket(): void {
@@ -408,7 +408,7 @@ export class SocketService implements Line {
     this.socketClient = undefined;
   }
 
-  private mark(step: string): void {
+  private recordTime(step: string): void {
     this.context[step] = this.services.clock.now();
   }
 }

@@ -2,7 +2,7 @@ import { SocketTrackLog } from '../base/log/logger';
 import type { APMPointData } from '../monitoring/senders/apm';
 import { AjaxCountType, ConnectType, DisConnectType, ReConnectType } from './protocol';
 
-const NOTHING_COUNTED = {
+const ZERO_COUNTS = {
   sCount: 0,
   reSCount: 0,
   disSCount: 0,
@@ -17,22 +17,22 @@ const NOTHING_COUNTED = {
   ajaxECount: 0,
   ajaxDisconnected: 0,
 };
-type Counter = keyof typeof NOTHING_COUNTED;
+type Counter = keyof typeof ZERO_COUNTS;
 
 /** What isn't named here isn't counted. */
-const OPENS: Record<string, Counter> = {
+const OPEN_COUNTERS: Record<string, Counter> = {
   [ConnectType.INCLASS]: 'sCount',
   [ConnectType.RECON]: 'reSCount',
   [ConnectType.DISCON]: 'disSCount',
 };
-const RECONNECTIONS: Record<string, Counter> = {
+const RECONNECT_COUNTERS: Record<string, Counter> = {
   [ReConnectType.PING6]: 'reConPing6',
   [ReConnectType.ERROR]: 'reConError',
   [ReConnectType.ATS]: 'disConAst',
   [ReConnectType.PONG]: 'disConPong',
   [ReConnectType.ENOTFOUND]: 'reConEnotfound',
 };
-const POLLS: Record<string, Counter> = {
+const POLL_COUNTERS: Record<string, Counter> = {
   [AjaxCountType.SUCCESS]: 'ajaxSCount',
   [AjaxCountType.ERROR]: 'ajaxECount',
   [AjaxCountType.DISCONNECTED]: 'ajaxDisconnected',
@@ -40,17 +40,17 @@ const POLLS: Record<string, Counter> = {
 
 /** Counts how a class's connection fares; reported once, when the class connection stops. */
 export class SocketTrack {
-  private record = { point: 'socket_track', version: 'v1', uid: '', lessonId: '', ...NOTHING_COUNTED };
+  private record = { point: 'socket_track', version: 'v1', uid: '', lessonId: '', ...ZERO_COUNTS };
 
   constructor(private readonly report: (point: APMPointData) => void) {}
 
   /** Every new connection starts the counts afresh. */
   bootstrap(uid: string, lessonId: string, version = 'v1'): void {
-    this.record = { point: 'socket_track', version, uid, lessonId, ...NOTHING_COUNTED };
+    this.record = { point: 'socket_track', version, uid, lessonId, ...ZERO_COUNTS };
   }
 
   conSuccess(type?: string): void {
-    this.count(OPENS, type);
+    this.count(OPEN_COUNTERS, type);
   }
 
   conError(type?: string): void {
@@ -58,7 +58,7 @@ export class SocketTrack {
   }
 
   reConnect(type: string): void {
-    this.count(RECONNECTIONS, type);
+    this.count(RECONNECT_COUNTERS, type);
   }
 
   disConnect(type?: string): void {
@@ -69,7 +69,7 @@ export class SocketTrack {
   }
 
   ajaxCount(type: string): void {
-    this.count(POLLS, type);
+    this.count(POLL_COUNTERS, type);
   }
 
   logPoint(): void {

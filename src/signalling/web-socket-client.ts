@@ -10,7 +10,9 @@ const SOCKET_OPTIONS = {
 };
 
 const isOwnAddress = (address: string | undefined) =>
-  Object.values(os.networkInterfaces()).some(known => known?.some(one => one.address === address));
+  Object.values(os.networkInterfaces()).some(addresses =>
+    addresses?.some(entry => entry.address === address),
+  );
 
 /** One socket to the class server. */
 export class WebSocketClient {
@@ -33,11 +35,11 @@ export class WebSocketClient {
    * Whether the computer has left the network that the socket was opened in. The socket doesn't notice: it would stay
    * open, and receive nothing.
    */
-  get isLeftBehind(): boolean {
+  get hasNetworkChanged(): boolean {
     return this.ownAddress !== undefined && !isOwnAddress(this.ownAddress);
   }
 
-  /** Throws for what is no address. */
+  /** Throws if the address is invalid. */
   connect(protocol: WSProtocol): void {
     const address = protocol === WSProtocol.WSS ? this.addresses.wssUrl : this.addresses.wsUrl;
     WebSocketClientLog.info('创建连接: ', address);
