@@ -51,11 +51,11 @@ export class BatchTaskRunner {
   private readonly batch: Batch<PlacedPackage, ReadyPackage, DownloadTaskError | undefined>;
   private readonly tasks = new Map<PlacedPackage, DownloadTask>();
   /** In the order in which they have ended. */
-  private readonly ready = new Map<PlacedPackage, ReadyPackage>();
+  private readonly readyPackages = new Map<PlacedPackage, ReadyPackage>();
   private readonly errors: FailedPackage[] = [];
   private readonly speeds = new Map<PlacedPackage, number>();
   /** Time of the last progress report. Not the time of day, which may be corrected in between. */
-  private lastReport = performance.now();
+  private lastReportAt = performance.now();
 
   constructor(
     private readonly list: readonly PlacedPackage[],
@@ -67,8 +67,8 @@ export class BatchTaskRunner {
       list,
       item => this.taskFor(item),
       (outcome, item) => {
-        if ('result' in outcome) this.packageReady(item, outcome.result);
-        else this.packageFailed(item, outcome.failure);
+        if ('result' in outcome) this.onPackageReady(item, outcome.result);
+        else this.onPackageFailed(item, outcome.failure);
       },
     );
   }
@@ -89,8 +89,10 @@ export class BatchTaskRunner {
    * could not be unpacked.
    */
   async lostPackages(): Promise<ReadyPackage[]> {
-    const areThere = await Promise.all([...this.ready.keys()].map(item => this.tasks.get(item)!.finished));
-    return this.results.filter((_, at) => !areThere[at]);
+    const areUnpacked = await Promise.all(
+      [...this.readyPackages.keys()].map(item => this.tasks.get(item)!.finished),
+    );
+    return this.results.filter((_, index) => !areUnpacked[index]);
   }
 
   private taskFor(item: PlacedPackage): DownloadTask {
@@ -99,9 +101,9 @@ export class BatchTaskRunner {
     return task;
   }
 
-  private packageReady(item: PlacedPackage, result: ReadyPackage): void {
+  private onPackageReady(item: PlacedPackage, result: ReadyPackage): void {
     CoursewareLog.info(`[BatchTask] end: sourceType=${result.extData.sourceType} name=${result.fileName}`);
-    this.ready.set(item, result);
+    this.readyPackages.set(item, result);
     if (this.isOver) {
       this.listener.onEnd?.(this.results, this.errors);
     } else {
@@ -110,7 +112,7 @@ export class BatchTaskRunner {
     }
   }
 
-  private packageFailed(item: PlacedPackage, error?: DownloadTaskError): void {
+  private onPackageFailed(item: PlacedPackage, error?: DownloadTaskError): void {
     this.errors.push({ ...item, error });
     this.listener.onError?.(error, item);
     const { whenErrorStop, ignoreSourceType } = this.config;
@@ -119,27 +121,27 @@ export class BatchTaskRunner {
   }
 
   private get results(): ReadyPackage[] {
-    return [...this.ready.values()];
+    return [...this.readyPackages.values()];
   }
 
   private get isOver(): boolean {
-    return !this.batch.isStopped && this.ready.size + this.errors.length === this.list.length;
+    return !this.batch.isStopped && this.readyPackages.size + this.errors.length === this.list.length;
   }
 
   private noteSpeed(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
     // A package that was reported early may be downloaded again after the end, if its zip can't be unpacked.
-    if (this.batch.isStopped || this.isOver || performance.now() - this.lastReport <= PROGRESS_INTERVAL_MS)
+    if (this.batch.isStopped || this.isOver || performance.now() - this.lastReportAt <= PROGRESS_INTERVAL_MS)
       return;
     this.listener.onProgress?.(this.progress());
-    this.lastReport = performance.now();
+    this.lastReportAt = performance.now();
     this.speeds.clear();
   }
 
   private progress(): BatchProgress {
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     return {
-      progress: Math.round((this.ready.size / this.list.length) * 100),
+      progress: Math.round((this.readyPackages.size / this.list.length) * 100),
       total: sum(this.results.map(({ totalSize }) => totalSize)),
       speed: sum(this.speeds.values()),
       downloaded: sum(this.results.map(({ downloadedSize }) => downloadedSize)),

@@ -18,9 +18,9 @@ export interface ComingLesson {
   resourcePackageList?: ListedPackage[] | null;
 }
 
-const BATCH = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };
+const BATCH_OPTIONS = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };
 /** The zips and their unpacked files together are at most this many times as large as the zips. */
-const ROOM_FACTOR = 4;
+const DISK_SPACE_FACTOR = 4;
 
 export class ComingLessons {
   private _ready = false;
@@ -31,16 +31,16 @@ export class ComingLessons {
   private readonly runners = new Set<BatchTaskRunner>();
   private report: (report: PreDownloadReport) => void = () => {};
   /** A class needs the bandwidth, so the queue goes on after it. What a page asks for meanwhile comes at once. */
-  private isPutOff = false;
+  private isPostponed = false;
 
   constructor() {
     // Stopped, not paused: the class may need the very package that is being downloaded.
     bandwidth.on('reserved', () => {
-      this.isPutOff = this.running !== undefined;
+      this.isPostponed = this.running !== undefined;
       this.stopRunners();
     });
     bandwidth.on('released', () => {
-      if (this.isPutOff) this.tryNext();
+      if (this.isPostponed) this.tryNext();
     });
   }
 
@@ -64,7 +64,7 @@ export class ComingLessons {
   async stopPreDownload(id?: number | string): Promise<true> {
     if (id === undefined || Number(id) === this.running?.id) {
       this.stopRunners();
-      this.isPutOff = false;
+      this.isPostponed = false;
     }
     return true;
   }
@@ -74,7 +74,7 @@ export class ComingLessons {
     const id = this.running?.id ?? 0;
     this.stopRunners();
     this.downloadQueue = [];
-    this.finished(id, IPreDownloadStatus.STOP);
+    this.onLessonEnd(id, IPreDownloadStatus.STOP);
   }
 
   private stopRunners(): void {
@@ -84,7 +84,7 @@ export class ComingLessons {
 
   private tryNext(): void {
     const [lesson] = this.downloadQueue;
-    this.isPutOff = false;
+    this.isPostponed = false;
     if (this._ready && lesson) inBackground('packages ahead of class', this.run(lesson));
   }
 
@@ -94,20 +94,20 @@ export class ComingLessons {
     DownloadLog.info('runPreDownload', id, items.map(({ extData }) => extData.sourceType).join(','));
     // The first failure, or the end, decides the lesson's status. What the batch reports after that is ignored.
     const finish = (status: IPreDownloadStatus) => {
-      if (this.running?.runner === runner) this.finished(id, status);
+      if (this.running?.runner === runner) this.onLessonEnd(id, status);
     };
-    const runner = new BatchTaskRunner(items, BATCH, {
+    const runner = new BatchTaskRunner(items, BATCH_OPTIONS, {
       onError: () => finish(IPreDownloadStatus.FAIL),
       onEnd: () => finish(IPreDownloadStatus.SUCCESS),
     });
     this.running = { id, runner };
     this.runners.add(runner);
-    if (items.length > 0 && (await hasRoomFor(items))) await runner.start();
+    if (items.length > 0 && (await hasDiskSpaceFor(items))) await runner.start();
     else finish(IPreDownloadStatus.FAIL);
     this.runners.delete(runner);
   }
 
-  private finished(id: number, status: IPreDownloadStatus): void {
+  private onLessonEnd(id: number, status: IPreDownloadStatus): void {
     this.running = undefined;
     this.downloadQueue.shift();
     this.report({ id, status });
@@ -117,15 +117,21 @@ export class ComingLessons {
 
 function itemsOf(lesson: ComingLesson): PlacedPackage[] {
   const { id, lecture, resourceSplitConfig, softwarePackageList, resourcePackageList } = lesson;
-  const split = resourceSplitConfig ? [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])] : [];
+  const splitPackages = resourceSplitConfig
+    ? [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])]
+    : [];
   const layout = { reSourceSplit: Boolean(resourceSplitConfig), hdSourceCopy: false };
-  const items = sourceManager.formatSourceData(split.length > 0 ? split : lecture, id, layout);
+  const items = sourceManager.formatSourceData(
+    splitPackages.length > 0 ? splitPackages : lecture,
+    id,
+    layout,
+  );
   return [...new Map(items.map(item => [item.fullPath, item])).values()];
 }
 
-function hasRoomFor(items: readonly PlacedPackage[]): Promise<boolean> {
+function hasDiskSpaceFor(items: readonly PlacedPackage[]): Promise<boolean> {
   const kilobytes = kilobytesOf(items);
-  return kilobytes === 0 ? Promise.resolve(true) : checkDiskSpace((kilobytes * ROOM_FACTOR) / 1024);
+  return kilobytes === 0 ? Promise.resolve(true) : checkDiskSpace((kilobytes * DISK_SPACE_FACTOR) / 1024);
 }
 
 export const comingLessons = new ComingLessons();

@@ -24,7 +24,7 @@ import { getDiskSize } from './disk-space';
 import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';
 
 export interface TaskSettings {
-  /** Milliseconds without data after which a request fails. At most `SILENT_AFTER` is used. */
+  /** Milliseconds without data after which a request fails. At most `SILENCE_LIMIT_MS` is used. */
   timeout: number;
   /** Takes any file that isn't empty, without checking its digest. */
   ignoreMD5Check: boolean;
@@ -46,19 +46,19 @@ export interface DownloadTaskError {
 type TaskOutcome = Outcome<ReadyPackage, DownloadTaskError | undefined>;
 
 const REQUESTS_PER_URL = 3;
-/** Milliseconds without data after which a request is given up, and the package is requested again. */
-const SILENT_AFTER = 60_000;
-/** Milliseconds without data after which a new connection continues the file, since a dead one reports no error. */
-const RECONNECT_AFTER = 10_000;
+/** After this time without data a request is given up, and the package is requested again. */
+const SILENCE_LIMIT_MS = 60_000;
+/** After this time without data a new connection continues the file, since a dead one reports no error. */
+const RECONNECT_AFTER_MS = 10_000;
 const RETRY_DELAY_MS = 100;
-/** Milliseconds for which the last request waits for a lost network. Until that is back, every request fails at once. */
-const NETWORK_RETURNS_WITHIN = 10_000;
+/** How long the last request waits for a lost network. Until that is back, every request fails at once. */
+const NETWORK_RETURN_LIMIT_MS = 10_000;
 /** All other failures are the network's. */
 const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
   diskFull: DownloadErrorEnum.DISKError,
   disk: DownloadErrorEnum.ProgramError,
 };
-const DIGEST_OF_NOTHING = 'd41d8cd98f00b204e9800998ecf8427e';
+const EMPTY_FILE_DIGEST = 'd41d8cd98f00b204e9800998ecf8427e';
 
 type Zip = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 
@@ -67,7 +67,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   /** Settles when the work on the package is over. True if it is unpacked, or only downloaded with `ignoreZip`. */
   readonly finished: Promise<boolean>;
   private finish!: (isUnpacked: boolean) => void;
-  private tell!: (outcome: TaskOutcome) => void;
+  private resolveOutcome!: (outcome: TaskOutcome) => void;
   private requests = 0;
   private readonly errorStack: DownloadTaskError[] = [];
   private download: Downloader | undefined;
@@ -88,7 +88,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   /** Settles when the package is ready or announced early; what comes after that changes nothing. */
   start(): Promise<TaskOutcome> {
     return new Promise(resolve => {
-      this.tell = resolve;
+      this.resolveOutcome = resolve;
       inBackground('courseware package', this.run());
     });
   }
@@ -97,7 +97,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     const { fileName, fullPath, targetUnzipPath } = this.item;
     CoursewareLog.debug('[DownloadTask] start: ', fileName);
     if (!targetUnzipPath) {
-      this.note(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
+      this.recordError(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
       this.triggerError();
     }
     this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.tryFetchAndUnpack())));
@@ -106,7 +106,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   /** Ends the download and its reports. What has arrived stays for the next time. */
   stop(): void {
     this.isStopped = true;
-    this.tell(undefined);
+    this.resolveOutcome(undefined);
     this.download?.stop();
   }
 
@@ -117,7 +117,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     try {
       return await this.fetchAndUnpack();
     } catch (error) {
-      this.note(DownloadErrorEnum.ProgramError, messageOf(error));
+      this.recordError(DownloadErrorEnum.ProgramError, messageOf(error));
       this.triggerError();
       return false;
     }
@@ -127,7 +127,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     const { unzipNoticeEarly } = this.settings;
     const isReadyEarly = unzipNoticeEarly && this.item.extData.sourceType !== sourceNameNoMap.AI;
     let zip = await this.checkCache();
-    while (this.goesOn) {
+    while (this.canContinue) {
       zip ??= await this.fetch();
       if (!zip) break;
       if (isReadyEarly) this.sendDoneEvent(zip);
@@ -141,7 +141,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     return false;
   }
 
-  private get goesOn(): boolean {
+  private get canContinue(): boolean {
     return !this.isStopped && !this.isDiskFull;
   }
 
@@ -157,7 +157,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       `[DownloadTask] checkCache File sourcetype=${extData.sourceType} name=${fileName}, ${message}`,
     );
     if (status === ICheckerStatus.NOEQUAL) {
-      this.note(DownloadErrorEnum.ProgramError, message);
+      this.recordError(DownloadErrorEnum.ProgramError, message);
       // A file that can't be deleted is replaced by the next download.
       await rm(fullPath, { force: true }).catch(error =>
         CoursewareLog.info('[DownloadTask]', messageOf(error)),
@@ -169,18 +169,18 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   /** Requests the zip from each address up to three times. Returns nothing when all of them have failed. */
   private async fetch(): Promise<Zip | undefined> {
     const { url: urls } = this.item;
-    while (this.goesOn) {
-      const place = Math.floor(this.requests / REQUESTS_PER_URL);
-      if (place >= (urls?.length ?? 0)) return undefined;
-      const url: unknown = urls[place];
+    while (this.canContinue) {
+      const urlIndex = Math.floor(this.requests / REQUESTS_PER_URL);
+      if (urlIndex >= (urls?.length ?? 0)) return undefined;
+      const url: unknown = urls[urlIndex];
       if (typeof url !== 'string') {
-        this.note(DownloadErrorEnum.ProgramError, '程序错误：url未找到');
+        this.recordError(DownloadErrorEnum.ProgramError, '程序错误：url未找到');
         return undefined;
       }
       this.requests += 1;
-      const end = await this.request(url).catch(error => this.handleFailure(error));
-      if (end?.totalSize) {
-        return { totalSize: end.totalSize, downloadedSize: end.downloadedSize, useCache: false };
+      const file = await this.request(url).catch(error => this.handleFailure(error));
+      if (file?.totalSize) {
+        return { totalSize: file.totalSize, downloadedSize: file.downloadedSize, useCache: false };
       }
     }
     return undefined;
@@ -193,9 +193,9 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     this.download = new Downloader(url, targetPath, {
       fileName,
       override: true,
-      timeout: Math.min(timeout, SILENT_AFTER),
-      reconnectAfter: Math.min(timeout, RECONNECT_AFTER),
-      outlasts: isLast ? NETWORK_RETURNS_WITHIN : 0,
+      timeout: Math.min(timeout, SILENCE_LIMIT_MS),
+      reconnectAfter: Math.min(timeout, RECONNECT_AFTER_MS),
+      outlasts: isLast ? NETWORK_RETURN_LIMIT_MS : 0,
       digest: ignoreMD5Check ? undefined : this.digest,
     });
     this.download.on('progress', stats => this.isStopped || this.onProgress(stats));
@@ -214,12 +214,12 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   private async handleFailure({ kind, message, detail }: DownloadFailure): Promise<void> {
     CoursewareLog.info('[DownloadTask] error: ', JSON.stringify({ kind, message }));
     if (kind === 'digest') {
-      if (detail === DIGEST_OF_NOTHING) return;
+      if (detail === EMPTY_FILE_DIGEST) return;
       CoursewareLog.error('[DownloadTask] handleZipReady ZIP MD5 check failed');
-      this.note(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
+      this.recordError(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
       return;
     }
-    this.note(ERROR_CODES[kind] ?? DownloadErrorEnum.NetWorkError, message || '未知错误');
+    this.recordError(ERROR_CODES[kind] ?? DownloadErrorEnum.NetWorkError, message || '未知错误');
     this.isDiskFull = kind === 'diskFull';
     await sleep(RETRY_DELAY_MS);
   }
@@ -237,7 +237,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     } catch (error) {
       CoursewareLog.error('[DownloadTask] handleUnzip: unzip error: ', targetUnzipPath, messageOf(error));
       this.isDiskFull = isDiskFull(error) || !(await this.hasSpace());
-      this.note(this.isDiskFull ? DownloadErrorEnum.UnzipDiskError : DownloadErrorEnum.UNZipError);
+      this.recordError(this.isDiskFull ? DownloadErrorEnum.UnzipDiskError : DownloadErrorEnum.UNZipError);
       return false;
     }
   }
@@ -252,19 +252,19 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     return digest || md5;
   }
 
-  private note(type: DownloadErrorCode, message = ''): void {
+  private recordError(type: DownloadErrorCode, message = ''): void {
     const { sourceType } = this.item.extData;
     this.errorStack.push({ sourceType, type, errType: `${type}_${sourceType}`, message });
   }
 
   private sendDoneEvent(zip: Zip): void {
-    this.tell({ result: { ...this.item, ...zip } });
+    this.resolveOutcome({ result: { ...this.item, ...zip } });
   }
 
   private triggerError(): void {
     if (this.isStopped) return;
     const errors = this.errorStack.map(({ type, message }) => `${type} ${message}`).join(' > ');
     CoursewareLog.error(`[DownloadTask] triggerError ${this.item.fileName} 下载失败， 错误队列：${errors}`);
-    this.tell({ failure: this.errorStack.at(-1) });
+    this.resolveOutcome({ failure: this.errorStack.at(-1) });
   }
 }

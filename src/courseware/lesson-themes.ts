@@ -44,9 +44,9 @@ export class LiveRoomThemes {
   /** Stores the folder of a theme package. Packages of other kinds are ignored. */
   _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: UnpackedTheme): void {
     if (!THEMESourceType.includes(sourceType)) return;
-    const stored = storedThemes();
-    const lesson = { ...stored[id], [sourceType]: targetUnzipPath };
-    const themes = withoutOthers({ ...stored, [id]: lesson }, id);
+    const oldThemes = storedThemes();
+    const lesson = { ...oldThemes[id], [sourceType]: targetUnzipPath };
+    const themes = dropOldThemes({ ...oldThemes, [id]: lesson }, id);
     localData.set(LocalDataKey.THEME_CONFIG, themes);
     ThemeDownloadLog.info('cacheThemePath皮肤设置', JSON.stringify(themes));
     this.folders.set(keyOf(id, sourceType), targetUnzipPath);
@@ -114,12 +114,12 @@ export class LiveRoomThemes {
 }
 
 /** When there are too many lessons, drops all of them but this one and that of the open class. */
-function withoutOthers(themes: StoredThemes, id: LessonId): StoredThemes {
+function dropOldThemes(themes: StoredThemes, id: LessonId): StoredThemes {
   const lessons = Object.keys(themes);
   if (lessons.length <= THEME_CACHE_CLEAR_MAX) return themes;
   ThemeDownloadLog.info('cacheThemePath皮肤设置 缓存过多的历史课程配置：', lessons, ' 清理完成。');
-  const kept = [id, commonData.getLiveRoomId()].map(String);
-  return Object.fromEntries(Object.entries(themes).filter(([lesson]) => kept.includes(lesson)));
+  const keptIds = [id, commonData.getLiveRoomId()].map(String);
+  return Object.fromEntries(Object.entries(themes).filter(([lesson]) => keptIds.includes(lesson)));
 }
 
 export const theme = new LiveRoomThemes();

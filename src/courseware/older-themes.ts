@@ -21,7 +21,7 @@ import { addressesOf } from './package-places';
 type LessonId = number | string;
 
 /** The file that each theme has. */
-const THEME = 'config.json';
+const THEME_FILE = 'config.json';
 
 /**
  * Downloads from all addresses of each theme, because they aren't alternatives, and unpacks each file over the one before.
@@ -42,7 +42,10 @@ export async function downloadTheme(resourceList: readonly ListedPackage[], id: 
         // Not marked with `IGNORE_CLOUD_MATCH`: no domain rule applies to downloads, and the server would get the mark.
         await download(url, { directory, filename, override: true });
         // Some packages have a folder around the theme.
-        await decompress(join(directory, filename), targetUnzipPath, { ignoreBase: true, topFile: THEME });
+        await decompress(join(directory, filename), targetUnzipPath, {
+          ignoreBase: true,
+          topFile: THEME_FILE,
+        });
       } catch (error) {
         ThemeDownloadLog.error(messageOf(error), url);
       }
@@ -71,11 +74,11 @@ export async function getOfflineThemeFile(name: string, folder: string | undefin
   if (!folder) return undefined;
   try {
     const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-    const found = entries.find(
+    const match = entries.find(
       entry => entry.isFile() && extname(entry.name) && parse(entry.name).name === name,
     );
-    if (!found) return undefined;
-    const path = join(found.parentPath, found.name);
+    if (!match) return undefined;
+    const path = join(match.parentPath, match.name);
     return extname(path).toLowerCase() === '.json' ? await readJSON(path) : path;
   } catch (error) {
     ThemeDownloadLog.error('getOfflineThemeFile', messageOf(error));

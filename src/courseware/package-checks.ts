@@ -9,7 +9,7 @@ export interface CheckResult {
   message: string;
 }
 
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 /** In days. Older zips are fetched anew. */
 export const ZIP_EXPIRES = 60;
 
@@ -19,9 +19,9 @@ const GOOD: CheckResult = { status: ICheckerStatus.SUCCESS, message: '' };
 export async function FILE_SIZE_CHECKER(path: string | undefined): Promise<CheckResult> {
   if (!path) return fail('pathStr not found');
   try {
-    const found = await stat(path);
-    if (!found.isFile()) return fail('file not found');
-    return found.size > 0 ? GOOD : fail('file is Empty');
+    const stats = await stat(path);
+    if (!stats.isFile()) return fail('file not found');
+    return stats.size > 0 ? GOOD : fail('file is Empty');
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
     return fail(['ENOENT', 'ENOTDIR'].includes(code) ? 'file not found' : 'find file error');
@@ -30,8 +30,8 @@ export async function FILE_SIZE_CHECKER(path: string | undefined): Promise<Check
 
 /** Whether the file is older than so many days, or can't be looked at. */
 export async function CHECK_FILE_MTIME(path: string, days: number): Promise<boolean> {
-  const found = await stat(path).catch(() => undefined);
-  return !found || found.mtimeMs + days * DAY < Date.now();
+  const stats = await stat(path).catch(() => undefined);
+  return !stats || stats.mtimeMs + days * DAY_MS < Date.now();
 }
 
 export async function CHECK_ZIP_MD5(path: string, md5: string | undefined): Promise<CheckResult> {

@@ -34,8 +34,8 @@ export async function decryptoAISource(folder: string): Promise<'success' | 'fai
 async function decryptFile(path: string): Promise<boolean> {
   let text: string;
   try {
-    const plain = deCryptoDEC((await readFile(path)).toString('base64'), AI_DECRYPTO_KEY);
-    text = Buffer.from(plain, 'base64').toString('utf8');
+    const decrypted = deCryptoDEC((await readFile(path)).toString('base64'), AI_DECRYPTO_KEY);
+    text = Buffer.from(decrypted, 'base64').toString('utf8');
   } catch (error) {
     CoursewareLog.error(' AI解密失败 ', messageOf(error));
     return false;

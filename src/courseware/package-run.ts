@@ -41,10 +41,10 @@ export interface PackageRunConfig extends Partial<BatchTaskConfig> {
 export type PackageRunReceiver = (event: LectureDownloadEvent) => void;
 type Parameters = Partial<LectureDownloadEvent['parameters']>;
 
-/** Megabytes that must stay free when all packages are unpacked. */
-const RESERVE = 200;
+/** Must stay free when all packages are unpacked. */
+const RESERVED_MEGABYTES = 200;
 /** A run needs this many times the size of the zips that it brings. */
-const ROOM_FACTOR = 4;
+const DISK_SPACE_FACTOR = 4;
 const STOP_AFTER_ERROR_MS = 1000;
 
 /** Stages of a run, as tracking points report them. */
@@ -88,12 +88,12 @@ export class PackageRun {
     DownloadLog.info('downloadConfig: ', JSON.stringify(config));
     if (!(await this.canStart(list))) return;
     this.startTime = Date.now();
-    this.measure(list);
-    this.mark(Stage.started);
+    this.calculateTotal(list);
+    this.trackStage(Stage.started);
     this.runner = new BatchTaskRunner(list, config, {
       onProgress: ({ speed }) => {
         this.speed = Math.trunc(speed / 1000) || 0;
-        this.tellProgress('download');
+        this.reportProgress('download');
       },
       onEndSingle: (result, item) => this.handleSingle(result, item),
       onError: (error, item) => this.handleError(error, item),
@@ -112,26 +112,26 @@ export class PackageRun {
     if (!isOk) {
       const type = DownloadErrorEnum.ProgramError;
       const sourceType = errorData[0]?.data.extData.sourceType ?? '';
-      this.tellError({ errType: type, errMsg: `${lectureErrorTypeMsg[type]} ${type}_${sourceType}` });
+      this.reportError({ errType: type, errMsg: `${lectureErrorTypeMsg[type]} ${type}_${sourceType}` });
       return false;
     }
     // A student who comes back to a lesson, for example after a crash, has most of its packages already.
     const zips = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
     const missing = list.filter(
-      ({ targetUnzipPath }, at) =>
-        zips[at]!.status !== ICheckerStatus.SUCCESS || !existenceKind(targetUnzipPath),
+      ({ targetUnzipPath }, index) =>
+        zips[index]!.status !== ICheckerStatus.SUCCESS || !existenceKind(targetUnzipPath),
     );
-    const needed = (kilobytesOf(missing) * ROOM_FACTOR) / 1024 + RESERVE;
-    const fits =
+    const needed = (kilobytesOf(missing) * DISK_SPACE_FACTOR) / 1024 + RESERVED_MEGABYTES;
+    const hasSpace =
       needed < (await sourceManager.getCacheDiskSpace()) ||
       // No child knows which files to delete, and often it is the packages of earlier classes that fill the disk.
       (await sourceManager.makeRoom(needed).catch(() => false));
-    if (!fits && !this.isStopped)
-      this.tellError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
-    return fits && !this.isStopped;
+    if (!hasSpace && !this.isStopped)
+      this.reportError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
+    return hasSpace && !this.isStopped;
   }
 
-  private measure(list: readonly PlacedPackage[]): void {
+  private calculateTotal(list: readonly PlacedPackage[]): void {
     this.total = kilobytesOf(list);
     if (this.total > 0) this.weightOf = item => kilobytesOf([item]);
     else this.total = list.length;
@@ -140,7 +140,7 @@ export class PackageRun {
   private handleSingle({ extData: { sourceType } }: ReadyPackage, item: PlacedPackage): void {
     this.totalDone += this.weightOf(item);
     if (THEMESourceType.includes(sourceType) || UIConfigSourceType.includes(sourceType)) {
-      this.tell(IFEDownloadEventType.finishOne, { sourceType });
+      this.sendEvent(IFEDownloadEventType.finishOne, { sourceType });
     }
   }
 
@@ -148,8 +148,8 @@ export class PackageRun {
     if (checkSourceTypeErrorCanIgnore(extData.sourceType)) return;
     const { errType = '-1', type = DownloadErrorEnum.DownloadError } = error ?? {};
     CoursewareLog.info('lectureDownload 下载报错', error);
-    this.tellError({ errType, errMsg: `${lectureErrorTypeMsg[type]} ${errType}` });
-    this.mark(errType.includes(DownloadErrorEnum.UNZipError) ? Stage.unzipFailed : Stage.failed);
+    this.reportError({ errType, errMsg: `${lectureErrorTypeMsg[type]} ${errType}` });
+    this.trackStage(errType.includes(DownloadErrorEnum.UNZipError) ? Stage.unzipFailed : Stage.failed);
   }
 
   private handleEnd(results: ReadyPackage[], errors: FailedPackage[]): void {
@@ -157,14 +157,14 @@ export class PackageRun {
     this.totalDone = this.total;
     const lessonId = this.config.curResourceId ?? '';
     for (const result of results) theme._cacheThemeConfig(lessonId, result);
-    const allDoneList = [...results.map(passed), ...errors.map(failed)];
-    this.tellProgress(IFEDownloadEventType.download, { step: cacheStep(results), allDoneList });
+    const allDoneList = [...results.map(passedItem), ...errors.map(failedItem)];
+    this.reportProgress(IFEDownloadEventType.download, { step: cacheStep(results), allDoneList });
     if (this.config.markPoint) {
       const duration = Date.now() - this.startTime;
       apmTool._log2APMV2({ point: IAPMToolPointName.LECTURE_DOWNLOAD_TIME, duration });
     }
     inBackground('end of a courseware run', this.finishRun(results));
-    this.mark(Stage.ended);
+    this.trackStage(Stage.ended);
   }
 
   private async finishRun(results: ReadyPackage[]): Promise<void> {
@@ -173,10 +173,13 @@ export class PackageRun {
       await this.usePackages(results, lessonId);
       const paths = sourceManager.makeSourcePathData2FE(results, lessonId);
       if (paths.AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, paths.AIModelPath);
-      this.tellProgress(IFEDownloadEventType.finish, { step: cacheStep(results), ...paths });
+      this.reportProgress(IFEDownloadEventType.finish, { step: cacheStep(results), ...paths });
     } catch (error) {
       CoursewareLog.error('lectureDownload 处理课件失败', messageOf(error));
-      this.tellError({ errType: DownloadErrorEnum.ProgramError, errMsg: DownloadErrorMsgEnum.ProgramError });
+      this.reportError({
+        errType: DownloadErrorEnum.ProgramError,
+        errMsg: DownloadErrorMsgEnum.ProgramError,
+      });
     }
   }
 
@@ -200,20 +203,22 @@ export class PackageRun {
    * Waits until packages that were reported early are unpacked, because pages look for them next. Fails if one isn't.
    */
   private async checkFolders(): Promise<void> {
-    const lost = (await this.runner?.lostPackages()) ?? [];
-    const missed = lost.filter(({ extData }) => !checkSourceTypeErrorCanIgnore(extData.sourceType));
-    if (missed.length > 0)
-      throw new Error(`not unpacked: ${missed.map(({ targetUnzipPath }) => targetUnzipPath)}`);
+    const lostPackages = (await this.runner?.lostPackages()) ?? [];
+    const neededPackages = lostPackages.filter(
+      ({ extData }) => !checkSourceTypeErrorCanIgnore(extData.sourceType),
+    );
+    if (neededPackages.length > 0)
+      throw new Error(`not unpacked: ${neededPackages.map(({ targetUnzipPath }) => targetUnzipPath)}`);
   }
 
-  private tellProgress(event: IFEDownloadEventType, parameters: Parameters = {}): void {
+  private reportProgress(event: IFEDownloadEventType, parameters: Parameters = {}): void {
     const percent = Math.round((this.totalDone / this.total) * 100);
     if (!Number.isNaN(percent)) this.progress = Math.min(100, percent);
-    this.tell(event, { networkspeed: this.speed, ...parameters });
+    this.sendEvent(event, { networkspeed: this.speed, ...parameters });
   }
 
-  private tellError(parameters: Parameters): void {
-    this.tell(IFEDownloadEventType.downloadError, { errNo: -1, ...parameters });
+  private reportError(parameters: Parameters): void {
+    this.sendEvent(IFEDownloadEventType.downloadError, { errNo: -1, ...parameters });
     if (!this.config.whenErrorStop) return;
     setTimeout(() => {
       CoursewareLog.info('lectureDownload 下载有异常, 主动停止');
@@ -221,24 +226,24 @@ export class PackageRun {
     }, STOP_AFTER_ERROR_MS).unref();
   }
 
-  private tell(event: IFEDownloadEventType, parameters: Parameters): void {
+  private sendEvent(event: IFEDownloadEventType, parameters: Parameters): void {
     const { progress } = this;
     this.report({ event, parameters: { event, progress, errNo: 0, errType: '', errMsg: '', ...parameters } });
   }
 
-  private mark(stage: number): void {
+  private trackStage(stage: number): void {
     if (this.config.markPoint) tracingInstance.log(TrackingPoint.CoursewareResult, stage);
   }
 }
 
-const passed = ({ targetUnzipPath, extData, tid }: ReadyPackage): AllDoneItem => ({
+const passedItem = ({ targetUnzipPath, extData, tid }: ReadyPackage): AllDoneItem => ({
   path: targetUnzipPath,
   sourceType: extData.sourceType,
   tid,
   status: ISignalResourceInterceptStatus.PASS,
 });
 
-const failed = ({ targetPath, extData, tid, error }: FailedPackage): AllDoneItem => ({
+const failedItem = ({ targetPath, extData, tid, error }: FailedPackage): AllDoneItem => ({
   path: targetPath,
   sourceType: extData.sourceType,
   tid,

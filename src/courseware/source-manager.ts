@@ -53,14 +53,14 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
-/** Milliseconds after the start at which old packages are deleted. Until then the student needs the disk. */
-const START_IS_OVER = 60_000;
-/** What all lessons share would otherwise be downloaded each day, on a disk that is always nearly full. */
-const A_WEEK = 7;
-/** Megabytes that are kept free for the next classes, for downloaded lessons and for other programs. */
-const SPARE_ROOM = 5000;
+/** Old packages are deleted so long after the start. Until then the student needs the disk. */
+const CLEANUP_DELAY_MS = 60_000;
+/** With fewer days, what all lessons share would be downloaded each day on a disk that is always nearly full. */
+const CLEANUP_KEPT_DAYS = 7;
+/** Kept free for the next classes, for downloaded lessons and for other programs. */
+const SPARE_MEGABYTES = 5000;
 
-const folder = (...names: string[]) => join(...names) + sep;
+const folderPath = (...names: string[]) => join(...names) + sep;
 const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
 /** Deletes a folder in the download process, because its thousands of files would block the main process. */
 const removeFolder = (path: string): Promise<void> => heavyWork.run('remove', path);
@@ -75,8 +75,8 @@ export class SourceManager {
     for (const parent of [dirname(this.lecturePath), this.lecturePath])
       inBackground('packages of an earlier run', endRemovals(parent, removeFolder));
     setTimeout(
-      () => inBackground('packages of earlier weeks', this.makeRoom(SPARE_ROOM, A_WEEK)),
-      START_IS_OVER,
+      () => inBackground('packages of earlier weeks', this.makeRoom(SPARE_MEGABYTES, CLEANUP_KEPT_DAYS)),
+      CLEANUP_DELAY_MS,
     ).unref();
   }
 
@@ -154,22 +154,22 @@ export class SourceManager {
   ): { uiPackagePath: string; AIModelPath: string } {
     const paths = this.getSourceTypePathCache(lessonId);
     const pathOf = (type: number) =>
-      (paths ? paths[type]?.path : results.find(one => typeOf(one) === type)?.targetUnzipPath) ?? '';
+      (paths ? paths[type]?.path : results.find(result => typeOf(result) === type)?.targetUnzipPath) ?? '';
     return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath: pathOf(AI) };
   }
 
   /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */
   async handleCocosAsset(results: readonly ReadyPackage[], lessonId: LessonId): Promise<void> {
-    const engine = results.find(one => typeOf(one) === COCOS);
+    const engine = results.find(result => typeOf(result) === COCOS);
     if (!engine || !this.layoutOf(lessonId).hdSourceCopy) return;
     await handleHDSource(
-      results.filter(one => isHD(typeOf(one))),
+      results.filter(result => isHD(typeOf(result))),
       engine,
     );
   }
 
   makeHDPath(lessonId: LessonId): string {
-    return folder(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
+    return folderPath(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
   }
 
   /**
@@ -177,12 +177,12 @@ export class SourceManager {
    * Empty files take the place of the zips in use: without one, a package counts as missing, and its question would wait for
    * another download.
    */
-  async removeSourceCache(open: readonly unknown[]): Promise<void> {
+  async removeSourceCache(openLessonIds: readonly unknown[]): Promise<void> {
     const lessons = await readdir(this.lecturePath).catch(() => []);
     // Downloaded lessons have their themes in folders named after the type of theme, and never load them again.
-    const kept = [...open.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
-    const closed = lessons.filter(name => !kept.includes(name));
-    for (const name of closed) await removeFolder(join(this.lecturePath, name));
+    const keptNames = [...openLessonIds.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
+    const closedLessons = lessons.filter(name => !keptNames.includes(name));
+    for (const name of closedLessons) await removeFolder(join(this.lecturePath, name));
     const zips = [...placesInUse].filter(path => existenceKind(path) === 'file');
     await removeFolder(this.zipPath);
     for (const zip of zips) {
@@ -206,17 +206,17 @@ export class SourceManager {
     const isBundle = isHD(sourceType) && !layout.hdSourceCopy;
     const isSplit = Boolean(layout.reSourceSplit) && isSource(sourceType);
     const tid = isSplit ? String(item.tid ?? '') : '';
-    const inLesson = isSplit ? join(String(sourceType), tid) : `${sourceType}_${digest}`;
+    const relativeFolder = isSplit ? join(String(sourceType), tid) : `${sourceType}_${digest}`;
     // A package whose name would lead to another folder gets no place on the disk, so it fails before it is downloaded.
     const isSafe = [id, digest, tid || digest].every(isPlainName);
-    const own = isSafe ? join(this.lecturePath, id, inLesson) : '';
-    const targetUnzipPath = isBundle && isSafe ? this.makeHDPath(id) : own;
+    const ownFolder = isSafe ? join(this.lecturePath, id, relativeFolder) : '';
+    const targetUnzipPath = isBundle && isSafe ? this.makeHDPath(id) : ownFolder;
     return placed(item, {
       lessonId: id,
       // Resources that belong to no question lie beside the questions' folders, because pages look for them there.
       isShared: isBundle || (isSplit && !tid),
       targetUnzipPath,
-      sourceRootPath: isSplit ? folder(this.lecturePath, id) : targetUnzipPath,
+      sourceRootPath: isSplit ? folderPath(this.lecturePath, id) : targetUnzipPath,
       resourceSplitConfig: Boolean(layout.reSourceSplit),
     });
   }
@@ -236,7 +236,7 @@ export class SourceManager {
   }
 
   private h5Root(id: string): string {
-    return folder(this.lecturePath, id, String(H5SOURCE));
+    return folderPath(this.lecturePath, id, String(H5SOURCE));
   }
 
   private containerOf(type: number, paths: LessonPaths, id: string): ContainerPackage {
@@ -245,8 +245,8 @@ export class SourceManager {
     const resources = source === undefined ? undefined : paths[source]?.path;
     const containerName = queryContainerNameByType(type);
     if (!isCocos(type)) {
-      const beside = source === undefined ? '' : folder(dirname(entry.path));
-      return { ...entry, resourcePath: resources || beside, containerName };
+      const siblingFolder = source === undefined ? '' : folderPath(dirname(entry.path));
+      return { ...entry, resourcePath: resources || siblingFolder, containerName };
     }
     const { hdSourceCopy, reSourceSplit } = this.layoutOf(id);
     return {

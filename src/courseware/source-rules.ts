@@ -45,7 +45,7 @@ export function querySourceTypeByAlias(alias: string): number | undefined {
   return digits === undefined ? undefined : Number(digits);
 }
 
-const PAIRS = [
+const CODE_SOURCE_PAIRS = [
   ['CODE', 'SOURCE'],
   ['VRELL_CODE', 'VRELL_SOURCE'],
   ['COLLAGE_CODE', 'COLLAGE_SOURCE'],
@@ -54,7 +54,7 @@ const PAIRS = [
 /** The type of the resources that a program shows. */
 export function findSourceFromCode(type: SourceType): number | undefined {
   const number = numberOf(type);
-  for (const [code, source] of PAIRS) {
+  for (const [code, source] of CODE_SOURCE_PAIRS) {
     const [first] = sourceTypeRangeMap[code];
     if (isInRange(number, sourceTypeRangeMap[code])) return sourceTypeRangeMap[source][0] + number - first;
   }
@@ -89,7 +89,7 @@ export interface LocalFEResource {
 
 /** Front ends that ship with the client. Pages find them in a lesson's list, like downloaded packages. */
 export function getLocalFEResource(): LocalFEResource[] {
-  const front = (sourceType: number, sourceTypeName: string, path = '', folder = ''): LocalFEResource => ({
+  const frontEnd = (sourceType: number, sourceTypeName: string, path = '', folder = ''): LocalFEResource => ({
     sourceType,
     sourceTypeName,
     path,
@@ -97,10 +97,10 @@ export function getLocalFEResource(): LocalFEResource[] {
     ...(folder && { localPath: join(STATIC_COMMON_RESOURCE_PATH, folder) }),
   });
   return [
-    front(9993, 'H5_COMMON_UI_AI_V1', inFormOfPath(renderProtocol.commonUI_AI), 'common_ui_ai_v1'),
-    front(9994, 'COMMON_UI_MIX_ROOM', renderProtocol.commonUI_ENHANCED, 'COMMON_UI_MIX_ROOM'),
-    front(9991, 'H5_INTERACTION'),
-    front(9992, 'CLIENT_STATICS'),
+    frontEnd(9993, 'H5_COMMON_UI_AI_V1', withPathSeparators(renderProtocol.commonUI_AI), 'common_ui_ai_v1'),
+    frontEnd(9994, 'COMMON_UI_MIX_ROOM', renderProtocol.commonUI_ENHANCED, 'COMMON_UI_MIX_ROOM'),
+    frontEnd(9991, 'H5_INTERACTION'),
+    frontEnd(9992, 'CLIENT_STATICS'),
   ];
 }
 
@@ -108,4 +108,4 @@ export function getLocalFEResource(): LocalFEResource[] {
  * Writes an address with the separators that paths have on this system, because pages expect one of them in this form.
  * Node's `normalize` would put ".\" before it on Windows, which makes the address useless.
  */
-const inFormOfPath = (address: string): string => address.replace(/\/+/g, () => sep);
+const withPathSeparators = (address: string): string => address.replace(/\/+/g, () => sep);

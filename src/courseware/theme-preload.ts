@@ -12,18 +12,18 @@ export interface ThemePreLoadRequest {
   curResourceId: number | string;
 }
 
-const BATCH = { timeout: 10_000, whenErrorStop: true, parallel: 2 };
+const BATCH_OPTIONS = { timeout: 10_000, whenErrorStop: true, parallel: 2 };
 
 /**
  * Downloads the themes of a lesson without its other packages, one lesson after the other. For code that is added to the
  * client.
  */
 export class ThemePreLoad {
-  private readonly turns = new KeyedQueue();
+  private readonly queue = new KeyedQueue();
 
   /** Also returns true if the download has failed. Then none of its themes is used. */
   _startLoad(request: ThemePreLoadRequest): Promise<true> {
-    return this.turns.run('themes', () => this.load(request));
+    return this.queue.run('themes', () => this.load(request));
   }
 
   private async load({ resource, curResourceId }: ThemePreLoadRequest): Promise<true> {
@@ -34,7 +34,7 @@ export class ThemePreLoad {
       ThemeDownloadLog.info('皮肤下载格式化之后的数据 checkDataOK isok=false');
       return true;
     }
-    const runner = new BatchTaskRunner(items, BATCH, {
+    const runner = new BatchTaskRunner(items, BATCH_OPTIONS, {
       onEnd: results => {
         for (const result of results) theme._cacheThemeConfig(curResourceId, result);
       },

@@ -19,19 +19,19 @@ import {
   type OfflineLectureRequest,
 } from '../../vocabulary';
 import {
+  diskFullFailure,
   LectureDownloader,
   type LessonFailure,
   type LessonFile,
   type LessonProgress,
-  noRoomFor,
   threadsOf,
 } from './lesson-download';
 import {
   addLesson,
   moveToChosenFolder,
-  noteLesson,
   removeOffLineLectureFiles,
   scanLocalOffLineFile,
+  updateLesson,
 } from './lesson-store';
 import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
 import { takeOverOldLessons } from './old-lessons';
@@ -61,15 +61,15 @@ const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListSta
 const STORE_INTERVAL_MS = 2000;
 const MEGABYTE = 1024 * 1024;
 
-const signedIn = () => appState.getState(STATE.USER.UID);
+const currentUid = () => appState.getState(STATE.USER.UID);
 /** The key has the student's id, because brothers and sisters may download the same lesson. */
 const keyOf = ({ id, extInfo }: Pick<OfflineLectureRequest, 'id' | 'extInfo'>) => `${extInfo.uid}_${id}`;
 /**
  * Whether the home page is told about a lesson. It knows lessons by their id alone, so it would take the lesson of a
  * student who has signed out for one of the next student.
  */
-function isHeard({ extInfo }: OfflineLectureRequest): boolean {
-  const uid = Number(signedIn());
+function isForCurrentStudent({ extInfo }: OfflineLectureRequest): boolean {
+  const uid = Number(currentUid());
   return !uid || !extInfo.uid || Number(extInfo.uid) === uid;
 }
 
@@ -77,25 +77,25 @@ export class DownloadedLessons {
   /** Settles when requests can be served. Each of them waits for it. */
   private ready: Promise<unknown>;
   /** Students whose stored lessons have been compared with the disk. */
-  private readonly scanned = new Set<string>();
+  private readonly scannedStudents = new Set<string>();
   private readonly queue = new KeyedQueue();
   /** The latest entry for each lesson of each student. */
   private readonly entries = new Map<string, QueueEntry>();
   /** The download that the queue is working on. */
   private running: { key: string; download: LectureDownloader } | undefined;
-  private readonly page: PageNews;
-  private readonly files: SingleFiles;
+  private readonly pageNews: PageNews;
+  private readonly singleFiles: SingleFiles;
   private readonly storeProgress = throttle(
     STORE_INTERVAL_MS,
-    ({ entry, news }: { entry: QueueEntry; news: object }) => {
+    ({ entry, changes }: { entry: QueueEntry; changes: object }) => {
       // The download may have ended or been paused since this progress was reported.
-      if (entry.status === ING) noteLesson(entry.request, news);
+      if (entry.status === ING) updateLesson(entry.request, changes);
     },
   );
 
   constructor(private readonly needs: DownloadedLessonsNeeds) {
-    this.page = new PageNews(needs);
-    this.files = new SingleFiles(this.page);
+    this.pageNews = new PageNews(needs);
+    this.singleFiles = new SingleFiles(this.pageNews);
     this.ready = this.init();
   }
 
@@ -104,15 +104,15 @@ export class DownloadedLessons {
     this.ready = this.ready.then(() => this.scan());
   }
 
-  async startDownload(asked: OfflineLectureRequest): Promise<void> {
+  async startDownload(pageRequest: OfflineLectureRequest): Promise<void> {
     // The home page may send the request before the student's sign-in is complete.
     this.studentSignedIn();
     await this.ready;
-    if (asked.type === LectureDownloadType.NORMAL) return this.files.save(asked);
-    OfflineLog.info('Starting download ', asked.id);
+    if (pageRequest.type === LectureDownloadType.NORMAL) return this.singleFiles.save(pageRequest);
+    OfflineLog.info('Starting download ', pageRequest.id);
     // If the page names no student, the lesson is for the one who is signed in.
-    const extInfo = { ...asked.extInfo, uid: asked.extInfo?.uid || signedIn() };
-    const request = { ...asked, extInfo };
+    const extInfo = { ...pageRequest.extInfo, uid: pageRequest.extInfo?.uid || currentUid() };
+    const request = { ...pageRequest, extInfo };
     // The student has pressed "download" twice.
     if (this.entries.get(keyOf(request))?.status === ING) return;
     const entry = { request, status: PENDING };
@@ -126,17 +126,17 @@ export class DownloadedLessons {
 
   async stopDownload({ id }: { id: string }): Promise<void> {
     await this.ready;
-    this.files.stopSaving(id);
-    const all = [...this.entries.values()].filter(({ request }) => String(request.id) === String(id));
-    const own = this.entries.get(keyOf({ id, extInfo: { uid: signedIn() } }));
-    const entry = own ?? all.at(-1);
+    this.singleFiles.stopSaving(id);
+    const matches = [...this.entries.values()].filter(({ request }) => String(request.id) === String(id));
+    const ownEntry = this.entries.get(keyOf({ id, extInfo: { uid: currentUid() } }));
+    const entry = ownEntry ?? matches.at(-1);
     if (entry) this.pause(entry, USERPAUSE);
   }
 
   /** Deletes lessons, and returns the ids of those that are gone. New requests wait until this is done. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
     const removal = this.ready.then(async () => {
-      for (const id of ids) await this.giveUp(keyOf({ id: String(id), extInfo: { uid } }));
+      for (const id of ids) await this.cancelDownload(keyOf({ id: String(id), extInfo: { uid } }));
       return removeOffLineLectureFiles(uid, ids);
     });
     this.ready = removal.catch(() => {});
@@ -145,7 +145,7 @@ export class DownloadedLessons {
 
   async downloadNotes(request: NotesRequest): Promise<void> {
     await this.ready;
-    await this.files.saveNotes(request);
+    await this.singleFiles.saveNotes(request);
   }
 
   /** Stops all downloads, because the client quits or a page needs the whole bandwidth. */
@@ -153,7 +153,7 @@ export class DownloadedLessons {
     for (const entry of this.entries.values()) {
       if (entry.status === PENDING || entry.status === ING) this.pause(entry, STOP);
     }
-    this.files.stop();
+    this.singleFiles.stop();
   }
 
   private async init(): Promise<void> {
@@ -178,9 +178,9 @@ export class DownloadedLessons {
    * was downloading are marked as stopped.
    */
   private async scan(): Promise<void> {
-    const uid = String(signedIn());
-    if (this.scanned.has(uid)) return;
-    this.scanned.add(uid);
+    const uid = String(currentUid());
+    if (this.scannedStudents.has(uid)) return;
+    this.scannedStudents.add(uid);
     await scanLocalOffLineFile(uid).catch(error =>
       OfflineLog.error('初始化 检测本地离线文件失败', messageOf(error)),
     );
@@ -190,77 +190,78 @@ export class DownloadedLessons {
   private async processEntry(entry: QueueEntry): Promise<void> {
     const { request } = entry;
     // The student may have made room since the last lesson. A drive that has been pulled out isn't full.
-    const free = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
-    const leftBehind = await moveToChosenFolder(request);
+    const freeSpace = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
+    const formerFolder = await moveToChosenFolder(request);
     if (this.entries.get(keyOf(request)) !== entry || entry.status === STOP) return;
     OfflineLog.info(`start queue: ${request.id}`);
     if (entry.status === USERPAUSE) {
       const failure = { code: ILectureDownloadCodeNo.UserPause, errmsg: '用户主动停止下载' };
-      return this.tellFailure(request, { ...request, ...failure });
+      return this.reportFailure(request, { ...request, ...failure });
     }
-    if (free < DISK_MIN_SIZE) return this.fail(entry, noRoomFor(request));
+    if (freeSpace < DISK_MIN_SIZE) return this.fail(entry, diskFullFailure(request));
 
     const startedAt = Date.now();
-    const result = await this.run(entry, leftBehind);
+    const result = await this.run(entry, formerFolder);
     switch (result.is) {
       case 'whole':
         this.complete(entry, result.file);
-        inBackground('lesson figures', this.report(request, result.file, startedAt));
-        if (leftBehind) inBackground('lesson in its former folder', removeFolder(leftBehind));
+        inBackground('lesson figures', this.reportMetrics(request, result.file, startedAt));
+        if (formerFolder) inBackground('lesson in its former folder', removeFolder(formerFolder));
         break;
       case 'failed':
         this.fail(entry, result.failure);
         break;
       case 'stopped':
         OfflineLog.info('download stop ', request.id);
-        this.page.stopped(request.id);
+        this.pageNews.reportStop(request.id);
         announce(request, 'STOP', { id: request.id });
     }
   }
 
-  private async run(entry: QueueEntry, leftBehind: string | undefined) {
+  private async run(entry: QueueEntry, formerFolder: string | undefined) {
     const { request } = entry;
     const download = new LectureDownloader(request, {
-      progress: progress => this.tellProgress(entry, progress),
+      progress: progress => this.reportProgress(entry, progress),
       info: extInfo => {
-        noteLesson(request, { extInfo });
+        updateLesson(request, { extInfo });
         if ('uiConfig' in extInfo) announce(request, 'UICONFIG', extInfo);
         if ('themeConfig' in extInfo) announce(request, 'THEMECONFIG', extInfo);
       },
     });
     // If half of the lesson is left behind in a former folder, the store keeps that path: it is needed to delete that
     // half.
-    this.change(entry, ING, leftBehind ? request : { ...request, path: download.path });
+    this.setStatus(entry, ING, formerFolder ? request : { ...request, path: download.path });
     this.running = { key: keyOf(request), download };
     const result = await download.start();
     this.running = undefined;
     return result;
   }
 
-  private tellProgress(entry: QueueEntry, progress: LessonProgress): void {
+  private reportProgress(entry: QueueEntry, progress: LessonProgress): void {
     const { request } = entry;
-    if (isHeard(request)) this.page.progress({ id: request.id, ...progress });
+    if (isForCurrentStudent(request)) this.pageNews.reportProgress({ id: request.id, ...progress });
     const { total, current } = progress;
-    this.storeProgress({ entry, news: { total, current } });
+    this.storeProgress({ entry, changes: { total, current } });
     announce(request, 'PROGRESS', progress);
   }
 
   private complete(entry: QueueEntry, file: LessonFile): void {
     const { request } = entry;
     OfflineLog.info('end downloading', request.id);
-    this.change(entry, FINISH, file);
-    if (isHeard(request)) this.page.done({ id: request.id, errmsg: '下载完成', ...file });
+    this.setStatus(entry, FINISH, file);
+    if (isForCurrentStudent(request))
+      this.pageNews.reportEnd({ id: request.id, errmsg: '下载完成', ...file });
     announce(request, 'END', file);
   }
 
   private fail(entry: QueueEntry, failure: LessonFailure): void {
-    this.change(entry, ERROR, failure);
-    this.tellFailure(entry.request, failure);
+    this.setStatus(entry, ERROR, failure);
+    this.reportFailure(entry.request, failure);
   }
 
-  private tellFailure(request: OfflineLectureRequest, failure: LessonFailure): void {
+  private reportFailure(request: OfflineLectureRequest, failure: LessonFailure): void {
     OfflineLog.error('download error ', request.id, failure.code, failure.errmsg);
-    if (isHeard(request)) this.page.done({ ...failure, id: request.id });
+    if (isForCurrentStudent(request)) this.pageNews.reportEnd({ ...failure, id: request.id });
     announce(request, 'ERROR', failure);
   }
 
@@ -269,12 +270,12 @@ export class DownloadedLessons {
     OfflineLog.info('pause', request.id, status);
     // The running download may belong to an earlier entry for the same lesson.
     if (this.running?.key === keyOf(request)) void this.running.download.stop();
-    else if (entry.status === ERROR) this.page.stopped(request.id);
-    if (entry.status !== FINISH) this.change(entry, status);
+    else if (entry.status === ERROR) this.pageNews.reportStop(request.id);
+    if (entry.status !== FINISH) this.setStatus(entry, status);
   }
 
   /** Ends the download of a lesson. When this settles, nothing writes to the lesson's folder any more. */
-  private async giveUp(key: string): Promise<void> {
+  private async cancelDownload(key: string): Promise<void> {
     const entry = this.entries.get(key);
     this.entries.delete(key);
     // A lesson whose folder can't be deleted stays in the list, as paused.
@@ -283,12 +284,12 @@ export class DownloadedLessons {
   }
 
   /** Changes the status in the store too, where pages that are loaded later read it. */
-  private change(entry: QueueEntry, status: ILectureDownloadListStatus, news: object = {}): void {
+  private setStatus(entry: QueueEntry, status: ILectureDownloadListStatus, changes: object = {}): void {
     entry.status = status;
-    noteLesson(entry.request, { ...news, status });
+    updateLesson(entry.request, { ...changes, status });
   }
 
-  private async report(
+  private async reportMetrics(
     request: OfflineLectureRequest,
     { total }: LessonFile,
     startedAt: number,

@@ -50,16 +50,16 @@ const PLAYLIST_SILENCE_MS = 10_000;
 const STOP_TIME_MS = 2000;
 const PROGRESS_INTERVAL_MS = 1000;
 const HIGHEST_FIRST_SPEED = 1500;
-/** The speed is measured anew after so many milliseconds without a segment, such as a class takes. */
-const LONG_PAUSE = 300_000;
+/** The speed is measured anew after so long without a segment, as when a class was open. */
+const LONG_PAUSE_MS = 300_000;
 /** Number of segments that are downloaded at the same time. */
 export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
 
-export const noRoomFor = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
+export const diskFullFailure = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
   code: DISKError,
   errmsg: `磁盘空间小于${DISK_MIN_SIZE}MB, 本次下载需要${extInfo.VideoSize}`,
 });
-const tellsOfFullDisk = (error: unknown) => /ENOSPC|EDQUOT/.test(messageOf(error));
+const isDiskFullError = (error: unknown) => /ENOSPC|EDQUOT/.test(messageOf(error));
 
 class LessonError extends Error {
   constructor(
@@ -69,8 +69,8 @@ class LessonError extends Error {
     super(message);
   }
 }
-const unreadable = () => new LessonError(ProgramError, '解密m3u8文件出错!');
-const unwritable = () => new LessonError(ProgramError, '下载完成，写入文件出错!');
+const unreadableError = () => new LessonError(ProgramError, '解密m3u8文件出错!');
+const unwritableError = () => new LessonError(ProgramError, '下载完成，写入文件出错!');
 
 /** A recording: where it comes from, and where it goes. */
 interface Film {
@@ -89,13 +89,14 @@ export class LectureDownloader {
   private readonly progress: Throttled<LessonProgress>;
   private transfer: { stop(): void } | undefined;
   /** Settles when nothing writes to the lesson's folder any more. */
-  private writing: Promise<unknown> = Promise.resolve();
+  private pendingWrites: Promise<unknown> = Promise.resolve();
   /** It was told to stop, or has ended: nothing more is fetched or told. */
   private isOver = false;
   /** Resolves the promise that `start` has returned. */
-  private end: (result: LessonResult) => void = () => {};
-  /** Bytes that had come before the speed was measured (`found`), and all bytes that are there now. */
-  private found = 0;
+  private resolveResult: (result: LessonResult) => void = () => {};
+  /** Bytes that had come before the speed was measured. */
+  private bytesBefore = 0;
+  /** All bytes that are there now. */
   private bytes = 0;
   private firstSegmentAt = 0;
   private lastSegmentAt = 0;
@@ -106,7 +107,7 @@ export class LectureDownloader {
   ) {
     const { extInfo, id, url } = request;
     this.folder = makeVideoPathByData(extInfo?.uid, id);
-    this.film = { url, folder: this.folder, playlist: nameOf(url) };
+    this.film = { url, folder: this.folder, playlist: playlistNameOf(url) };
     this.path = join(this.folder, this.film.playlist);
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
     this.progress = throttle(PROGRESS_INTERVAL_MS, progress => this.isOver || listener.progress(progress));
@@ -115,18 +116,18 @@ export class LectureDownloader {
   /** Downloads the lesson, and returns how that has ended. Complete files stay for the next start. */
   start(): Promise<LessonResult> {
     return new Promise(resolve => {
-      this.end = resolve;
+      this.resolveResult = resolve;
       void this.downloadLesson();
     });
   }
 
   private async downloadLesson(): Promise<void> {
     try {
-      const sides = this.downloadSidePackages();
+      const sidePackages = this.downloadSidePackages();
       const film = this.downloadFilms();
-      this.writing = film.catch(() => {});
+      this.pendingWrites = film.catch(() => {});
       const path = await film;
-      await sides;
+      await sidePackages;
       const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
       this.finish({ is: 'whole', file: { code: SUCCESS, path, total: size, current: size } });
     } catch (error) {
@@ -137,20 +138,20 @@ export class LectureDownloader {
 
   /** Settles when the lesson's folder can be deleted. The promise of `start` resolves two seconds after this call. */
   async stop(): Promise<void> {
-    this.giveUp();
-    await this.writing;
+    this.cancel();
+    await this.pendingWrites;
   }
 
-  private giveUp(): void {
+  private cancel(): void {
     if (this.isOver) return;
     this.isOver = true;
     this.progress.cancel();
     this.transfer?.stop();
-    setTimeout(() => this.end({ is: 'stopped' }), STOP_TIME_MS);
+    setTimeout(() => this.resolveResult({ is: 'stopped' }), STOP_TIME_MS);
   }
 
   private failureOf(error: unknown): LessonFailure {
-    if (tellsOfFullDisk(error)) return noRoomFor(this.request);
+    if (isDiskFullError(error)) return diskFullFailure(this.request);
     return { code: error instanceof LessonError ? error.code : Failed, errmsg: messageOf(error) };
   }
 
@@ -158,10 +159,10 @@ export class LectureDownloader {
     if (this.isOver) return;
     this.isOver = true;
     this.progress.cancel();
-    this.end(result);
+    this.resolveResult(result);
   }
 
-  private tell(info: Parameters<LessonListener['info']>[0]): void {
+  private reportInfo(info: Parameters<LessonListener['info']>[0]): void {
     if (!this.isOver) this.listener.info(info);
   }
 
@@ -182,12 +183,12 @@ export class LectureDownloader {
   /** Downloads the packages beside the film. Never fails, because a lesson can be seen without them. */
   private async downloadSidePackages(): Promise<void> {
     const { uiConfigData, themeConfigData } = this.request.extInfo;
-    const isGiven = (side?: object) => side && Object.keys(side).length > 0;
+    const hasContent = (side?: object) => side && Object.keys(side).length > 0;
     await Promise.all([
-      isGiven(uiConfigData) &&
-        justDownloadUIConfig(uiConfigData!).then(found => this.tell({ uiConfig: found ?? {} })),
-      isGiven(themeConfigData) &&
-        justDownloadUITheme(themeConfigData!).then(themeConfig => this.tell({ themeConfig })),
+      hasContent(uiConfigData) &&
+        justDownloadUIConfig(uiConfigData!).then(uiConfig => this.reportInfo({ uiConfig: uiConfig ?? {} })),
+      hasContent(themeConfigData) &&
+        justDownloadUITheme(themeConfigData!).then(themeConfig => this.reportInfo({ themeConfig })),
     ]);
   }
 
@@ -213,7 +214,7 @@ export class LectureDownloader {
     const text = decodeM3u8({ content, filename: playlist });
     if (text) return text;
     OfflineLog.error('decodeM3u8 content length 0');
-    throw unreadable();
+    throw unreadableError();
   }
 
   /** Downloads the film of each room, and the lesson's own one last. Returns the path of that one's playlist. */
@@ -224,11 +225,15 @@ export class LectureDownloader {
       const name = String(room.liveRoomId);
       if (url === film.url) room.path = join(film.folder, film.playlist);
       else if (isPlainName(name)) {
-        room.path = await this.downloadFilm({ url, folder: join(film.folder, name), playlist: nameOf(url) });
+        room.path = await this.downloadFilm({
+          url,
+          folder: join(film.folder, name),
+          playlist: playlistNameOf(url),
+        });
       }
     }
     const path = await this.downloadFilm(film);
-    if (rooms.length > 0) this.tell({ files: this.request.extInfo.files });
+    if (rooms.length > 0) this.reportInfo({ files: this.request.extInfo.files });
     return path;
   }
 
@@ -250,15 +255,15 @@ export class LectureDownloader {
       targetPath: folder,
     }));
     const missing: BatchEntry[] = [];
-    let found = 0;
+    let foundBytes = 0;
     for (const entry of entries) {
       const size = await this.sizeOfFilm(entry);
-      if (size > 0) found += size;
+      if (size > 0) foundBytes += size;
       else missing.push(entry);
     }
-    this.found += found;
-    this.bytes += found;
-    OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, found);
+    this.bytesBefore += foundBytes;
+    this.bytes += foundBytes;
+    OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, foundBytes);
     if (missing.length > 0 && !this.isOver) await this.fetchAll(missing);
     for (const entry of missing) {
       if (this.isOver) return;
@@ -287,7 +292,7 @@ export class LectureDownloader {
       missing,
       { parallel: threadsOf(this.request), whenErrorStop: true },
       {
-        onEndSingle: ({ downloadedSize }) => this.count(downloadedSize),
+        onEndSingle: ({ downloadedSize }) => this.countSegment(downloadedSize),
         onError: error => {
           failure ??= new LessonError(error.kind === 'disk' ? ProgramError : Failed, messageOf(error));
         },
@@ -299,13 +304,13 @@ export class LectureDownloader {
   }
 
   /** Reports the progress after each complete segment. */
-  private count(downloaded: number): void {
+  private countSegment(downloaded: number): void {
     const now = Date.now();
-    const isFirst = now - this.lastSegmentAt > LONG_PAUSE;
-    if (isFirst) [this.firstSegmentAt, this.found] = [now, this.bytes];
+    const isFirst = now - this.lastSegmentAt > LONG_PAUSE_MS;
+    if (isFirst) [this.firstSegmentAt, this.bytesBefore] = [now, this.bytes];
     this.lastSegmentAt = now;
     this.bytes += downloaded;
-    const fetched = this.bytes - this.found;
+    const fetchedBytes = this.bytes - this.bytesBefore;
     this.progress({
       type: 'progress',
       path: this.path,
@@ -316,7 +321,7 @@ export class LectureDownloader {
       // The first speed is random: there is nothing to measure yet, and a download that begins at 0 looks stuck.
       speed: isFirst
         ? randomInt(HIGHEST_FIRST_SPEED + 1)
-        : Math.round(fetched / Math.max(now - this.firstSegmentAt, 1)),
+        : Math.round(fetchedBytes / Math.max(now - this.firstSegmentAt, 1)),
     });
   }
 
@@ -324,13 +329,13 @@ export class LectureDownloader {
     if (this.isOver) return;
     const local = replaceTSList(text, line => files.get(line) ?? line);
     const content = encodeM3u8({ content: local, filename: basename(path) });
-    if (!content) throw unwritable();
+    if (!content) throw unwritableError();
     try {
       await writeWhole(path, content);
       OfflineLog.info('fs write done');
     } catch (error) {
       OfflineLog.error('fs write failed ', path, messageOf(error));
-      throw unwritable();
+      throw unwritableError();
     }
   }
 }
@@ -341,7 +346,7 @@ export class LectureDownloader {
  */
 function filesOf(playlist: string): Map<string, string> {
   const files = segmentFiles(playlist);
-  if (!files?.size || ![...files.keys()].every(line => URL.canParse(line.trim()))) throw unreadable();
+  if (!files?.size || ![...files.keys()].every(line => URL.canParse(line.trim()))) throw unreadableError();
   return files;
 }
 
@@ -356,7 +361,7 @@ function isText(beginning: Uint8Array): boolean {
   }
 }
 
-function nameOf(url: string): string {
+function playlistNameOf(url: string): string {
   try {
     return getM3U8FileNameFromURL(url);
   } catch {

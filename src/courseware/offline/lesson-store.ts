@@ -19,7 +19,9 @@ import { offlinePaths } from './offline-paths';
 
 type Lessons = Record<string, OfflineLectureRecord>;
 type Change = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;
-type News = Partial<Omit<OfflineLectureRecord, 'id' | 'extInfo'>> & { extInfo?: Partial<LessonInfo> };
+type LessonChanges = Partial<Omit<OfflineLectureRecord, 'id' | 'extInfo'>> & {
+  extInfo?: Partial<LessonInfo>;
+};
 
 const { ING, PENDING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
 
@@ -51,7 +53,7 @@ function keyOf({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): string | undefi
   return [LocalDataKey.OFFLINE_CACHE_DATA, ...names].join('.');
 }
 
-function known(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
+function storedLesson(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
   const key = keyOf(lesson);
   if (key) return localData.get(key) as OfflineLectureRecord | undefined;
   const lessons = readLessons(lesson.extInfo.uid);
@@ -60,17 +62,17 @@ function known(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | u
 
 /** Stores a requested lesson. Keeps what is stored of it already, except for its status. */
 export function addLesson(request: OfflineLectureRequest, status: ILectureDownloadListStatus): void {
-  const before = known(request);
-  const extInfo = { ...request.extInfo, ...before?.extInfo };
-  cacheOfflineData2LocalData({ current: 0, total: 0, ...request, ...before, extInfo, status });
+  const record = storedLesson(request);
+  const extInfo = { ...request.extInfo, ...record?.extInfo };
+  cacheOfflineData2LocalData({ current: 0, total: 0, ...request, ...record, extInfo, status });
 }
 
 /** Stores changes of a lesson, unless it was deleted meanwhile: then they would bring it back. */
-export function noteLesson(lesson: OfflineLectureRequest, news: News): void {
-  const before = known(lesson);
-  if (!before) return;
-  const extInfo = { ...before.extInfo, ...news.extInfo };
-  cacheOfflineData2LocalData({ ...news, id: lesson.id, extInfo });
+export function updateLesson(lesson: OfflineLectureRequest, changes: LessonChanges): void {
+  const record = storedLesson(lesson);
+  if (!record) return;
+  const extInfo = { ...record.extInfo, ...changes.extInfo };
+  cacheOfflineData2LocalData({ ...changes, id: lesson.id, extInfo });
 }
 
 /** Stores how far the student has watched a lesson. Throws if there is no such lesson. */
@@ -86,7 +88,7 @@ export function cacheOfflineData2LocalData(record: Change): void {
   if (record.type === LectureDownloadType.NORMAL) return;
   try {
     const { uid } = record.extInfo;
-    const merged = { ...known(record), ...record } as OfflineLectureRecord;
+    const merged = { ...storedLesson(record), ...record } as OfflineLectureRecord;
     const key = keyOf(record);
     if (key) localData.set(key, merged);
     else writeLessons(uid, { ...readLessons(uid), [record.id]: merged });
@@ -100,20 +102,20 @@ export function cacheOfflineData2LocalData(record: Change): void {
  * are marked as stopped. Lessons whose files are gone are removed from the store.
  */
 export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
-  const stale = await deletedLessons(uid);
+  const missingLessons = await deletedLessons(uid);
   const lessons = readLessons(uid);
-  const isBroken = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
-  if (stale.length === 0 && !Object.values(lessons).some(isBroken)) {
+  const isInterrupted = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
+  if (missingLessons.length === 0 && !Object.values(lessons).some(isInterrupted)) {
     OfflineLog.info('离线课程下载模块V2，前置检测完成');
     return true;
   }
-  if (stale.length > 0)
-    OfflineLog.info('离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ', stale.map(summary));
-  const gone = new Set(stale.map(({ id }) => String(id)));
-  const kept = Object.entries(lessons)
-    .filter(([id]) => !gone.has(id))
-    .map(([id, lesson]) => [id, isBroken(lesson) ? { ...lesson, status: STOP } : lesson]);
-  writeLessons(uid, Object.fromEntries(kept));
+  if (missingLessons.length > 0)
+    OfflineLog.info('离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ', missingLessons.map(summary));
+  const missingIds = new Set(missingLessons.map(({ id }) => String(id)));
+  const remainingLessons = Object.entries(lessons)
+    .filter(([id]) => !missingIds.has(id))
+    .map(([id, lesson]) => [id, isInterrupted(lesson) ? { ...lesson, status: STOP } : lesson]);
+  writeLessons(uid, Object.fromEntries(remainingLessons));
   OfflineLog.info('离线课程下载模块V2： 更新本地数据');
   return true;
 }
@@ -131,13 +133,13 @@ async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
     // A paused lesson without a path was still waiting in the queue, so it has no files yet.
     if (status !== FINISH && !(status === USERPAUSE && path)) continue;
     const folder = path ? dirname(path) : makeVideoPathByData(uid, id);
-    const videos = dirname(folder);
+    const videoFolder = dirname(folder);
     // A finished lesson must have its playlist, which is written last, and a paused one its folder.
-    const part = status === FINISH && path ? path : folder;
-    if (missingFolders.has(videos) || (await exists(part))) continue;
-    if (!(await exists(videos))) missingFolders.add(videos);
+    const requiredPath = status === FINISH && path ? path : folder;
+    if (missingFolders.has(videoFolder) || (await exists(requiredPath))) continue;
+    if (!(await exists(videoFolder))) missingFolders.add(videoFolder);
     // The first look at the file may have failed because the drive was still waking up.
-    else if (!(await exists(part))) deleted.push(lesson);
+    else if (!(await exists(requiredPath))) deleted.push(lesson);
   }
   return deleted;
 }
@@ -157,8 +159,8 @@ export async function folderSize(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true }).catch(() => []);
   let size = 0;
   for (const entry of entries) {
-    const facts = await stat(join(folder, entry)).catch(() => undefined);
-    if (facts?.isFile()) size += facts.size;
+    const stats = await stat(join(folder, entry)).catch(() => undefined);
+    if (stats?.isFile()) size += stats.size;
   }
   return size;
 }
@@ -168,9 +170,11 @@ export async function folderSize(folder: string): Promise<number> {
  */
 async function folderOf(uid: unknown, id: unknown): Promise<string> {
   const folder = makeVideoPathByData(uid, id);
-  const former = dirname(readLessons(uid)[String(id)]?.path ?? '');
-  const place = join(sep, basename(dirname(folder)), basename(folder));
-  return folder && former.endsWith(place) && (await exists(former)) ? former : folder;
+  const formerFolder = dirname(readLessons(uid)[String(id)]?.path ?? '');
+  const relativePath = join(sep, basename(dirname(folder)), basename(folder));
+  return folder && formerFolder.endsWith(relativePath) && (await exists(formerFolder))
+    ? formerFolder
+    : folder;
 }
 
 /**
@@ -179,15 +183,15 @@ async function folderOf(uid: unknown, id: unknown): Promise<string> {
  */
 export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise<string | undefined> {
   const { uid } = lesson.extInfo;
-  const [former, folder] = [await folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
-  if (former === folder) return undefined;
+  const [formerFolder, folder] = [await folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
+  if (formerFolder === folder) return undefined;
   try {
     await mkdir(dirname(folder), { recursive: true });
-    await rename(former, folder);
-    noteLesson(lesson, { path: join(folder, basename(known(lesson)?.path ?? '')) });
+    await rename(formerFolder, folder);
+    updateLesson(lesson, { path: join(folder, basename(storedLesson(lesson)?.path ?? '')) });
     return undefined;
   } catch {
-    return former;
+    return formerFolder;
   }
 }
 
@@ -202,14 +206,14 @@ export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Pr
     OfflineLog.info('removeOffLineLectureFiles pathStr', folder);
     try {
       // Half of it may have been left behind on another drive.
-      for (const place of new Set([folder, makeVideoPathByData(uid, id)])) await removeFolder(place);
+      for (const path of new Set([folder, makeVideoPathByData(uid, id)])) await removeFolder(path);
       removed.push(id);
     } catch (error) {
       OfflineLog.error('delete offline files failed', folder, error);
     }
   }
-  const gone = new Set(removed.map(String));
-  const kept = Object.entries(readLessons(uid)).filter(([id]) => !gone.has(id));
-  writeLessons(uid, Object.fromEntries(kept));
+  const removedIds = new Set(removed.map(String));
+  const remainingLessons = Object.entries(readLessons(uid)).filter(([id]) => !removedIds.has(id));
+  writeLessons(uid, Object.fromEntries(remainingLessons));
   return removed;
 }

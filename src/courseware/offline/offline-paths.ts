@@ -8,7 +8,7 @@ import { FILE_DIR } from '../../vocabulary';
 export const DISK_MIN_SIZE = 500;
 export const OLD_OFFLINE_DATA_PATH = APP_USER_LOCAL_SANLIVE_OFFLINE_PATH;
 
-const below = (name: string) => () => join(offlinePaths.getOfflineDataPath(), name);
+const subfolder = (name: string) => () => join(offlinePaths.getOfflineDataPath(), name);
 
 export const offlinePaths = {
   getOfflineDataPath(): string {
@@ -19,9 +19,9 @@ export const offlinePaths = {
       return APP_USER_LOCAL_OFFLINE_PATH;
     }
   },
-  getOfflineVideoPath: below('video'),
-  getOfflineNotesPath: below('notes'),
-  getOfflineNormalPath: below('normal'),
+  getOfflineVideoPath: subfolder('video'),
+  getOfflineNotesPath: subfolder('notes'),
+  getOfflineNormalPath: subfolder('normal'),
   /**
    * Folder of the one playlist that is being played. It belongs to this user, so that no other user of the computer can
    * put a link in the place of the file.

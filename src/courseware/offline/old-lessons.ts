@@ -19,7 +19,7 @@ import { parsed } from '../../vocabulary/parsed';
 import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store';
 import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
 
-const DESCRIPTION = 'prop';
+const DESCRIPTION_FILE = 'prop';
 const isPlaylist = (name: string) => name.includes('.m3u8');
 const isFilm = (name: string) => isPlaylist(name) || name.includes('.ts');
 
@@ -51,12 +51,12 @@ export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Prom
   if (existenceKind(root) !== 'dir') return;
   const names = (await readdir(root)).sort((a, b) => a.localeCompare(b));
   if (names.length === 0) OfflineLog.info('迁移数据：无数据需要迁移 ');
-  const left: string[] = [];
+  const unmovedNames: string[] = [];
   for (const name of names) {
     const lesson = await readLesson(root, name);
-    if (lesson && !(await move(join(root, name), lesson))) left.push(name);
+    if (lesson && !(await moveLesson(join(root, name), lesson))) unmovedNames.push(name);
   }
-  if (left.length > 0) throw new Error(`lessons that did not move: ${left}`);
+  if (unmovedNames.length > 0) throw new Error(`lessons that did not move: ${unmovedNames}`);
 }
 
 interface OldLesson {
@@ -67,8 +67,8 @@ interface OldLesson {
 async function readLesson(root: string, id: string): Promise<OldLesson | undefined> {
   const folder = join(root, id);
   const files = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
-  if (!files.includes(DESCRIPTION) || !files.some(isPlaylist)) return undefined;
-  const description = await readFile(join(folder, DESCRIPTION), 'utf8').catch(error => {
+  if (!files.includes(DESCRIPTION_FILE) || !files.some(isPlaylist)) return undefined;
+  const description = await readFile(join(folder, DESCRIPTION_FILE), 'utf8').catch(error => {
     OfflineLog.error('compatible_ getPathJson ', messageOf(error));
     return '';
   });
@@ -93,7 +93,7 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
  * Moves a lesson file by file, because there may be no room for a copy. Its old playlist stays until the store has the
  * lesson's new place: by the playlist, a client that was killed meanwhile finds the lesson and goes on.
  */
-async function move(from: string, { record, files }: OldLesson): Promise<boolean> {
+async function moveLesson(from: string, { record, files }: OldLesson): Promise<boolean> {
   const to = makeVideoPathByData(record.extInfo.uid, record.id);
   // The ids make no valid folder name, and never will.
   if (!to) return true;

@@ -14,20 +14,20 @@ const { SUCCESS } = ILectureDownloadCodeNo;
 export class PageNews {
   constructor(private readonly needs: PageNewsNeeds) {}
 
-  progress(fields: Fields): void {
-    this.tell('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
+  reportProgress(fields: Fields): void {
+    this.send('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
   }
 
   /** Reports that a download has ended. With another code than `SUCCESS` it has failed. */
-  done(fields: Fields): void {
-    this.tell('JSAPI_SUB_DONE_RECALL', { code: SUCCESS, ...fields, type: 'done' });
+  reportEnd(fields: Fields): void {
+    this.send('JSAPI_SUB_DONE_RECALL', { code: SUCCESS, ...fields, type: 'done' });
   }
 
-  stopped(id: string): void {
-    this.tell('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
+  reportStop(id: string): void {
+    this.send('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
   }
 
-  private tell(subEvent: keyof typeof IInnerDownloadChannel, data: Fields): void {
+  private send(subEvent: keyof typeof IInnerDownloadChannel, data: Fields): void {
     this.needs.send(BusEvent.IpcLectureDownloadChannel, {
       event: IInnerDownloadChannel.JSAPI_RECALL,
       data: { subEvent: IInnerDownloadChannel[subEvent], data },

@@ -16,7 +16,7 @@ import {
   segmentName,
 } from './playlists';
 
-const PLAYED = 'qeloffline.m3u8';
+const PLAYED_FILE = 'qeloffline.m3u8';
 /** Without letters and digits that look alike. */
 const LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz123456789';
 
@@ -29,12 +29,12 @@ export async function createTempM3U8File(path: string): Promise<string> {
   try {
     const content = await readPlaylist(path);
     const folder = dirname(path);
-    const absolute = (line: string) => (isSegment(line) ? join(folder, line).replaceAll('\\', '/') : line);
-    const written = await write(replaceTSList(content, absolute));
+    const toAbsolute = (line: string) => (isSegment(line) ? join(folder, line).replaceAll('\\', '/') : line);
+    const playedFile = await writePlaylist(replaceTSList(content, toAbsolute));
     // The player's page reads both.
-    for (const files of [folder, dirname(written)]) network.allowFiles(files);
-    OfflineLog.info('createTempM3U8File write done', written);
-    return written;
+    for (const allowedFolder of [folder, dirname(playedFile)]) network.allowFiles(allowedFolder);
+    OfflineLog.info('createTempM3U8File write done', playedFile);
+    return playedFile;
   } catch (error) {
     OfflineLog.error(' create temp m3u8 file failed', error);
     return '';
@@ -47,14 +47,14 @@ async function readPlaylist(path: string): Promise<string> {
   return content;
 }
 
-const turns = new KeyedQueue();
+const queue = new KeyedQueue();
 
 /**
  * Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. Checks one
  * lesson after the other: on a silent network drive, each check blocks one of the four threads that Node has for files.
  */
 export const isComplete = (path = ''): Promise<boolean> =>
-  turns.run('lessons', async () => {
+  queue.run('lessons', async () => {
     try {
       const segments = getTsList(await readPlaylist(path)).map(segmentName);
       const files = new Set(await readdir(dirname(path)));
@@ -65,20 +65,20 @@ export const isComplete = (path = ''): Promise<boolean> =>
   });
 
 /** Writes the playlist. If a player still has the last one locked, the new one gets another name. */
-async function write(text: string): Promise<string> {
+async function writePlaylist(text: string): Promise<string> {
   const folder = offlinePaths.getOfflinePlayM3U8FilePath();
   await mkdir(folder, { recursive: true });
-  const file = join(folder, PLAYED);
+  const file = join(folder, PLAYED_FILE);
   try {
     await writeFile(file, text);
     return file;
   } catch {
-    const other = join(folder, randomString());
-    OfflineLog.info('createTempM3U8File write error, write a new file', other);
-    await writeFile(other, text);
+    const otherFile = join(folder, randomString());
+    OfflineLog.info('createTempM3U8File write error, write a new file', otherFile);
+    await writeFile(otherFile, text);
     await rm(file, { force: true }).catch(error =>
       OfflineLog.error('createTempM3U8File fs.rmSync error', error),
     );
-    return other;
+    return otherFile;
   }
 }

@@ -4,9 +4,9 @@ import { isPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 
-const ENDING = '.m3u8';
-const SEGMENT = '.ts';
-const PLAIN = '#EXTM3U';
+const PLAYLIST_EXTENSION = '.m3u8';
+const SEGMENT_EXTENSION = '.ts';
+const PLAYLIST_HEADER = '#EXTM3U';
 
 interface Playlist {
   content: string;
@@ -19,10 +19,10 @@ const m3u8Decode = ({ content }: Playlist): string => Buffer.from(content, 'base
 
 /** Text of a playlist, as the service delivers it or as this client has stored it. Empty when it is neither. */
 export function decodeM3u8(playlist: Playlist): string {
-  if (playlist.content.trimStart().startsWith(PLAIN)) return playlist.content;
+  if (playlist.content.trimStart().startsWith(PLAYLIST_HEADER)) return playlist.content;
   try {
     const text = m3u8Decode(playlist);
-    return text.trimStart().startsWith(PLAIN) ? text : '';
+    return text.trimStart().startsWith(PLAYLIST_HEADER) ? text : '';
   } catch (error) {
     OfflineLog.error('try decodeM3u8 failed:', error);
     return '';
@@ -40,14 +40,14 @@ export function encodeM3u8(playlist: Playlist): string {
 
 /** Empty for an address that names no playlist, or one that is no plain file name. */
 export function getM3U8FileNameFromURL(url: string): string {
-  const [path] = decodeURIComponent(url).split(ENDING);
+  const [path] = decodeURIComponent(url).split(PLAYLIST_EXTENSION);
   const start = Math.max(path!.lastIndexOf('/'), path!.lastIndexOf('\\'));
-  return start < 0 ? '' : plain(`${path!.slice(start + 1)}${ENDING}`);
+  return start < 0 ? '' : plainNameOrEmpty(`${path!.slice(start + 1)}${PLAYLIST_EXTENSION}`);
 }
 
 /** File name of a playlist on this computer. A "%" in its path is an ordinary character, unlike in an address. */
 export const playlistNameOfPath = (path: string): string =>
-  path.includes(ENDING) ? basename(path.replaceAll('\\', '/')) : '';
+  path.includes(PLAYLIST_EXTENSION) ? basename(path.replaceAll('\\', '/')) : '';
 
 export const getTsList = (text: string): string[] => text.split('\n').filter(isSegment);
 
@@ -55,13 +55,13 @@ export const replaceTSList = (text: string, replace: (line: string) => string): 
   text.split('\n').map(replace).join('\n');
 
 /** Tags begin with "#". One may hold ".ts" too, for example in the segment's title. */
-export const isSegment = (line: string) => !line.startsWith('#') && line.includes(SEGMENT);
+export const isSegment = (line: string) => !line.startsWith('#') && line.includes(SEGMENT_EXTENSION);
 
 /** The file that a segment line names: the part of its path with the ending. Empty when that is no plain name. */
 export function segmentName(line: string): string {
   const address = line.trim();
   const path = URL.canParse(address) ? new URL(address).pathname : address.split(/[?#]/, 1)[0]!;
-  return plain(path.split('/').find(isSegment) ?? '');
+  return plainNameOrEmpty(path.split('/').find(isSegment) ?? '');
 }
 
 /**
@@ -70,17 +70,17 @@ export function segmentName(line: string): string {
  */
 export function segmentFiles(text: string): Map<string, string> | undefined {
   const files = new Map<string, string>();
-  const taken = new Set<string>();
-  for (const [place, line] of getTsList(text).entries()) {
+  const takenNames = new Set<string>();
+  for (const [index, line] of getTsList(text).entries()) {
     if (files.has(line)) continue;
     let name = segmentName(line);
     if (!name) return undefined;
     // Compared without regard to case, as on most disks.
-    while (taken.has(name.toLowerCase())) name = `${place}-${name}`;
-    taken.add(name.toLowerCase());
+    while (takenNames.has(name.toLowerCase())) name = `${index}-${name}`;
+    takenNames.add(name.toLowerCase());
     files.set(line, name);
   }
   return files;
 }
 
-const plain = (name: string) => (isPlainName(name) ? name : '');
+const plainNameOrEmpty = (name: string) => (isPlainName(name) ? name : '');

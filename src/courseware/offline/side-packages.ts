@@ -17,8 +17,8 @@ import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocab
 import { parsed } from '../../vocabulary/parsed';
 
 const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
-/** The lesson goes on without a package that takes longer. Milliseconds. */
-const LIMITS = { [UI_CONFIG]: 20_000, [THEME_ROOM]: 15_000 };
+/** The lesson goes on without a package that takes longer. */
+const LIMITS_MS = { [UI_CONFIG]: 20_000, [THEME_ROOM]: 15_000 };
 
 interface Place {
   url: string;
@@ -29,20 +29,20 @@ interface Place {
 
 /** The parsed `pc.json`; an empty record when it can't be read, null when the package can't be had. */
 export const justDownloadUIConfig = (side: Partial<SidePackage>): Promise<object | null> =>
-  withFallback(uiConfigOf(side), LIMITS[UI_CONFIG], null);
+  withFallback(uiConfigOf(side), LIMITS_MS[UI_CONFIG], null);
 
 async function uiConfigOf(side: Partial<SidePackage>): Promise<object> {
   const place = placeOf(side, UI_CONFIG);
-  const read = () => readJsonRecord(join(place.folder, 'pc.json'));
-  const known = await read();
-  if (known) return known;
+  const readConfig = () => readJsonRecord(join(place.folder, 'pc.json'));
+  const cachedConfig = await readConfig();
+  if (cachedConfig) return cachedConfig;
   await unpackOrDownload(place);
-  return (await read()) ?? {};
+  return (await readConfig()) ?? {};
 }
 
 /** The folder of the unpacked theme; empty when it can't be had. */
 export const justDownloadUITheme = (side: Partial<SidePackage>): Promise<{ path: string }> =>
-  withFallback(themeOf(side), LIMITS[THEME_ROOM], { path: '' });
+  withFallback(themeOf(side), LIMITS_MS[THEME_ROOM], { path: '' });
 
 async function themeOf(side: Partial<SidePackage>): Promise<{ path: string }> {
   const place = placeOf(side, THEME_ROOM);
@@ -71,17 +71,17 @@ async function unpackOrDownload({ url, zip, folder, digest }: Place): Promise<vo
   await withPackage(zip, async () => {
     const targetFolder = join(zip, '..');
     await mkdir(targetFolder, { recursive: true });
-    if (existenceKind(zip) === 'file' && (await unpacked(zip, folder))) return;
+    if (existenceKind(zip) === 'file' && (await tryUnpack(zip, folder))) return;
     await new Downloader(url, targetFolder, {
       fileName: `${digest}.zip`,
       override: true,
       timeout: 15_000,
     }).start();
-    if (!(await unpacked(zip, folder))) throw new Error('the package is damaged');
+    if (!(await tryUnpack(zip, folder))) throw new Error('the package is damaged');
   });
 }
 
-async function unpacked(zip: string, folder: string): Promise<boolean> {
+async function tryUnpack(zip: string, folder: string): Promise<boolean> {
   try {
     await unpackPackage(zip, folder);
     // Unlike the packages of a class, a theme isn't unpacked again. So a power cut must not leave its files empty. Not awaited:
@@ -101,17 +101,13 @@ async function readJsonRecord(file: string): Promise<object | undefined> {
 }
 
 /** Waits for a package until the limit. One that arrives later is in the cache the next time. */
-async function withFallback<Answer>(
-  work: Promise<Answer>,
-  limit: number,
-  otherwise: Answer,
-): Promise<Answer> {
+async function withFallback<Answer>(work: Promise<Answer>, limit: number, fallback: Answer): Promise<Answer> {
   try {
-    const found = await within(work, limit);
-    if (found) return found;
+    const result = await within(work, limit);
+    if (result) return result;
     throw new Error(`it has taken longer than ${limit} ms`);
   } catch (error) {
     OfflineLog.error('download uiconfig failed ', messageOf(error));
-    return otherwise;
+    return fallback;
   }
 }

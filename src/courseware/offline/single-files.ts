@@ -13,13 +13,13 @@ import { ILectureDownloadCodeNo, type OfflineLectureRequest } from '../../vocabu
 import { offlinePaths } from './offline-paths';
 import type { PageNews } from './page-news';
 
-/** Milliseconds without data after which a download fails. */
-const SILENCE = 200_000;
+/** After this time without data a download fails. */
+const SILENCE_LIMIT_MS = 200_000;
 
 interface FileListener {
-  progress(stats: TransferStats): void;
-  end(file: TransferEnd): void;
-  error(): void;
+  onProgress(stats: TransferStats): void;
+  onEnd(file: TransferEnd): void;
+  onError(): void;
 }
 interface FilePlace extends FileDownloadOptions {
   folder: string;
@@ -33,38 +33,39 @@ export interface NotesRequest {
 
 export class SingleFiles {
   /** Plain files that are being saved, with the ids that their pages have given them. */
-  private readonly files = new Map<Downloader, string>();
+  private readonly downloads = new Map<Downloader, string>();
   /** Notes that are being saved, of one lesson at a time. */
-  private notes: Downloader | undefined;
+  private notesDownload: Downloader | undefined;
   /** The dialog for the notes' folder is open, or about to open. */
   private isChoosing = false;
 
-  constructor(private readonly page: PageNews) {}
+  constructor(private readonly pageNews: PageNews) {}
 
   save({ id, url, path }: OfflineLectureRequest): void {
-    const file = saveFile(
+    const download = saveFile(
       { url, ...placeOf(url, path) },
       {
         // Pages expect this speed in kilobytes a second, but the speed of notes in bytes.
-        progress: stats => this.page.progress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
-        end: ({ filePath, totalSize }) => {
-          this.files.delete(file);
-          this.page.done({ id, path: filePath, total: totalSize, current: totalSize });
+        onProgress: stats =>
+          this.pageNews.reportProgress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
+        onEnd: ({ filePath, totalSize }) => {
+          this.downloads.delete(download);
+          this.pageNews.reportEnd({ id, path: filePath, total: totalSize, current: totalSize });
         },
-        error: () => {
-          this.files.delete(file);
-          this.page.done({ id, code: ILectureDownloadCodeNo.Failed });
+        onError: () => {
+          this.downloads.delete(download);
+          this.pageNews.reportEnd({ id, code: ILectureDownloadCodeNo.Failed });
         },
       },
     );
-    this.files.set(file, String(id));
-    file.on('stop', () => this.files.delete(file));
+    this.downloads.set(download, String(id));
+    download.on('stop', () => this.downloads.delete(download));
   }
 
   /** Stops the plain files with this id. */
   stopSaving(id: string): void {
-    for (const [file, ownId] of this.files) {
-      if (ownId === String(id)) file.stop();
+    for (const [download, fileId] of this.downloads) {
+      if (fileId === String(id)) download.stop();
     }
   }
 
@@ -72,37 +73,37 @@ export class SingleFiles {
   async saveNotes({ url, name, _nid }: NotesRequest): Promise<void> {
     // The student has clicked again before the dialog appeared.
     if (this.isChoosing) return;
-    if (this.notes) return tell('当前正在下载课件中，请稍后再试');
+    if (this.notesDownload) return showError('当前正在下载课件中，请稍后再试');
     const canChoose = desktop.has('open-dialog');
     this.isChoosing = canChoose;
     const folder = canChoose
-      ? await chosenFolder().finally(() => {
+      ? await chooseFolder().finally(() => {
           this.isChoosing = false;
         })
       : offlinePaths.getOfflineNotesPath();
-    if (!folder) return tell('未找到存储文件夹，请重新选择尝试下载！');
-    this.notes = saveFile(
+    if (!folder) return showError('未找到存储文件夹，请重新选择尝试下载！');
+    this.notesDownload = saveFile(
       { url, folder, fileName: name && asPlainName(name) },
       {
-        progress: stats => this.page.progress({ _nid, ...stats }),
-        end: file => {
-          this.notes = undefined;
-          this.page.done({ _nid, ...file });
+        onProgress: stats => this.pageNews.reportProgress({ _nid, ...stats }),
+        onEnd: file => {
+          this.notesDownload = undefined;
+          this.pageNews.reportEnd({ _nid, ...file });
           // The student didn't choose the folder, so this shows where the notes are.
           if (!canChoose) desktop.showItemInFolder(file.filePath);
         },
-        error: () => {
-          this.notes = undefined;
-          void tell('下载异常，请稍后尝试！');
+        onError: () => {
+          this.notesDownload = undefined;
+          void showError('下载异常，请稍后尝试！');
         },
       },
     );
   }
 
   stop(): void {
-    for (const file of this.files.keys()) file.stop();
-    this.notes?.stop();
-    this.notes = undefined;
+    for (const download of this.downloads.keys()) download.stop();
+    this.notesDownload?.stop();
+    this.notesDownload = undefined;
   }
 }
 
@@ -111,21 +112,21 @@ function saveFile(
   { url, folder, ...options }: FilePlace & { url: string },
   listener: FileListener,
 ): Downloader {
-  const file = new Downloader(url, folder, {
+  const download = new Downloader(url, folder, {
     override: true,
-    timeout: SILENCE,
+    timeout: SILENCE_LIMIT_MS,
     progressThrottle: 1000,
     ...options,
   });
-  file.on('progress', stats => listener.progress(stats));
-  file.start().then(
-    end => end && listener.end(end),
+  download.on('progress', stats => listener.onProgress(stats));
+  download.start().then(
+    file => file && listener.onEnd(file),
     error => {
       OfflineLog.error('download error ', url, messageOf(error));
-      listener.error();
+      listener.onError();
     },
   );
-  return file;
+  return download;
 }
 
 /**
@@ -139,13 +140,13 @@ function placeOf(url: string, path = ''): FilePlace {
   return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
 
-async function chosenFolder(): Promise<string | undefined> {
-  const chosen = await desktop.showOpenDialog(null, {
+async function chooseFolder(): Promise<string | undefined> {
+  const answer = await desktop.showOpenDialog(null, {
     title: '选择课件存储路径',
     properties: ['openDirectory'],
   });
-  if (chosen.filePaths.length === 0) OfflineLog.error('error ', chosen);
-  return chosen.filePaths[0];
+  if (answer.filePaths.length === 0) OfflineLog.error('error ', answer);
+  return answer.filePaths[0];
 }
 
-const tell = (text: string) => desktop.showErrorBox('课件下载', text);
+const showError = (text: string) => desktop.showErrorBox('课件下载', text);
