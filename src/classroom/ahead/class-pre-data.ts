@@ -4,8 +4,8 @@ import { appState, STATE } from '../../base/store/state-hub';
 import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import type { ClassPreData, RoomKind } from './room-kinds';
 
-/** Data that comes later is of no use: the room's page will have asked for its courseware itself. Milliseconds. */
-const TIME_LIMIT = 15_000;
+/** Data that comes later is of no use: the room's page will have asked for its courseware itself. */
+const TIME_LIMIT_MS = 15_000;
 
 /** Asks the service what a lesson needs. Resolves to undefined if the request fails or its answer is empty. */
 export async function requestPreData(
@@ -13,26 +13,26 @@ export async function requestPreData(
   options: RoomOptions,
   urlArguments: RoomUrlArguments,
 ): Promise<ClassPreData | undefined> {
-  const head = `[${label}预下载]: `;
+  const logPrefix = `[${label}预下载]: `;
   if (!urlArguments.lessonId || !urlArguments.courseId) {
-    GoClassRoomLog.warn(`${head}缺少必要参数 lessonId 或 courseId`);
+    GoClassRoomLog.warn(`${logPrefix}缺少必要参数 lessonId 或 courseId`);
     return undefined;
   }
-  const query = { os: 'win', ...computer(), ...queryOf(options, urlArguments) };
-  GoClassRoomLog.info(`${head}请求参数`, query);
+  const query = { os: 'win', ...computerSpecs(), ...queryOf(options, urlArguments) };
+  GoClassRoomLog.info(`${logPrefix}请求参数`, query);
   try {
-    const response = await netRequest(dataUrl, { method: 'GET', query, timeout: TIME_LIMIT });
+    const response = await netRequest(dataUrl, { method: 'GET', query, timeout: TIME_LIMIT_MS });
     const answer = (await response.json()) as ClassPreData | null;
-    if (!answer) GoClassRoomLog.error(`${head}请求返回空数据`);
+    if (!answer) GoClassRoomLog.error(`${logPrefix}请求返回空数据`);
     return answer ?? undefined;
   } catch (error) {
-    GoClassRoomLog.error(`${head}请求数据异常`, error);
+    GoClassRoomLog.error(`${logPrefix}请求数据异常`, error);
     return undefined;
   }
 }
 
 /** The computer's processors and memory (GB). The service chooses courseware that it can run. */
-export function computer(): { sdk: number; ram: number } {
+export function computerSpecs(): { sdk: number; ram: number } {
   const { cpus, ram } = (appState.getState(STATE.APP.APP_INFO) ?? {}) as { cpus?: number; ram?: number };
   const tenths = Math.round(((ram ?? 0) / 2 ** 30) * 10);
   return { sdk: cpus || 0, ram: Math.ceil(tenths / 10) };

@@ -8,8 +8,8 @@ import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import { CoursewareOnTheWay, type PageListener } from './on-the-way';
 import { aiRoom, mixRoom, type RoomKind } from './room-kinds';
 
-/** A download that ended within this time before the page asks is still good. Milliseconds. */
-const PRE_DOWNLOAD_INTERVAL = 30_000;
+/** A download that ended within this time before the page asks is still good. */
+const RESULT_VALID_MS = 30_000;
 
 /** Compares what the page needs with what has been fetched ahead. */
 export interface CheckState {
@@ -20,9 +20,9 @@ export interface CheckState {
   actionCallGAP: number;
 }
 
-type Way = 'restart' | 'answer' | 'download' | 'forward';
+type Action = 'restart' | 'answer' | 'download' | 'forward';
 
-function chooseWay(state: CheckState, hasResult: boolean): [way: Way, reason: string] {
+function chooseAction(state: CheckState, hasResult: boolean): [way: Action, reason: string] {
   const { isSameCourse, sourceHasDiff, preReady, preFinishNear30 } = state;
   if (!isSameCourse) return ['restart', '课程数据不一致。'];
   if (sourceHasDiff) return ['restart', '课件数据不一致。停止当前预下载(如有)，并重新下载。'];
@@ -34,26 +34,26 @@ function chooseWay(state: CheckState, hasResult: boolean): [way: Way, reason: st
 
 /** The courseware of a class: fetched on the way to it, and handed to its page. One for each kind of class. */
 export class ClassPreload<Courseware = unknown> {
-  private readonly ahead: CoursewareOnTheWay;
+  private readonly preDownload: CoursewareOnTheWay;
 
   constructor(private readonly kind: RoomKind<Courseware>) {
-    this.ahead = new CoursewareOnTheWay(kind as RoomKind);
+    this.preDownload = new CoursewareOnTheWay(kind as RoomKind);
   }
 
   /** Begins to fetch the courseware. Opening the classroom doesn't wait for it. */
   async _goClassRoomOnlyPreload(options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void> {
     const { lessonId, courseId } = urlArguments;
     this.log(`_goClassRoomOnlyPreload lessonId=${lessonId} courseId=${courseId}`);
-    await this.ahead.startPreDownload(options, urlArguments);
+    await this.preDownload.startPreDownload(options, urlArguments);
   }
 
   /** Forgets the download that began ahead, because its transfer ends when the class is left. */
   _exitClassRoom(): void {
-    this.ahead.forget();
+    this.preDownload.forget();
   }
 
-  /** The page's request; `answer` gives it each message of the download. */
-  actionDownload(answer: PageListener, request: StreamRequest): void {
+  /** Serves the page's request. `listener` passes it each message of the download. */
+  actionDownload(listener: PageListener, request: StreamRequest): void {
     if ('action' in request) {
       this.stopAll();
       return;
@@ -61,7 +61,7 @@ export class ClassPreload<Courseware = unknown> {
     const courseware = request.data as Courseware;
     if (!grayControl.queryGrayConfig(this.kind.gray)) {
       this.log('预下载开关未打开，直接下载');
-      this.kind.download(courseware, answer, false);
+      this.kind.download(courseware, listener, false);
       return;
     }
     const state = this.checkState(courseware);
@@ -70,14 +70,14 @@ export class ClassPreload<Courseware = unknown> {
       lessonId: appState.getState(STATE.ROOM.LESSON_ID),
       ...state,
     });
-    const { result } = this.ahead;
-    const [way, reason] = chooseWay(state, result !== undefined);
+    const { result } = this.preDownload;
+    const [action, reason] = chooseAction(state, result !== undefined);
     this.log(`${reason}checkstate=${JSON.stringify(state)}`);
-    if (way === 'answer' && result) answer(result);
-    else if (way === 'forward') this.ahead.forwardTo(answer);
+    if (action === 'answer' && result) listener(result);
+    else if (action === 'forward') this.preDownload.forwardTo(listener);
     else {
-      if (way === 'restart') this.stopAll();
-      this.kind.download(courseware, answer, false);
+      if (action === 'restart') this.stopAll();
+      this.kind.download(courseware, listener, false);
     }
   }
 
@@ -87,21 +87,21 @@ export class ClassPreload<Courseware = unknown> {
    */
   private stopAll(): void {
     classCourseware.stopDownload();
-    this.ahead.forget();
+    this.preDownload.forget();
   }
 
   private checkState(courseware: Courseware): CheckState {
-    const { ahead } = this;
-    const missing = ahead.missing(this.kind.sourcesOf(courseware));
-    const { age } = ahead;
+    const { preDownload } = this;
+    const missing = preDownload.missingPackages(this.kind.sourcesOf(courseware));
+    const { age } = preDownload;
     return {
-      isSameCourse: ahead.isOf(
+      isSameCourse: preDownload.isForLesson(
         appState.getState(STATE.ROOM.LESSON_ID),
         appState.getState(STATE.ROOM.COURSE_ID),
       ),
-      sourceHasDiff: ahead.isWithoutList || missing.length > 0,
-      preReady: !ahead.isRunning,
-      preFinishNear30: age < PRE_DOWNLOAD_INTERVAL,
+      sourceHasDiff: preDownload.isListUnknown || missing.length > 0,
+      preReady: !preDownload.isRunning,
+      preFinishNear30: age < RESULT_VALID_MS,
       actionCallGAP: age,
     };
   }

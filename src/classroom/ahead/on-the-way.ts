@@ -32,7 +32,7 @@ export class CoursewareOnTheWay {
 
   async startPreDownload(options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void> {
     const { lessonId = '', courseId = '' } = urlArguments;
-    if (this.run?.isRunning && this.isOf(lessonId, courseId)) {
+    if (this.run?.isRunning && this.isForLesson(lessonId, courseId)) {
       this.log(`相同课程已在下载中，不重复下载 lessonId=${lessonId} courseId=${courseId}`);
       return;
     }
@@ -56,11 +56,11 @@ export class CoursewareOnTheWay {
   private download(run: Run, courseware: unknown): void {
     run.sources = new Set(this.kind.sourcesOf(courseware).map(sourceKey));
     if (run.sources.size === 0) throw new Error('没有需要下载的课件资源');
-    this.kind.download(courseware, message => this.hear(run, message), true);
+    this.kind.download(courseware, message => this.onMessage(run, message), true);
   }
 
   /** Hands a message to the page, and ends the run with its last one. Messages of runs that have ended are ignored. */
-  private hear(run: Run, message: LectureDownloadEvent): void {
+  private onMessage(run: Run, message: LectureDownloadEvent): void {
     if (!run.isRunning) return;
     run.page?.(message);
     const { event } = message;
@@ -89,7 +89,7 @@ export class CoursewareOnTheWay {
 
   // --- for a page that asks for courseware
 
-  isOf(lessonId: unknown, courseId: unknown): boolean {
+  isForLesson(lessonId: unknown, courseId: unknown): boolean {
     return this.run?.lessonId === String(lessonId) && this.run.courseId === String(courseId);
   }
 
@@ -98,7 +98,7 @@ export class CoursewareOnTheWay {
   }
 
   /** The service hasn't said yet which packages this run brings, and may never do so. */
-  get isWithoutList(): boolean {
+  get isListUnknown(): boolean {
     return this.isRunning && this.run?.sources.size === 0;
   }
 
@@ -112,7 +112,7 @@ export class CoursewareOnTheWay {
   }
 
   /** The packages of the list that this run doesn't bring. */
-  missing(list: ListedPackage[]): string[] {
+  missingPackages(list: ListedPackage[]): string[] {
     return list.map(sourceKey).filter(key => !this.run?.sources.has(key));
   }
 

@@ -29,7 +29,7 @@ import {
 import type { HookReport } from '../../vocabulary/contracts/second-generation';
 import type { ZozodAdHostWindowAdaptor } from './container-window';
 
-const ROOM = 'room';
+const ROOM_VIEW = 'room';
 
 /** By source type: whether the container that stays for the whole class has started. */
 export type PermanentStatus = Record<string, boolean>;
@@ -55,25 +55,25 @@ export interface ClassContainersNeeds {
   };
   /** Leaves out interactions that a replayed lesson goes without. */
   withoutExcluded(signals: ClassSignal[]): ClassSignal[];
-  /** A container has failed for good. */
-  failed(error: ContainerTaskError): void;
+  /** Called when a container has failed for good. */
+  onFailure(error: ContainerTaskError): void;
 }
 
 /** The containers of one class, from its beginning to its end. */
 export class ZozodAdContainerBiz {
   private readonly register = new ContainerRegister();
   private readonly dispatcher: ContainerDispatcher;
-  private readonly registered: Promise<void>;
-  private tellPermanent!: (status: PermanentStatus) => void;
-  private readonly permanent = new Promise<PermanentStatus>(resolve => {
-    this.tellPermanent = resolve;
+  private readonly registration: Promise<void>;
+  private resolvePermanent!: (status: PermanentStatus) => void;
+  private readonly permanentStatus = new Promise<PermanentStatus>(resolve => {
+    this.resolvePermanent = resolve;
   });
   /** Functions that let held signals go on, by the `tid` of the missing package. The room's page may ask for it again. */
-  private readonly refused = new Map<string, (() => void)[]>();
+  private readonly heldSignals = new Map<string, (() => void)[]>();
   /** Signal numbers that no container has. Such signals come all the time, for pages, so each number is logged once. */
-  private readonly foreign = new RecentKeys();
+  private readonly unknownNumbers = new RecentKeys();
   /** The names of all containers that pages have closed, in order. */
-  private readonly closed: string[] = [];
+  private readonly closedNames: string[] = [];
   private hasEnded = false;
 
   constructor(
@@ -91,10 +91,10 @@ export class ZozodAdContainerBiz {
     this.dispatcher._registerContainerHook({
       beforeSignalHandled: this.beforeSignal,
       afterSignalHandled: this.afterSignal,
-      errorSignalHandled: error => needs.failed(error),
+      errorSignalHandled: error => needs.onFailure(error),
     });
-    this.registered = this.registerAll();
-    if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
+    this.registration = this.registerAll();
+    if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.onSignals);
   }
 
   private async registerAll(): Promise<void> {
@@ -108,17 +108,20 @@ export class ZozodAdContainerBiz {
 
   /** Opens the containers that stay for the whole class. */
   async start(): Promise<void> {
-    await this.registered;
-    const staying = this.registrations.filter(({ sourceType }) => isPermanent(sourceType));
-    ContainerManagerLog.info('当前课程常驻容器：', staying.map(({ containerName }) => containerName).join());
-    const results = await this.dispatcher._initPermanentContainer(staying);
+    await this.registration;
+    const permanentContainers = this.registrations.filter(({ sourceType }) => isPermanent(sourceType));
+    ContainerManagerLog.info(
+      '当前课程常驻容器：',
+      permanentContainers.map(({ containerName }) => containerName).join(),
+    );
+    const results = await this.dispatcher._initPermanentContainer(permanentContainers);
     this.dispatcher._start();
-    this.tellPermanent(Object.fromEntries(results.map(({ sourceType, status }) => [sourceType, status])));
+    this.resolvePermanent(Object.fromEntries(results.map(({ sourceType, status }) => [sourceType, status])));
   }
 
   end(): void {
     this.hasEnded = true;
-    signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
+    signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.onSignals);
     this.needs.hostWindow.end();
     for (const container of this.register.containerList) container.abandon('the class has ended');
     this.dispatcher._stop();
@@ -126,11 +129,11 @@ export class ZozodAdContainerBiz {
   }
 
   whenPermanentInitDone(callback: (status: PermanentStatus) => void): void {
-    const tell = async () => {
-      const status = await this.permanent;
+    const notify = async () => {
+      const status = await this.permanentStatus;
       if (!this.hasEnded) callback(status);
     };
-    inBackground('whenPermanentInitDone', tell());
+    inBackground('whenPermanentInitDone', notify());
   }
 
   hookFinished(sender: Page, report: HookReport): void {
@@ -143,7 +146,7 @@ export class ZozodAdContainerBiz {
 
   // --- signals
 
-  private readonly takeSignals = (signals: ClassSignal[], channel: string): void =>
+  private readonly onSignals = (signals: ClassSignal[], channel: string): void =>
     inBackground('container signals', this.dispatch(signals, channel));
 
   /**
@@ -151,15 +154,15 @@ export class ZozodAdContainerBiz {
    * page closes meanwhile stays closed: the student has jumped elsewhere.
    */
   private async dispatch(signals: ClassSignal[], channel: string): Promise<void> {
-    const closedBefore = this.closed.length;
-    await this.permanent;
-    const closed = this.closed.slice(closedBefore);
-    const own = this.ownSignals(signals).filter(signal => !this.hasClosed(closed, signal));
-    for (const signal of own) {
+    const closedBefore = this.closedNames.length;
+    await this.permanentStatus;
+    const closedNames = this.closedNames.slice(closedBefore);
+    const containerSignals = this.ownSignals(signals).filter(signal => !this.hasClosed(closedNames, signal));
+    for (const signal of containerSignals) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
     }
-    const due = this.needs.withoutExcluded(own);
-    await this.dispatcher._handleSignalDispatch(due, channel);
+    const dueSignals = this.needs.withoutExcluded(containerSignals);
+    await this.dispatcher._handleSignalDispatch(dueSignals, channel);
   }
 
   /** The signals that a container of this class answers to. Those from before the student came have `data` as text. */
@@ -167,7 +170,7 @@ export class ZozodAdContainerBiz {
     const numbers = this.register._registerSignalNo;
     const isOwn = ({ sig_no }: ClassSignal) => numbers.includes(Number(sig_no));
     for (const signal of signals) {
-      if (isOwn(signal) || !this.foreign.add(Number(signal.sig_no))) continue;
+      if (isOwn(signal) || !this.unknownNumbers.add(Number(signal.sig_no))) continue;
       dropped('ZozodAdContainerBiz', signal, 'no container has its number');
     }
     return signals
@@ -175,9 +178,9 @@ export class ZozodAdContainerBiz {
       .map(signal => ({ ...(parseDeepData(signal) as ClassSignal), sig_no: Number(signal.sig_no) }));
   }
 
-  private hasClosed(closed: readonly string[], signal: ClassSignal): boolean {
+  private hasClosed(closedNames: readonly string[], signal: ClassSignal): boolean {
     const name = this.register.queryConfigBySignalNo(signal).conf?.containerName;
-    if (!name || !closed.includes(name)) return false;
+    if (!name || !closedNames.includes(name)) return false;
     dropped('ZozodAdContainerBiz', signal, 'a page has closed its container meanwhile');
     return true;
   }
@@ -190,27 +193,27 @@ export class ZozodAdContainerBiz {
     ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
     const { Normal, Bootstrap, Update } = ContainerSignalType;
     const opensOrChanges = signalType === Bootstrap || signalType === Update;
-    if (signalType !== Normal) this.needs.hostWindow.noteShown(name, opensOrChanges);
+    if (signalType !== Normal) this.needs.hostWindow.setShown(name, opensOrChanges);
     this.needs.periods.beforeSignal(name, signalType);
     const request = { signal, actionType: signalType, container: { name, rootPath } };
-    const mayPass = await this.needs.gate.handleTid(request);
+    const canPass = await this.needs.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
     const tid = String(signal.data?.tid);
-    if (mayPass) {
+    if (canPass) {
       // Other signals also pass without the package, so they don't prove that it is there.
-      if (opensOrChanges) this.letPass(tid);
+      if (opensOrChanges) this.releaseSignals(tid);
       return next();
     }
     // The signal can still go on, if the package comes at a second attempt.
     activity?.logDropped([signal], 'its package has not come');
-    this.refused.set(tid, [...(this.refused.get(tid) ?? []), next]);
+    this.heldSignals.set(tid, [...(this.heldSignals.get(tid) ?? []), next]);
   };
 
   /** Lets the signals go on that were held for this package, in their order: an activity starts before it changes. */
-  private letPass(tid: string): void {
-    const refused = this.refused.get(tid) ?? [];
-    this.refused.delete(tid);
-    for (const goOn of refused) goOn();
+  private releaseSignals(tid: string): void {
+    const heldSignals = this.heldSignals.get(tid) ?? [];
+    this.heldSignals.delete(tid);
+    for (const next of heldSignals) next();
   }
 
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
@@ -222,34 +225,34 @@ export class ZozodAdContainerBiz {
   };
 
   private showRoom(): void {
-    this.needs.hostWindow.setTopBrowserView(ROOM);
+    this.needs.hostWindow.setTopBrowserView(ROOM_VIEW);
   }
 
   // --- what pages ask for
 
   /** Plays a signal for the AI classroom's page, which decides when a question opens and closes. */
   async play(signal: ClassSignal): Promise<void> {
-    await this.permanent;
+    await this.permanentStatus;
     await this.dispatcher._handleSignalDispatch(this.ownSignals([signal]));
   }
 
-  async closingOf(signal: ClassSignal) {
-    await this.registered;
+  async closeSignalOf(signal: ClassSignal) {
+    await this.registration;
     return this.register.queryContainerCloseSignal(Number(signal.sig_no));
   }
 
   /** Fetches a package again. If it comes, the signals that were held back for it go on. */
   async retryPackage(tid: number | string): Promise<void> {
-    if (await this.needs.gate.reTryTid(tid)) this.letPass(String(tid));
+    if (await this.needs.gate.reTryTid(tid)) this.releaseSignals(String(tid));
   }
 
   /** Resets or ends a container for a page. The message of a rejection is sent to that page. */
   async close(name: string, type: CloseType): Promise<void> {
-    this.closed.push(name);
+    this.closedNames.push(name);
     await this.dispatcher.takeUpAll();
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
-    this.needs.hostWindow.noteShown(name, false);
+    this.needs.hostWindow.setShown(name, false);
     this.showRoom();
     if (Number(type) === CloseType.RESET) await container.resetAsync();
     if (Number(type) === CloseType.DESTROY) await container.destroyAsync();

@@ -19,7 +19,7 @@ import {
   type ResourceGate,
   ZozodAdContainerBiz,
 } from './class-containers';
-import { decidesD3D, ZozodAdHostWindowAdaptor } from './container-window';
+import { shouldOpenD3D, ZozodAdHostWindowAdaptor } from './container-window';
 import { type ClassFacts, registrationsOf } from './registration';
 
 interface CloseRequest {
@@ -38,7 +38,7 @@ export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'perio
 
 /** Gives access to the containers of the running class. Outside a class its methods do nothing. */
 export class ZozodAdContainerManager {
-  private running: ZozodAdContainerBiz | undefined;
+  private classContainers: ZozodAdContainerBiz | undefined;
   private gate: ResourceGate | undefined;
   private unsubscribe: Unsubscribe = () => {};
 
@@ -46,15 +46,20 @@ export class ZozodAdContainerManager {
 
   _bootstrap(config: LectureRoomConfig, window: MainWindow): void {
     this._stop();
-    const openD3D = decidesD3D(config, this.needs.storedD3DForAI);
+    const openD3D = shouldOpenD3D(config, this.needs.storedD3DForAI);
     ContainerManagerLog.info(`container manager isAI=${config.isAI} openD3D=${openD3D}`);
     const hostWindow = new ZozodAdHostWindowAdaptor(window, openD3D);
-    const packages = registrationsOf(config.containerConfig, config, this.needs.factsOfClass(), hostWindow);
+    const registrations = registrationsOf(
+      config.containerConfig,
+      config,
+      this.needs.factsOfClass(),
+      hostWindow,
+    );
     const { periods, withoutExcluded } = this.needs;
     const gate = this.makeGate();
-    const failed = (error: ContainerTaskError) => this.reportFailure(error);
-    const needs = { hostWindow, gate, periods, withoutExcluded, failed };
-    this.running = new ZozodAdContainerBiz(config, packages, needs);
+    const onFailure = (error: ContainerTaskError) => this.reportFailure(error);
+    const needs = { hostWindow, gate, periods, withoutExcluded, onFailure };
+    this.classContainers = new ZozodAdContainerBiz(config, registrations, needs);
     this.unsubscribe();
     this.unsubscribe = window.onMainMessage((name, request: CloseRequest, { sourceID }) =>
       name === ContainerManagerIpcEvent.ENSURE_CLOSE
@@ -73,8 +78,8 @@ export class ZozodAdContainerManager {
     });
     this.gate = gate;
     bus.listenRendererAction(({ event, data }) => {
-      if (event !== RETRY_TID_RESOURCE_INTERCEPT || !this.running) return;
-      inBackground('retry of a package', this.running.retryPackage((data as { tid: number }).tid));
+      if (event !== RETRY_TID_RESOURCE_INTERCEPT || !this.classContainers) return;
+      inBackground('retry of a package', this.classContainers.retryPackage((data as { tid: number }).tid));
     });
     return gate;
   }
@@ -94,8 +99,8 @@ export class ZozodAdContainerManager {
   ): Promise<void> {
     let errstr = '';
     try {
-      if (!this.running) throw new Error('目标容器不存在');
-      await this.running.close(data.name, data.type);
+      if (!this.classContainers) throw new Error('目标容器不存在');
+      await this.classContainers.close(data.name, data.type);
     } catch (error) {
       errstr = (error as Error).message;
       ContainerManagerLog.error('_handleIpcClose', errstr);
@@ -105,7 +110,7 @@ export class ZozodAdContainerManager {
   }
 
   _start(): void {
-    if (this.running) inBackground('permanent containers', this.running.start());
+    if (this.classContainers) inBackground('permanent containers', this.classContainers.start());
   }
 
   /**
@@ -113,33 +118,33 @@ export class ZozodAdContainerManager {
    * leave still ask to close containers, and wait for an answer.
    */
   _stop(): void {
-    if (!this.running) return;
-    this.running.end();
-    this.running = this.gate = undefined;
+    if (!this.classContainers) return;
+    this.classContainers.end();
+    this.classContainers = this.gate = undefined;
     containerProtocol._stop();
   }
 
   /** Calls `callback` once the containers that stay for the whole class have started. */
   whenPermanentInitDone(callback: (status: PermanentStatus) => void): void {
-    this.running?.whenPermanentInitDone(callback);
+    this.classContainers?.whenPermanentInitDone(callback);
   }
 
   /** Takes a hook report of any page. A container ignores reports of pages other than its own. */
   _callHookFinished(sender: Page, report: HookReport): void {
-    this.running?.hookFinished(sender, report);
+    this.classContainers?.hookFinished(sender, report);
   }
 
   _callRecoverFinished(sender: Page): void {
-    this.running?.recoverFinished(sender);
+    this.classContainers?.recoverFinished(sender);
   }
 
   /** What closes the activity that this signal opens; nothing when no container answers to the signal. */
   async _queryContainerInfo(signal: ClassSignal) {
-    return this.running?.closingOf(signal);
+    return this.classContainers?.closeSignalOf(signal);
   }
 
   /** Settles when the container has dealt with the signal, well or not. */
   async _handleAIAction(signal: ClassSignal): Promise<void> {
-    await this.running?.play(signal);
+    await this.classContainers?.play(signal);
   }
 }

@@ -15,10 +15,10 @@ export class ContainerMethod {
     return () => this.listeners.delete(listener);
   }
 
-  beforeSignal = (name: string, action: number) => this.tell('beforeSignal', name, action);
-  afterSignal = (name: string, action: number) => this.tell('afterSignal', name, action);
+  beforeSignal = (name: string, action: number) => this.notify('beforeSignal', name, action);
+  afterSignal = (name: string, action: number) => this.notify('afterSignal', name, action);
 
-  private tell(step: 'beforeSignal' | 'afterSignal', name: string, wantAction: number): void {
+  private notify(step: 'beforeSignal' | 'afterSignal', name: string, wantAction: number): void {
     if (!name || !ContainerSignalTypCode.includes(wantAction)) {
       ContainerMethodLog.error(`Error in ${step}: Invalid parameters`);
       return;

@@ -17,16 +17,16 @@ test('a question whose page comes late, or again, stays below what the teacher h
   };
   const host = new ZozodAdHostWindowAdaptor(window as never, false);
   const show = (name: string) => {
-    host.noteShown(name, true);
+    host.setShown(name, true);
     return host.load({ name } as never);
   };
   layers = ['course', 'choice'];
   await show('course');
-  host.noteShown('drag', true);
+  host.setShown('drag', true);
   await show('choice');
   await host.load({ name: 'drag' } as never);
   expect(layers).toEqual(['course', 'drag', 'choice']);
-  host.noteShown('choice', false);
+  host.setShown('choice', false);
   await host.load({ name: 'drag' } as never);
   expect(layers.at(-1)).toBe('drag');
 });

@@ -6,7 +6,7 @@ import type { MainWindow } from '../rooms/main-window';
 export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
   private hasEnded = false;
   /** What the teacher has shown, the latest last. */
-  private shown: string[] = [];
+  private shownNames: string[] = [];
 
   constructor(
     private readonly window: MainWindow,
@@ -22,14 +22,18 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
     const page = this.window.browserViewManager?.getBrowserViewPageContents({ name });
     if (!page) throw new Error(`the window has no view for ${name}`);
     // An activity that comes late, or comes back after a crash, must not cover what the teacher has shown since.
-    const later = this.shown.slice(this.shown.indexOf(name) + 1);
-    for (const one of [name, ...later]) if (this.checkAlive(one)) this.setTopBrowserView(one);
+    const laterNames = this.shownNames.slice(this.shownNames.indexOf(name) + 1);
+    for (const shownName of [name, ...laterNames])
+      if (this.checkAlive(shownName)) this.setTopBrowserView(shownName);
     return { page, remove: () => inBackground(`end of ${name}`, this.destroyBrowserView(name)) };
   }
 
   /** The teacher shows the container, or takes it away. */
-  noteShown(name: string, isShown: boolean): void {
-    this.shown = [...this.shown.filter(one => one !== name), ...(isShown ? [name] : [])];
+  setShown(name: string, isShown: boolean): void {
+    this.shownNames = [
+      ...this.shownNames.filter(shownName => shownName !== name),
+      ...(isShown ? [name] : []),
+    ];
   }
 
   /** The class is over: no view is lent any more. */
@@ -52,7 +56,7 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
 }
 
 /** Whether video is drawn natively below the views: the first of these members that is there decides. */
-export function decidesD3D(
+export function shouldOpenD3D(
   {
     enableBVShowHide,
     openD3D,

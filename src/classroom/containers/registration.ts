@@ -31,9 +31,9 @@ export function registrationsOf(
   hostWindow: HostWindowAdaptor,
 ): ContainerConfig[] {
   const cache = Math.floor(Date.now() / 1000) * 1000;
-  return packages.map((entry, at) => ({
+  return packages.map((entry, index) => ({
     rootPath: entry.path,
-    zIndex: FIRST_Z_INDEX + at,
+    zIndex: FIRST_Z_INDEX + index,
     location: { x: Math.round(facts.place.x), y: Math.round(facts.place.y), width: 1, height: 1 },
     urlSearch: { query: { isContainer: 1, cache } },
     parentBVName: 'room',

@@ -55,10 +55,10 @@ interface LessonSource {
   idleDownloadList: PlacedPackage[];
 }
 
-const NOTHING: LessonSource = { resourcePackageList: [], idleDownloadList: [] };
+const EMPTY_SOURCE: LessonSource = { resourcePackageList: [], idleDownloadList: [] };
 
 /** The last event of a run is one of these. */
-const ENDS: readonly string[] = [
+const LAST_EVENTS: readonly string[] = [
   IFEDownloadEventType.finish,
   IFEDownloadEventType.downloadError,
   IFEDownloadEventType.unzipError,
@@ -76,7 +76,7 @@ function summaryOf(lists: LessonSourceLists): string {
 
 export class ClassCourseware {
   /** The main run or the idle run; runs for single questions go on beside it. */
-  private current: PackageRun | undefined;
+  private currentRun: PackageRun | undefined;
   /** The idle run stops for a question whose package is missing, and goes on after it. */
   private idleRun: 'not asked for' | 'started' | 'interrupted' = 'not asked for';
   /** The main run of a live class. Its events go to the last caller of `runMIXRoomLectureDownload`. */
@@ -85,10 +85,10 @@ export class ClassCourseware {
   /** Whether a main run that began on the way to class is still going on. A page that asks for courseware joins it. */
   private startPredownloadRoom = false;
   /** Who waits for the packages of single questions, by the places of these packages. */
-  private readonly awaited = new Map<string, PackageRunReceiver[]>();
+  private readonly questionReceivers = new Map<string, PackageRunReceiver[]>();
   /** Whether the lesson's questions are fetched as separate packages. */
   private _enableResourceSplit = false;
-  private _source = NOTHING;
+  private _source = EMPTY_SOURCE;
 
   init(): void {
     globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, () => {
@@ -111,7 +111,7 @@ export class ClassCourseware {
     this.startPredownloadRoom = Boolean(pre);
     const run = new PackageRun();
     this.mixRun = run;
-    this.start(run, list, { ...this._getConfig(), ...(pre && { pre }) }, event => {
+    this.startRun(run, list, { ...this._getConfig(), ...(pre && { pre }) }, event => {
       if (run !== this.mixRun) return;
       this._cb?.(event);
       if (!isLast(event)) return;
@@ -127,7 +127,7 @@ export class ClassCourseware {
     const list = this.formatSplit(data, { hdSourceCopy: false, reSourceSplit: true });
     const config = { ...this._getConfig(), unzipNoticeEarly: 0 };
     DownloadLog.info('本次下载方案：新版下载 AI config: ', JSON.stringify(config));
-    this.start(new PackageRun(), list, config, cb);
+    this.startRun(new PackageRun(), list, config, cb);
   }
 
   /** Fetches the rest of the lesson, then calls `cb` once. Doesn't call it if the run fails to start or is stopped. */
@@ -136,7 +136,7 @@ export class ClassCourseware {
     cb: (allDoneList: AllDoneItem[]) => void,
     packages = this._source.idleDownloadList,
   ): void {
-    const list = packages.filter(item => !this.awaited.has(placeOf(item)));
+    const list = packages.filter(item => !this.questionReceivers.has(placeOf(item)));
     DownloadLog.info('runMIXRoomLectureIdleDownload ', list);
     if (!this._enableResourceSplit || list.length === 0) {
       cb([]);
@@ -144,7 +144,7 @@ export class ClassCourseware {
     }
     const config = { ...options, ...this._getConfig(), whenErrorStop: false, markPoint: false };
     this.idleRun = 'started';
-    this.start(new PackageRun(), list, config, ({ parameters }) => {
+    this.startRun(new PackageRun(), list, config, ({ parameters }) => {
       if (parameters.allDoneList) cb(parameters.allDoneList);
     });
   }
@@ -156,33 +156,35 @@ export class ClassCourseware {
     if (isIdleRunWanted) this.idleRun = 'interrupted';
     const item = this.queryTidSource(tid);
     if (!item) {
-      cb(notFound());
+      cb(notFoundEvent());
       return;
     }
     const place = placeOf(item);
-    const waiting = this.awaited.get(place);
-    if (waiting) {
+    const waitingReceivers = this.questionReceivers.get(place);
+    if (waitingReceivers) {
       // Unpacking the package once more would replace the folder when the question is open already.
-      waiting.push(cb);
+      waitingReceivers.push(cb);
       return;
     }
     DownloadLog.info('runLectureSingleDownload ', item);
     const receivers = [cb];
-    this.awaited.set(place, receivers);
+    this.questionReceivers.set(place, receivers);
     const config = { ...this._getConfig(), parallel: 1, markPoint: false, unzipNoticeEarly: 0 };
     const run = new PackageRun().start([item], config, event => {
-      if (isLast(event)) this.awaited.delete(place);
+      if (isLast(event)) this.questionReceivers.delete(place);
       for (const receive of receivers) receive(event);
-      if (isLast(event)) this.goOnWithIdleRun();
+      if (isLast(event)) this.continueIdleRun();
     });
     inBackground('package of a question', run);
   }
 
   /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
-  private goOnWithIdleRun(): void {
-    if (this.idleRun !== 'interrupted' || this.awaited.size > 0) return;
-    const rest = this._source.idleDownloadList.filter(item => !existenceKind(item.targetUnzipPath));
-    this.runMIXRoomLectureIdleDownload({}, () => {}, rest);
+  private continueIdleRun(): void {
+    if (this.idleRun !== 'interrupted' || this.questionReceivers.size > 0) return;
+    const remainingPackages = this._source.idleDownloadList.filter(
+      item => !existenceKind(item.targetUnzipPath),
+    );
+    this.runMIXRoomLectureIdleDownload({}, () => {}, remainingPackages);
   }
 
   async checkSingleFinished({ fullPath, targetUnzipPath, ...item }: PlacedPackage): Promise<boolean> {
@@ -202,7 +204,7 @@ export class ClassCourseware {
 
   /** Ends the main or the idle run. Packages of single questions go on. */
   stopDownload(): void {
-    this.current?.stop();
+    this.currentRun?.stop();
     this.idleRun = 'not asked for';
     this.startPredownloadRoom = false;
   }
@@ -227,13 +229,13 @@ export class ClassCourseware {
     return [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])];
   }
 
-  private start(
+  private startRun(
     run: PackageRun,
     list: readonly PlacedPackage[],
     config: PackageRunConfig,
     cb: PackageRunReceiver,
   ): void {
-    this.current = run;
+    this.currentRun = run;
     DownloadLog.info('需要下载的资源类型：', typesOf(list.map(({ extData }) => extData)));
     inBackground('courseware of a class', run.start(list, config, cb));
   }
@@ -248,9 +250,9 @@ export class ClassCourseware {
     DownloadLog.info(`本次下载方案：${version}`, JSON.stringify(gray));
     DownloadLog.info(`本次课程 ${summaryOf(lists)}`);
     const layout = { hdSourceCopy: !gray.cosCpy, reSourceSplit: Boolean(resourceSplitConfig) };
-    const split = this.formatSplit(lists, layout);
+    const splitList = this.formatSplit(lists, layout);
     const list = this._enableResourceSplit
-      ? split
+      ? splitList
       : sourceManager.formatSourceData(sourceList, curResourceId, layout);
     DownloadLog.debug('需要下载的资源类型：', JSON.stringify(list));
     inBackground('count of cached packages', this._checkCache(list));
@@ -300,9 +302,9 @@ export class ClassCourseware {
 /** One zip may be unpacked for several questions, and one folder may hold the packages of several. */
 const placeOf = ({ fullPath, targetUnzipPath }: PlacedPackage) => `${fullPath} ${targetUnzipPath}`;
 
-const isLast = ({ event }: LectureDownloadEvent) => ENDS.includes(event);
+const isLast = ({ event }: LectureDownloadEvent) => LAST_EVENTS.includes(event);
 
-const notFound = (): LectureDownloadEvent => ({
+const notFoundEvent = (): LectureDownloadEvent => ({
   event: IFEDownloadEventType.downloadError,
   parameters: {
     event: IFEDownloadEventType.downloadError,

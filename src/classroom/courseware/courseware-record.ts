@@ -82,7 +82,7 @@ const addressOf = (item: ListedPackage): PackageAddress => ({
 
 /** Formats the data of one class. Each call needs a new object: a second call would add to the first result. */
 export class courseWareData {
-  private readonly set: CoursewareResourceSet = {
+  private readonly result: CoursewareResourceSet = {
     dataComplated: false,
     curResourceId: 0,
     resource: [],
@@ -92,15 +92,15 @@ export class courseWareData {
 
   /** Never fails: an entry that can't be read ends the list. */
   coursewareDataFormat(curLiveRoomId: number | string, preloading: Preloading): CoursewareResourceSet {
-    this.set.curResourceId = curLiveRoomId;
+    this.result.curResourceId = curLiveRoomId;
     try {
-      for (const course of preloading.courseWare) this.set.resource.push(this.resourceOf(course));
-      this.set.coursewareCdnUrlListSwitch = preloading.coursewareCdnUrlListSwitch === ON;
+      for (const course of preloading.courseWare) this.result.resource.push(this.resourceOf(course));
+      this.result.coursewareCdnUrlListSwitch = preloading.coursewareCdnUrlListSwitch === ON;
     } catch (error) {
       console.error('[格式化课件数据]: 出错了', error);
     }
-    this.set.dataComplated = true;
-    return this.set;
+    this.result.dataComplated = true;
+    return this.result;
   }
 
   private resourceOf(course: PreloadingCourse): CoursewareResource {
@@ -110,7 +110,7 @@ export class courseWareData {
         ? { cocosResource: formatCoCosResource(course) }
         : { lbkCourseware: sourceList, uiConfig: formatUiConfig(sourceList) };
     return {
-      resourceId: liveRoomIdList[0] || this.set.curResourceId,
+      resourceId: liveRoomIdList[0] || this.result.curResourceId,
       courseware: formatCourseWare(course),
       ...packages,
       lbkSignal: getSignalUrl(sourceList),

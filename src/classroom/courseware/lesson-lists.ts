@@ -49,9 +49,9 @@ function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareReso
     const ui = uiConfig?.data;
     if (ui?.url || ui?.cdnUrlList?.length) add('UI_CONFIG', ui);
     if (lbkSignal?.url) add('LBP_SIGNAL', lbkSignal);
-    const named = items.map(({ sourceType }) => sourceType);
+    const listedTypes = items.map(({ sourceType }) => sourceType);
     for (const { upgrade, h5AppVersion, appType, pkgName, ...item } of lbkCourseware ?? []) {
-      if (!named.includes(item.sourceType)) items.push(item as ListedPackage);
+      if (!listedTypes.includes(item.sourceType)) items.push(item as ListedPackage);
     }
   } catch (error) {
     console.log('formatOldVersion catch error:', messageOf(error));

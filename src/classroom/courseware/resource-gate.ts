@@ -36,23 +36,23 @@ export const TidResourceErrorEnum = {
   NET_ERROR: '网络不稳定，尝试更换网络重试吧～',
 } as const;
 
-const DISK_FULL: readonly string[] = [DownloadErrorEnum.DISKError, DownloadErrorEnum.UnzipDiskError];
+const DISK_FULL_ERRORS: readonly string[] = [DownloadErrorEnum.DISKError, DownloadErrorEnum.UnzipDiskError];
 /** Signals that begin or change a question; the others go to a container that has what it needs. */
-const NEEDS_PACKAGE: readonly number[] = [ContainerSignalType.Update, ContainerSignalType.Bootstrap];
+const TYPES_WITH_PACKAGE: readonly number[] = [ContainerSignalType.Update, ContainerSignalType.Bootstrap];
 
-interface Held extends WaitingSignal {
+interface HeldSignal extends WaitingSignal {
   hasDone: boolean;
 }
 
 /** The gate of one class. */
 export class TidResourceDownload {
   /** The keys are text: a page may give the id of a question as text, although its signal had a number. */
-  private readonly tidMap = new Map<string, Held>();
+  private readonly tidMap = new Map<string, HeldSignal>();
   /** The question that the page is waiting for. */
   private nowTid: Tid | undefined;
 
   constructor(
-    private readonly tell: (status: ResourceStatus) => void,
+    private readonly notify: (status: ResourceStatus) => void,
     private readonly downloads: Pick<
       ClassCourseware,
       'queryTidSource' | 'checkSingleFinished' | 'runLectureSingleDownload'
@@ -60,52 +60,52 @@ export class TidResourceDownload {
   ) {}
 
   /** Whether the signal may go on. */
-  async handleTid(waiting: WaitingSignal): Promise<boolean> {
-    DownloadLog.info('handleTid', waiting);
-    const { signal, actionType, container } = waiting;
+  async handleTid(waitingSignal: WaitingSignal): Promise<boolean> {
+    DownloadLog.info('handleTid', waitingSignal);
+    const { signal, actionType, container } = waitingSignal;
     const { tid } = (signal.data ?? {}) as { tid?: Tid };
-    const mayNeed = NEEDS_PACKAGE.includes(actionType);
+    const mayNeedPackage = TYPES_WITH_PACKAGE.includes(actionType);
     const opensCourse =
       actionType === ContainerSignalType.Bootstrap && container.name === ContainerName.courseContainer;
-    if (!tid || !mayNeed || opensCourse) {
-      DownloadLog.info(`handleSignalDownloadSource no tid or actionType=${mayNeed}`);
+    if (!tid || !mayNeedPackage || opensCourse) {
+      DownloadLog.info(`handleSignalDownloadSource no tid or actionType=${mayNeedPackage}`);
       return true;
     }
     const item = this.downloads.queryTidSource(Number(tid));
     if (!item) {
-      this.send(tid, container, ISignalResourceInterceptStatus.NOFOUND);
+      this.sendStatus(tid, container, ISignalResourceInterceptStatus.NOFOUND);
       return true;
     }
     if (await this.downloads.checkSingleFinished(item)) return true;
     this.reportReplaced();
-    const held = { ...waiting, hasDone: false };
-    this.tidMap.set(String(tid), held);
+    const heldSignal = { ...waitingSignal, hasDone: false };
+    this.tidMap.set(String(tid), heldSignal);
     this.nowTid = tid;
-    return this.start(tid, held);
+    return this.startDownload(tid, heldSignal);
   }
 
   /** Fetches the package of a question again, because the student has asked for that. */
   async reTryTid(tid: Tid): Promise<boolean> {
-    const held = this.tidMap.get(String(tid));
-    return held ? this.handleTid(held) : true;
+    const heldSignal = this.tidMap.get(String(tid));
+    return heldSignal ? this.handleTid(heldSignal) : true;
   }
 
-  private start(tid: Tid, held: Held): Promise<boolean> {
+  private startDownload(tid: Tid, heldSignal: HeldSignal): Promise<boolean> {
     const { ING, PASS, FAIL } = ISignalResourceInterceptStatus;
-    DownloadLog.info(`${held.container.name} waits for the package of question ${tid}`);
-    this.send(tid, held.container, ING);
+    DownloadLog.info(`${heldSignal.container.name} waits for the package of question ${tid}`);
+    this.sendStatus(tid, heldSignal.container, ING);
     return new Promise(resolve => {
-      const end = (status: ISignalResourceInterceptStatus, failure?: Partial<ResourceStatus>) => {
-        this.send(tid, held.container, status, failure);
-        held.hasDone = true;
+      const finish = (status: ISignalResourceInterceptStatus, failure?: Partial<ResourceStatus>) => {
+        this.sendStatus(tid, heldSignal.container, status, failure);
+        heldSignal.hasDone = true;
         // A later question may be waiting by now, and is forgotten here too. The page still learns how its download ends,
         // but gets no ABORT if a third question replaces it.
         this.nowTid = undefined;
         resolve(status === PASS);
       };
       this.downloads.runLectureSingleDownload(Number(tid), ({ event, parameters }) => {
-        if (event === IFEDownloadEventType.finish) end(PASS);
-        else if (event === IFEDownloadEventType.downloadError) end(FAIL, failureOf(parameters));
+        if (event === IFEDownloadEventType.finish) finish(PASS);
+        else if (event === IFEDownloadEventType.downloadError) finish(FAIL, failureOf(parameters));
       });
     });
   }
@@ -115,25 +115,25 @@ export class TidResourceDownload {
    * decides whether the question's signal may go on.
    */
   private reportReplaced(): void {
-    const held = this.tidMap.get(String(this.nowTid));
-    if (!held || held.hasDone) return;
-    this.send(this.nowTid!, held.container, ISignalResourceInterceptStatus.ABORT);
-    held.hasDone = true;
+    const heldSignal = this.tidMap.get(String(this.nowTid));
+    if (!heldSignal || heldSignal.hasDone) return;
+    this.sendStatus(this.nowTid!, heldSignal.container, ISignalResourceInterceptStatus.ABORT);
+    heldSignal.hasDone = true;
     this.nowTid = undefined;
   }
 
-  private send(
+  private sendStatus(
     tid: Tid,
     { rootPath }: WaitingSignal['container'],
     status: ISignalResourceInterceptStatus,
     failure: Partial<ResourceStatus> = {},
   ): void {
-    this.tell({ tid, pageUrl: join(rootPath, 'index.html'), status, ...failure });
+    this.notify({ tid, pageUrl: join(rootPath, 'index.html'), status, ...failure });
   }
 }
 
 function failureOf({ errType, errNo }: LectureDownloadEvent['parameters']): Partial<ResourceStatus> {
   const [code = ''] = (errType || DownloadErrorEnum.DownloadError).split('_');
   const { SIZE_ERROR, NET_ERROR } = TidResourceErrorEnum;
-  return { errMsg: DISK_FULL.includes(code) ? SIZE_ERROR : NET_ERROR, errType, errNo };
+  return { errMsg: DISK_FULL_ERRORS.includes(code) ? SIZE_ERROR : NET_ERROR, errType, errNo };
 }

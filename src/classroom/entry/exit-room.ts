@@ -14,8 +14,8 @@ import { findWindow } from '../rooms/find-window';
 import { showHome } from '../rooms/home-return';
 import type { ExitRoomRequest, Stages } from './stage-machine';
 
-/** Milliseconds that a room waits for the home page before it closes. */
-const HOME_LIMIT = 1000;
+/** How long a room waits for the home page before it closes. */
+const HOME_LIMIT_MS = 1000;
 
 type Handler = (options: never, stages: Stages) => unknown;
 
@@ -29,7 +29,7 @@ export class ExitRoomEntry {
       appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, ExitRoomCloseType.action);
       return this.leaveByPage(config);
     },
-    fromWindowClose: (room: Room, stages) => this.closing(room, stages),
+    fromWindowClose: (room: Room, stages) => this.onClosing(room, stages),
     // Not an exit, despite the name: enters the class again whose page has died.
     fromWindowCrash: () => {
       HandleAiCrash.saveAiCrash();
@@ -47,17 +47,17 @@ export class ExitRoomEntry {
 
   /** `list`: [the asking window, its page's arguments]. The isolated home page sends only its arguments. */
   private async leaveOlderRoom(list: unknown[], stages: Stages): Promise<void> {
-    const asking = findWindow(list[0]);
+    const askingWindow = findWindow(list[0]);
     const namesWindow = ['number', 'string'].includes(typeof list[0]);
-    const isHome = !namesWindow || asking === windowAdapter.beforeClassMainWindow();
+    const isHome = !namesWindow || askingWindow === windowAdapter.beforeClassMainWindow();
     if (activeRoom.isOpen) {
       // A request of the hidden home page doesn't end the class.
       return isHome ? GoClassRoomLog.info('教室仍在进行') : this.leaveByPage(list);
     }
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
-    if (!isHome) asking?.close();
+    if (!isHome) askingWindow?.close();
     showHome();
-    tellHome(list);
+    notifyHome(list);
     uploadClassLog();
     stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
   }
@@ -71,12 +71,12 @@ export class ExitRoomEntry {
     room.exitArguments = exitArguments;
     showHome();
     // Wait until the home page covers the room, so that the student doesn't see the room's pages disappear one by one.
-    await within(windowAdapter.beforeClassMainWindow()?.whenShown() ?? Promise.resolve(), HOME_LIMIT);
+    await within(windowAdapter.beforeClassMainWindow()?.whenShown() ?? Promise.resolve(), HOME_LIMIT_MS);
     await room.leave();
   }
 
   /** The room's window closes, whoever closes it. */
-  private closing(room: Room, stages: Stages): void {
+  private onClosing(room: Room, stages: Stages): void {
     const { window, isBeingReplaced } = room;
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isBeingReplaced) showHome();
@@ -85,7 +85,7 @@ export class ExitRoomEntry {
       performanceInstance.closeDetection();
       doubleCloud.removeCourseRules();
       if (!isBeingReplaced) {
-        if (room.exitArguments) tellHome(room.exitArguments);
+        if (room.exitArguments) notifyHome(room.exitArguments);
         uploadClassLog();
       }
       stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
@@ -94,7 +94,7 @@ export class ExitRoomEntry {
 }
 
 /** Tells the home page that a room's page has asked to leave, so that it updates what it shows. */
-function tellHome(exitArguments: unknown): void {
+function notifyHome(exitArguments: unknown): void {
   const home = windowAdapter.beforeClassMainWindow();
   const name = 'OnExitVideoShow';
   const channel = windowAdapter.bwManager ? `invoke_${name}` : name;

@@ -25,11 +25,11 @@ import { showHome } from '../rooms/home-return';
 import { SPLASH_AFTER_MS } from '../rooms/launch-splash';
 import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
-import { type Refusal, refuse, sayWait } from '../rooms/refusals';
+import { type Refusal, refuse, showWaitNotice } from '../rooms/refusals';
 import {
   chooseRoad,
   type GoClassRoomArgs,
-  leadsSomewhere,
+  hasValidAddress,
   type Road,
   type RoomOptions,
   type RoomRequest,
@@ -42,15 +42,15 @@ import type { Stages } from './stage-machine';
 
 /** What each request to the service may take before a class. */
 const ANSWER_LIMIT_MS = 5000;
-/** Milliseconds. The start of the worker holds up the client for a moment, so requests to the service leave first. */
-const WORKER_AFTER = 50;
+/** The start of the worker blocks the client for a moment, so requests to the service are sent first. */
+const WORKER_DELAY_MS = 50;
 /** The older classroom's generation in performance reports. */
 const OLDER_GENERATION = 10;
 
 /** Carries out requests to enter a room: leaves the open room, checks the request, opens the new one. */
 export class GoClassRoomEntry {
-  /** The last request, until its room is open. A new object each time, because the same room may be asked for again. */
-  private awaited: { asked: string } | undefined;
+  /** The last request, until its room is open. A new object each time, because the same room may be requested again. */
+  private pendingRequest: { target: string } | undefined;
   /** Enters the class before which an update was offered. Called if the student skips the update. */
   private enterWithoutUpdate: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
@@ -64,7 +64,7 @@ export class GoClassRoomEntry {
   }
 
   get isUnderway(): boolean {
-    return this.awaited !== undefined;
+    return this.pendingRequest !== undefined;
   }
 
   /** Returns at once, with false if the request is empty. */
@@ -82,32 +82,32 @@ export class GoClassRoomEntry {
   private async dispatchClassRoom(list: GoClassRoomArgs, stages: Stages): Promise<void> {
     const request = readRequest(list);
     localData.set(LocalDataKey.USE_D3D, _isOpenD3D() ? 1 : 0);
-    if (activeRoom.isOpen && !(request && leadsSomewhere(request))) {
+    if (activeRoom.isOpen && !(request && hasValidAddress(request))) {
       // The class goes on.
       return GoClassRoomLog.error('switchRoom error no arg: ', list);
     }
     if (!request) return refuse('request');
-    const asked = request.urlArguments.lessonId ?? JSON.stringify(request.options);
-    if (asked === this.awaited?.asked) return GoClassRoomLog.info('going there already', asked);
-    const awaited = { asked };
-    this.awaited = awaited;
+    const target = request.urlArguments.lessonId ?? JSON.stringify(request.options);
+    if (target === this.pendingRequest?.target) return GoClassRoomLog.info('going there already', target);
+    const pendingRequest = { target };
+    this.pendingRequest = pendingRequest;
     try {
-      await this.go(list, request, stages);
+      await this.enterRoom(list, request, stages);
     } catch (error) {
       GoClassRoomLog.error('进教室异常', error);
       if (!activeRoom.isOpen) refuse('window');
     } finally {
-      if (this.awaited === awaited) this.awaited = undefined;
+      if (this.pendingRequest === pendingRequest) this.pendingRequest = undefined;
     }
   }
 
-  private async go(list: GoClassRoomArgs, request: RoomRequest, stages: Stages): Promise<void> {
-    const { awaited } = this;
+  private async enterRoom(list: GoClassRoomArgs, request: RoomRequest, stages: Stages): Promise<void> {
+    const { pendingRequest } = this;
     // The student has chosen another room meanwhile, has turned back, or ends the client.
-    const isOvertaken = () => this.awaited !== awaited || application.isQuitting;
+    const isCancelled = () => this.pendingRequest !== pendingRequest || application.isQuitting;
     const road = chooseRoad(request);
-    await this.makePlace(request, road);
-    if (isOvertaken()) return;
+    await this.leaveOpenRoom(request, road);
+    if (isCancelled()) return;
     // No modules are fetched ahead until the student is back at home. The end of the last room has allowed them again.
     localLoadManager._stop();
     // A downloaded lesson needs no network.
@@ -115,18 +115,18 @@ export class GoClassRoomEntry {
     else {
       bandwidth.reserve();
       // The worker downloads and checks courseware. That is the first thing that the class's page asks for.
-      setTimeout(() => heavyWork.prepare(), WORKER_AFTER);
+      setTimeout(() => heavyWork.prepare(), WORKER_DELAY_MS);
     }
     const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
     // A student who has turned back is at home, where the rules of a course don't apply.
     if (!this.isUnderway && !activeRoom.isOpen) doubleCloud.removeCourseRules();
-    if (isOvertaken()) return;
+    if (isCancelled()) return;
     if (refusal) {
       if (refusal === 'update') {
         this.enterWithoutUpdate = () => stages.entryHandle(IEntryEnum.GoClassRoomEntry, list, true);
       }
       doubleCloud.removeCourseRules();
-      await EV2AppInit.giveUp();
+      await EV2AppInit.closePreparedWindow();
       return refuse(refusal);
     }
     this.open(request, road);
@@ -143,12 +143,12 @@ export class GoClassRoomEntry {
   }
 
   /** Leaves the open room, because the student can be in one only, and prepares the next classroom's window. */
-  private async makePlace({ options }: RoomRequest, { leadsTo, isChecked }: Road): Promise<void> {
+  private async leaveOpenRoom({ options }: RoomRequest, { leadsTo, isChecked }: Road): Promise<void> {
     const isClassroom = leadsTo === 'classroom' && typeof options !== 'string';
     // A window that was prepared for another room may have the wrong host object, or not be needed at all.
-    await EV2AppInit.giveUp();
+    await EV2AppInit.closePreparedWindow();
     if (!activeRoom.isOpen) {
-      if (isClassroom && isChecked) EV2AppInit.prepare(options);
+      if (isClassroom && isChecked) EV2AppInit.prepareWindow(options);
       return;
     }
     // With this set, the end of the old class keeps the state that the next room needs.
@@ -164,7 +164,7 @@ export class GoClassRoomEntry {
 
   /** The student has closed the next class's window before the class was there. */
   private turnBack(): void {
-    this.awaited = undefined;
+    this.pendingRequest = undefined;
     showHome();
   }
 
@@ -173,15 +173,18 @@ export class GoClassRoomEntry {
    * to the reason if the student can't enter. Of the three requests only the first must succeed.
    */
   private async beforeCheck(list: GoClassRoomArgs, request: RoomRequest): Promise<Refusal | undefined> {
-    if (!leadsSomewhere(request)) return 'request';
+    if (!hasValidAddress(request)) return 'request';
     const { urlArguments } = request;
-    const asked = list.length === 1 ? ['', list[0]] : [...list];
+    const ruleArguments = list.length === 1 ? ['', list[0]] : [...list];
     // The service is asked twice, one after the other.
-    const slow = setTimeout(() => this.isUnderway && sayWait(2 * ANSWER_LIMIT_MS), SPLASH_AFTER_MS);
+    const waitNotice = setTimeout(
+      () => this.isUnderway && showWaitNotice(2 * ANSWER_LIMIT_MS),
+      SPLASH_AFTER_MS,
+    );
     try {
       const hasRules = await withinLimit(
         '课中双云',
-        () => doubleCloud.getCourseRules(asked),
+        () => doubleCloud.getCourseRules(ruleArguments),
         false,
         ANSWER_LIMIT_MS,
       );
@@ -198,7 +201,7 @@ export class GoClassRoomEntry {
       await switches;
       return undefined;
     } finally {
-      clearTimeout(slow);
+      clearTimeout(waitNotice);
     }
   }
 
@@ -208,8 +211,8 @@ export class GoClassRoomEntry {
       return false;
     }
     const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
-    const none = { IS_UPDATE: 0 } as const;
-    const update = await withinLimit('update', () => upcalls.checkUpdate(event), none, ANSWER_LIMIT_MS);
+    const noUpdate = { IS_UPDATE: 0 } as const;
+    const update = await withinLimit('update', () => upcalls.checkUpdate(event), noUpdate, ANSWER_LIMIT_MS);
     return update.IS_UPDATE === 1;
   }
 
@@ -227,8 +230,8 @@ export class GoClassRoomEntry {
     } else {
       GoClassRoomLog.info('go2RoomV2Online', options, urlArguments);
       if (preDownload) {
-        const started = preload[preDownload]._goClassRoomOnlyPreload(options, urlArguments);
-        inBackground('courseware ahead of class', started);
+        const preDownloadStart = preload[preDownload]._goClassRoomOnlyPreload(options, urlArguments);
+        inBackground('courseware ahead of class', preDownloadStart);
       }
       this.openClassroom(options, urlArguments);
     }

@@ -5,11 +5,11 @@ import { sleep } from '../../base/tools/tasks';
 import { LocalDataKey } from '../../vocabulary';
 import { studentsWindows } from '../../windows/tool-windows';
 
-/** A lost class is forgotten after this: the student has done something else meanwhile. Milliseconds. */
-const WORTH_RETURNING = 5 * 60_000;
-/** Milliseconds to wait for the launch window to close, which it does when the home page is there. */
-const HOME_LIMIT = 15_000;
-const LOOK_AGAIN_MS = 100;
+/** A lost class is forgotten after this: the student has done something else meanwhile. */
+const RETURN_LIMIT_MS = 5 * 60_000;
+/** How long to wait for the launch window to close, which it does when the home page is there. */
+const HOME_LIMIT_MS = 15_000;
+const CHECK_INTERVAL_MS = 100;
 
 interface LostClass {
   request: unknown[];
@@ -27,7 +27,7 @@ export const lostClass = {
   /** The request by which this student had entered the class. */
   read(): unknown[] | undefined {
     const lost = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
-    const isRecent = lost && Math.abs(Date.now() - lost.at) < WORTH_RETURNING;
+    const isRecent = lost && Math.abs(Date.now() - lost.at) < RETURN_LIMIT_MS;
     return isRecent && lost.uid === currentUid() ? lost.request : undefined;
   },
 
@@ -39,7 +39,7 @@ export const lostClass = {
 
 /** Resolves to true when only the home window is open, to false when the student is on the way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
-  const end = performance.now() + HOME_LIMIT;
-  while (studentsWindows().length > 1 && performance.now() < end) await sleep(LOOK_AGAIN_MS);
+  const end = performance.now() + HOME_LIMIT_MS;
+  while (studentsWindows().length > 1 && performance.now() < end) await sleep(CHECK_INTERVAL_MS);
   return studentsWindows().length === 1;
 }

@@ -8,13 +8,13 @@ import { application } from '../../shell';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
 import { activeRoom } from '../rooms/active-room';
 import { displayAwake } from '../rooms/display-awake';
-import { refuse, sayWait } from '../rooms/refusals';
+import { refuse, showWaitNotice } from '../rooms/refusals';
 import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
 
-/** Milliseconds that have to pass between an accepted request to go to class and the next one. */
-const GO_CLASS_INTERVAL = 5000;
+/** The least time between an accepted request to go to class and the next one. */
+const GO_CLASS_INTERVAL_MS = 5000;
 
 interface Moment {
   start: number;
@@ -80,12 +80,12 @@ export class AppBusinessManager implements Stages {
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
   /** Timer of a request that came too soon. */
-  private early: NodeJS.Timeout | undefined;
+  private delayedRequest: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: StageNeeds) {}
 
   bindEvent(): void {
-    for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
+    for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.onTimedEvent(event));
     globalEventHub.on(Event.APP_REENTER_ROOM, () => inBackground('class once more', this.enterAgain()));
     const leave = (from: ExitRoomType, options = {}) =>
       inBackground('leaving class', this.leaveClass({ from, options }));
@@ -101,7 +101,7 @@ export class AppBusinessManager implements Stages {
     for (const module of this.needs.submodules) module.init();
   }
 
-  private passed(event: (typeof TIMED_EVENTS)[number]): void {
+  private onTimedEvent(event: (typeof TIMED_EVENTS)[number]): void {
     const now = Date.now();
     this.contextData.timer[event] = { start: now, end: now };
     if (event === Event.APP_READY) this.needs.localLoadManager._initProtocol();
@@ -122,7 +122,7 @@ export class AppBusinessManager implements Stages {
   async entryHandle(type: IEntryEnum, args: unknown, ignoreCheck = false): Promise<void> {
     if (type === IEntryEnum.GoClassRoomEntry) {
       const list = args as unknown[];
-      if (!(await this.goToClass(list, ignoreCheck))) this.goWhenItIsTime(list);
+      if (!(await this.goToClass(list, ignoreCheck))) this.delayRequest(list);
     } else await this.leaveClass(args as ExitRoomRequest);
     PcStageLog.info('entryHandle done', type);
   }
@@ -130,33 +130,33 @@ export class AppBusinessManager implements Stages {
   /** False when it comes too soon after the one before, or when the client ends. */
   private async goToClass(args: unknown[], ignoreCheck = false): Promise<boolean> {
     if (application.isQuitting) return false;
-    if (!this._dispatchIntervalChecker(Event.APP_BEFORE_CLASSENTER, GO_CLASS_INTERVAL, ignoreCheck)) {
+    if (!this._dispatchIntervalChecker(Event.APP_BEFORE_CLASSENTER, GO_CLASS_INTERVAL_MS, ignoreCheck)) {
       PcStageLog.error('当前调用正在进行中,间隔低于5s，请稍后再尝试！！！');
       return false;
     }
-    clearTimeout(this.early);
+    clearTimeout(this.delayedRequest);
     globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
     await this.needs.goClassRoom.execute(args, this);
     return true;
   }
 
   /** Keeps a request that came too soon until it is time: neither the student nor a room would make it again. */
-  private goWhenItIsTime(args: unknown[]): void {
+  private delayRequest(args: unknown[]): void {
     // The home page's requests name a window, those of rooms don't.
     const isAtHome = args.length > 1;
     const { current } = activeRoom;
     // The room is open already, so a request from home is the second half of a double click.
-    const hasCome = current?.isLeft === false;
-    const isInVain = this.needs.goClassRoom.isUnderway || (isAtHome && hasCome);
-    if (isInVain || application.isQuitting) return;
+    const isRoomOpen = current?.isLeft === false;
+    const isNeedless = this.needs.goClassRoom.isUnderway || (isAtHome && isRoomOpen);
+    if (isNeedless || application.isQuitting) return;
     const last = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
-    const rest = last + GO_CLASS_INTERVAL - Date.now();
-    clearTimeout(this.early);
-    this.early = setTimeout(() => {
+    const delay = last + GO_CLASS_INTERVAL_MS - Date.now();
+    clearTimeout(this.delayedRequest);
+    this.delayedRequest = setTimeout(() => {
       // A student who has left the room meanwhile doesn't go where its page wanted to.
       if (isAtHome || !current?.isLeft) inBackground('class after a moment', this.goToClass(args, true));
-    }, rest);
-    if (isAtHome) sayWait(rest);
+    }, delay);
+    if (isAtHome) showWaitNotice(delay);
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
@@ -202,7 +202,7 @@ export class AppBusinessManager implements Stages {
    * by then, to be entered again.
    */
   rememberClass(): void {
-    if (displayAwake.isHeld) lostClass.remember(this.contextData.goClassRoomOpt);
+    if (displayAwake.isOn) lostClass.remember(this.contextData.goClassRoomOpt);
   }
 
   async returnToLostClass(): Promise<void> {

@@ -44,7 +44,7 @@ interface Lesson {
   signals: SignalStore | undefined;
   thumbnails: Promise<AIThumbnailConfig | undefined>;
   /** The signal that closes what was opened last. */
-  closing?: ClassSignal;
+  closeSignal?: ClassSignal;
   /** The view that is told when a container fails: the last one that has played a question. 0 stands for all views. */
   viewId: number;
 }
@@ -61,14 +61,14 @@ export class AISignalPlayer {
 
   _bootstrap({ sourceConfig }: LectureRoomConfig, window: MainWindow): void {
     this._stop();
-    const signals = sourceConfig?.[sourceNameNoMap.LBP_SIGNAL]?.path;
-    const thumbnails = sourceConfig?.[sourceNameNoMap.THUMBNAIL]?.path;
-    if (!signals) SignalManagerLog.error('not found AI signalPath path config!!');
-    if (!thumbnails) SignalManagerLog.error('not found AI video thumbnail path config!!');
+    const signalFolder = sourceConfig?.[sourceNameNoMap.LBP_SIGNAL]?.path;
+    const thumbnailFolder = sourceConfig?.[sourceNameNoMap.THUMBNAIL]?.path;
+    if (!signalFolder) SignalManagerLog.error('not found AI signalPath path config!!');
+    if (!thumbnailFolder) SignalManagerLog.error('not found AI video thumbnail path config!!');
     this.lesson = {
       window,
-      signals: signals ? openSignals(signals) : undefined,
-      thumbnails: thumbnails ? readThumbnails(thumbnails) : Promise.resolve(undefined),
+      signals: signalFolder ? openSignals(signalFolder) : undefined,
+      thumbnails: thumbnailFolder ? readThumbnails(thumbnailFolder) : Promise.resolve(undefined),
       viewId: 0,
     };
     this.unsubscribe = window.onMainMessage((name, request, { sourceID }) =>
@@ -85,21 +85,21 @@ export class AISignalPlayer {
   private async serve(name: string, request: Transferable, viewId: number): Promise<void> {
     const { lesson } = this;
     if (!lesson) return;
-    const answer = (data: unknown) => tell(lesson.window, name, data, viewId);
+    const reply = (data: unknown) => sendToView(lesson.window, name, data, viewId);
     switch (name) {
       case AISignalPlayerIpcEvent.AI_GET_SIGNALIST:
-        return answer(lesson.signals?.getAllOriginSignals() ?? []);
+        return reply(lesson.signals?.getAllOriginSignals() ?? []);
       case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
-        return answer(this.needs.roomContainers());
+        return reply(this.needs.roomContainers());
       case AISignalPlayerIpcEvent.AI_GET_MENU_LIST:
         // AI lessons have no menu, but a page that asks for one waits for an answer.
-        return answer([]);
+        return reply([]);
       case AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL:
-        return answer((await lesson.thumbnails) ?? {});
+        return reply((await lesson.thumbnails) ?? {});
       case AISignalPlayerIpcEvent.AI_PLAY_ACTION: {
         const result = await this.play(lesson, request);
         lesson.viewId = viewId;
-        return answer(result);
+        return reply(result);
       }
     }
   }
@@ -107,9 +107,9 @@ export class AISignalPlayer {
   /** Always ends with an answer: the page sends nothing more until it has one. */
   private async play(lesson: Lesson, request: AIPlayAction): Promise<PlayResult> {
     const isSend = request.action === IAISignalAction.SEND;
-    SignalManagerLog.info(`AI_PLAY_ACTION 当前是${isSend ? '发题' : '关题'}`, request, lesson.closing);
+    SignalManagerLog.info(`AI_PLAY_ACTION 当前是${isSend ? '发题' : '关题'}`, request, lesson.closeSignal);
     try {
-      const signal = isSend ? await this.opening(lesson, request) : closing(lesson, request);
+      const signal = isSend ? await this.openingSignal(lesson, request) : closingSignal(lesson, request);
       await this.needs.containers._handleAIAction(signal);
       return { status: 0, data: {} };
     } catch (error) {
@@ -120,7 +120,7 @@ export class AISignalPlayer {
   }
 
   /** Adds the page's data to the question's recorded signal. The data stays there when the question is opened again. */
-  private async opening(
+  private async openingSignal(
     lesson: Lesson,
     { data: { interactId, extData } }: AIPlayAction,
   ): Promise<ClassSignal> {
@@ -129,7 +129,7 @@ export class AISignalPlayer {
     signal.data = { ...signal.data, ...extData };
     const container = await this.needs.containers._queryContainerInfo(signal);
     if (!container) throw new Error(`no container for signal ${signal.sig_no}`);
-    lesson.closing = { sig_no: container.closeSignalNo, data: {}, sig_v: 2, sig_ss: 0 };
+    lesson.closeSignal = { sig_no: container.closeSignalNo, data: {}, sig_v: 2, sig_ss: 0 };
     return signal;
   }
 
@@ -144,17 +144,17 @@ export class AISignalPlayer {
     SignalManagerLog.error(text);
     const { window, viewId } = this.lesson;
     const error = { timeout, name, task, message, sourceType };
-    tell(window, AISignalPlayerIpcEvent.AI_CONTAINER_ERROR_CB, error, viewId);
+    sendToView(window, AISignalPlayerIpcEvent.AI_CONTAINER_ERROR_CB, error, viewId);
   }
 }
 
-function tell(window: MainWindow, type: string, data: unknown, viewId: number): void {
+function sendToView(window: MainWindow, type: string, data: unknown, viewId: number): void {
   window.send2RenderProcess(AISignalPlayerIpcEvent.RETURN_DATA, { type, data }, { targetId: viewId });
 }
 
-function closing(lesson: Lesson, { data: { extData } }: AIPlayAction): ClassSignal {
-  if (!lesson.closing?.sig_no) throw new Error('nothing to close');
-  return { ...lesson.closing, data: { ...extData } };
+function closingSignal(lesson: Lesson, { data: { extData } }: AIPlayAction): ClassSignal {
+  if (!lesson.closeSignal?.sig_no) throw new Error('nothing to close');
+  return { ...lesson.closeSignal, data: { ...extData } };
 }
 
 function openSignals(folder: string): SignalStore {

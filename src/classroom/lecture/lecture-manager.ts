@@ -10,7 +10,7 @@ import type { LectureOptions } from './room-config';
 import type { RoomLecture } from './room-lecture';
 
 const { ROOM } = STATE;
-const STATE_OF_A_ROOM = [
+const ROOM_STATES = [
   ROOM.GO_ROOM_OPTIONS,
   ROOM.ROOM_TYPE,
   ROOM.IS_SWITCH,
@@ -92,7 +92,7 @@ export class LectureManager {
     GoClassRoomLog.info('LECTURE => CLOSE', appState.getState(ROOM.ROOM_TYPE));
     if (appState.getState(ROOM.IS_SWITCH)) return;
     this.running = undefined;
-    appState.reset(STATE_OF_A_ROOM, true);
+    appState.reset(ROOM_STATES, true);
   };
 
   /** Calls `handler` when the containers that stay for the whole class have started, or at once if they have. */
@@ -101,16 +101,16 @@ export class LectureManager {
   }
 
   private reportPermanent(status: PermanentStatus): void {
-    const failed = Object.keys(status).filter(sourceType => !status[sourceType]);
-    const all = JSON.stringify(status);
+    const failedTypes = Object.keys(status).filter(sourceType => !status[sourceType]);
+    const statusText = JSON.stringify(status);
     GoClassRoomLog.info(
-      failed.length > 0
-        ? `直播间容器初始化 存在失败容器： ${JSON.stringify(failed)}, ${all}`
-        : `直播间容器初始化结果 ${all}`,
+      failedTypes.length > 0
+        ? `直播间容器初始化 存在失败容器： ${JSON.stringify(failedTypes)}, ${statusText}`
+        : `直播间容器初始化结果 ${statusText}`,
     );
     this.needs.tellRoomPage({
       event: ILectureUpdateEventName.INIT_CONTAINER_SETUP,
-      data: { status: failed.length > 0 ? 1 : 0, data: status },
+      data: { status: failedTypes.length > 0 ? 1 : 0, data: status },
     });
   }
 }

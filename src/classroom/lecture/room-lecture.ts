@@ -24,12 +24,12 @@ export interface LectureServices {
   };
 }
 
-/** Milliseconds. The room page's own start comes first. */
-const CONTAINER_START_DELAY = 500;
+/** The room page's own start comes first. */
+const CONTAINER_START_DELAY_MS = 500;
 
 /** The services of one kind of classroom: what starts and stops, and in which order. */
 export class RoomLecture {
-  private containerStart: NodeJS.Timeout | undefined;
+  private containerStartTimer: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly name: 'mixRoom' | 'aiRoom',
@@ -41,7 +41,7 @@ export class RoomLecture {
     const config = this._translateConfig(options);
     const { socket, signals, bus, aiPlayer, containers } = this.services;
     for (const service of [socket, signals, bus, aiPlayer, containers]) service?._bootstrap(config, window);
-    this.containerStart = setTimeout(() => containers._start(), CONTAINER_START_DELAY);
+    this.containerStartTimer = setTimeout(() => containers._start(), CONTAINER_START_DELAY_MS);
   }
 
   /**
@@ -74,7 +74,7 @@ export class RoomLecture {
   /** Stops all services, even if one of them fails to stop. */
   _close(): void {
     GoClassRoomLog.info(`${this.name} close`);
-    clearTimeout(this.containerStart);
+    clearTimeout(this.containerStartTimer);
     const { socket, signals, containers, aiPlayer, bus } = this.services;
     for (const service of [socket, signals, containers, aiPlayer, bus]) {
       try {

@@ -25,13 +25,13 @@ export class Room {
   /** Closes its window, and settles when that has gone. */
   async leave(): Promise<void> {
     if (this.window.isDestroyed) return;
-    const hasGone = new Promise<void>(resolve => this.window.once('closed', resolve));
+    const whenClosed = new Promise<void>(resolve => this.window.once('closed', resolve));
     this.window.close();
-    await hasGone;
+    await whenClosed;
   }
 }
 
-interface RoomNews {
+interface RoomEvents {
   /** The room's window begins to close, whoever closes it. */
   closing: [room: Room];
   /** A page without which there is no class has died. */
@@ -42,7 +42,7 @@ interface RoomNews {
  * The one room that the student is in: a class, an older class or a downloaded lesson. Each kind of room passes its
  * window to `enter`. A room is left by closing its window, and then ends whatever it has started.
  */
-class ActiveRoom extends Events<RoomNews> {
+class ActiveRoom extends Events<RoomEvents> {
   current: Room | undefined;
 
   get isOpen(): boolean {

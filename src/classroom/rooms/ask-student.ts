@@ -7,21 +7,21 @@ import { IpcRenderUIDialogEvent } from '../../vocabulary';
 import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { modal } from '../../windows/overlays/dialog';
 
-/** Milliseconds between two checks whether the question is still needed. */
-const LOOK_AGAIN = 500;
+/** How often to check whether the question is still needed. */
+const CHECK_INTERVAL_MS = 500;
 
 /** The questions that are open, by the page that they are about. */
 const openQuestions = new WeakMap<Page, Promise<unknown>>();
 
 /** Asks one question about a page at a time. If another one is open, waits for its end and resolves to undefined. */
-export async function askStudent(...about: Parameters<typeof ask>): Promise<boolean | undefined> {
-  const [, page] = about;
-  const other = openQuestions.get(page);
-  if (other) {
-    await other.catch(() => {});
+export async function askStudent(...question: Parameters<typeof showQuestion>): Promise<boolean | undefined> {
+  const [, page] = question;
+  const earlierQuestion = openQuestions.get(page);
+  if (earlierQuestion) {
+    await earlierQuestion.catch(() => {});
     return undefined;
   }
-  const answer = ask(...about).finally(() => openQuestions.delete(page));
+  const answer = showQuestion(...question).finally(() => openQuestions.delete(page));
   openQuestions.set(page, answer);
   return answer;
 }
@@ -30,17 +30,17 @@ export async function askStudent(...about: Parameters<typeof ask>): Promise<bool
  * Asks the student what to do about a room's page that hangs or hasn't come. Resolves to whether the student confirmed,
  * or to undefined when the question isn't needed any more: the page, or a view over it, has come, or the page has gone.
  */
-async function ask(
+async function showQuestion(
   window: Window,
   page: Page,
   options: DialogOptions,
   isDrawn: () => Promise<boolean>,
 ): Promise<boolean | undefined> {
   const asker = { page: window.page, window };
-  let hasCome = false;
+  let hasPageCome = false;
   let close = () => {};
   const stopWaiting = page.once('dom-ready', () => {
-    hasCome = true;
+    hasPageCome = true;
     close();
   });
   // `modal.create` fails if the window's page navigates meanwhile, because that removes the dialogs of the old document.
@@ -59,7 +59,7 @@ async function ask(
   const dialog = typeof id === 'number' ? windows.pageById(id) : null;
   if (!dialog) return undefined;
   return new Promise(resolve => {
-    const stop = serve(messages, dialogMessages, {
+    const stopServing = serve(messages, dialogMessages, {
       renderUIDialogEvent: ({ page: sender }, button) => {
         if (sender !== dialog) return;
         resolve(button === IpcRenderUIDialogEvent.ConfirmBtnClick);
@@ -71,15 +71,15 @@ async function ask(
     let isOpen = true;
     dialog.once('destroyed', () => {
       isOpen = false;
-      stop();
+      stopServing();
       stopWaiting();
       resolve(undefined);
     });
     close = () => modal.destroy(asker, dialog.id);
-    if (hasCome) close();
+    if (hasPageCome) close();
     const watch = async () => {
       while (isOpen) {
-        await sleep(LOOK_AGAIN);
+        await sleep(CHECK_INTERVAL_MS);
         const isOver = page.isDestroyed || showsRoom() || (await isDrawn());
         // The student may have answered meanwhile, because `isDrawn` waits long for a page that hangs.
         if (isOver && isOpen) return close();

@@ -18,8 +18,8 @@ import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { upcalls } from './upcalls';
 
-/** Milliseconds to wait for the next class's window. After that the old class is left anyway. */
-const NEXT_ROOM_LIMIT = 3000;
+/** How long to wait for the next class's window. After that the old class is left anyway. */
+const NEXT_ROOM_LIMIT_MS = 3000;
 
 /** The pages without which a class can't go on. */
 const VITAL_PAGES: readonly string[] = [
@@ -33,7 +33,7 @@ class ClassroomController {
   /** The latest class's window, kept after the class until the next one opens. */
   mainManager: MainWindow | null = null;
   /** Opened while the service is still asked whether the class may be entered. */
-  private prepared: MainWindow | undefined;
+  private preparedRoom: MainWindow | undefined;
 
   /** Once, when the first home page is there. */
   setup(): void {
@@ -59,24 +59,24 @@ class ClassroomController {
    * Opens the class's window out of sight, before it is certain that the student may enter. That saves time, because
    * the browser is slow to open a window.
    */
-  prepare({ sanLive }: RoomOptions): Window | null | undefined {
-    if (!this.prepared || this.prepared.currentWindow?.isDestroyed) {
-      this.prepared = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
+  prepareWindow({ sanLive }: RoomOptions): Window | null | undefined {
+    if (!this.preparedRoom || this.preparedRoom.currentWindow?.isDestroyed) {
+      this.preparedRoom = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
     }
-    return this.prepared?.currentWindow;
+    return this.preparedRoom?.currentWindow;
   }
 
   /** Ends the prepared window: there is no class after all. */
-  async giveUp(): Promise<void> {
-    const { prepared } = this;
-    this.prepared = undefined;
-    await prepared?.destory();
+  async closePreparedWindow(): Promise<void> {
+    const { preparedRoom } = this;
+    this.preparedRoom = undefined;
+    await preparedRoom?.destory();
   }
 
   private initAll(url: string, roomConfig: RoomOptions): void {
-    const window = this.prepare(roomConfig);
-    const room = this.prepared;
-    this.prepared = undefined;
+    const window = this.prepareWindow(roomConfig);
+    const room = this.preparedRoom;
+    this.preparedRoom = undefined;
     if (!room || !window) return void refuse('window');
     this.mainManager = room;
     mixRoomDataInit(room, window);
@@ -126,12 +126,12 @@ class ClassroomController {
    */
   async switchRoom(options: RoomOptions, turnBack: () => void): Promise<void> {
     const { current } = activeRoom;
-    const next = this.prepare(options);
+    const next = this.prepareWindow(options);
     if (next && current) {
-      next.on('close', () => this.prepared?.currentWindow === next && turnBack());
+      next.on('close', () => this.preparedRoom?.currentWindow === next && turnBack());
       current.isBeingReplaced = true;
       await showNextRoom(current, next);
-      await within(next.whenShown(), NEXT_ROOM_LIMIT);
+      await within(next.whenShown(), NEXT_ROOM_LIMIT_MS);
     }
     await current?.leave();
   }

@@ -4,23 +4,21 @@ import { CLOSE_WANTED } from '../../vocabulary';
 import type { Room } from './active-room';
 
 /**
- * Milliseconds that a page has to answer whether its room may close. A busy page answers late. One that takes longer
- * than this hangs, so the room closes.
+ * How long a page has to answer whether its room may close. A busy page answers late. One that takes longer than this
+ * hangs, so the room closes.
  */
-const ANSWER_LIMIT = 10_000;
+const ANSWER_LIMIT_MS = 10_000;
 /** The same for a page that is still loading. It is shorter, because the student has no class to lose yet. */
-const ARRIVAL_LIMIT = 1000;
+const LOADING_PAGE_LIMIT_MS = 1000;
+/** For so long after the page's answer, attempts to close are ignored, as from a double click or a held Alt+F4. */
+const READING_TIME_MS = 1000;
 /**
- * Milliseconds after the page's answer in which attempts to close are ignored, as from a double click or a held Alt+F4.
+ * A page that refuses so often within this time can't be showing its question any more. The room then closes, otherwise
+ * the student could never leave.
  */
-const READING_TIME = 1000;
-/**
- * A page that refuses so often within so many milliseconds can't be showing its question any more. The room then
- * closes, otherwise the student could never leave.
- */
-const INSISTENCE = { refusals: 5, within: 6000 };
+const INSISTENCE = { refusals: 5, withinMs: 6000 };
 
-const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
+const MAY_CLOSE_SCRIPT = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
 /**
  * Lets a room's page ask the student before its window closes, because closing it by mistake loses the class. The page
@@ -31,23 +29,23 @@ const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancela
 export function askBeforeClosing(room: Room): void {
   const { window } = room;
   let answeredAt = Number.NEGATIVE_INFINITY;
-  let refusedAt: number[] = [];
-  const ask = async () => {
+  let refusalTimes: number[] = [];
+  const askPage = async () => {
     room.isBeingClosed = true;
     const page = room.page();
-    const answer = page.executeJavaScript<boolean>(MAY_CLOSE).catch(() => true);
-    const mayClose = await within(answer, page.isLoading ? ARRIVAL_LIMIT : ANSWER_LIMIT);
+    const answer = page.executeJavaScript<boolean>(MAY_CLOSE_SCRIPT).catch(() => true);
+    const mayClose = await within(answer, page.isLoading ? LOADING_PAGE_LIMIT_MS : ANSWER_LIMIT_MS);
     // The student has chosen meanwhile to enter the room again, because its page hangs.
     if (!room.isBeingClosed) return;
     room.isBeingClosed = false;
     answeredAt = performance.now();
-    refusedAt = [...refusedAt.filter(at => answeredAt - at < INSISTENCE.within), answeredAt];
-    if (mayClose !== false || refusedAt.length >= INSISTENCE.refusals) window.close();
+    refusalTimes = [...refusalTimes.filter(time => answeredAt - time < INSISTENCE.withinMs), answeredAt];
+    if (mayClose !== false || refusalTimes.length >= INSISTENCE.refusals) window.close();
   };
   window.on('close-wanted', question => {
     question.prevent();
     // A second press before the question could be read is no answer to it.
-    if (room.isBeingClosed || performance.now() - answeredAt < READING_TIME) return;
-    inBackground('question before a room closes', ask());
+    if (room.isBeingClosed || performance.now() - answeredAt < READING_TIME_MS) return;
+    inBackground('question before a room closes', askPage());
   });
 }

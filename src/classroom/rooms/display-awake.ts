@@ -2,29 +2,29 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { desktop } from '../../shell';
 import type { Unsubscribe } from '../../shell/types';
 
-const NOT_HELD = -1;
+const NO_BLOCKER_ID = -1;
 
-let letSleep: Unsubscribe | undefined;
+let allowSleep: Unsubscribe | undefined;
 let lastId = 0;
 
 /** Keeps the display on until the room is left, because nobody touches the mouse during a lesson. */
 export const displayAwake = {
   /** Whether a class or a downloaded lesson is open. */
-  get isHeld(): boolean {
-    return letSleep !== undefined;
+  get isOn(): boolean {
+    return allowSleep !== undefined;
   },
 
   start(): void {
     // When one class follows another, the display could go off between two blockers.
-    if (letSleep) return;
-    letSleep = desktop.blockDisplaySleep();
+    if (allowSleep) return;
+    allowSleep = desktop.blockDisplaySleep();
     lastId += 1;
     appState.setState(STATE.APP.PREVENT_SLEEP_ID, lastId);
   },
 
   stop(): void {
-    letSleep?.();
-    letSleep = undefined;
-    appState.setState(STATE.APP.PREVENT_SLEEP_ID, NOT_HELD);
+    allowSleep?.();
+    allowSleep = undefined;
+    appState.setState(STATE.APP.PREVENT_SLEEP_ID, NO_BLOCKER_ID);
   },
 };

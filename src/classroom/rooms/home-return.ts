@@ -11,8 +11,8 @@ import { DRAWING_LIMIT_MS, whenDrawn } from '../../windows/page-content';
 import { activeRoom } from './active-room';
 import { displayAwake } from './display-awake';
 
-/** Milliseconds to wait on macOS, where a window leaves full screen with an animation. */
-const FULL_SCREEN_ENDS = 1000;
+/** How long to wait on macOS, where a window leaves full screen with an animation. */
+const FULL_SCREEN_EXIT_MS = 1000;
 
 function hideHome(): void {
   windowAdapter.home.isReplaced = true;
@@ -46,5 +46,5 @@ export function showHome(): void {
   // While an update is offered its window stands in place of the home page.
   if (appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) !== 1) window.show();
   window.setSkipTaskbar(false);
-  if (isMac) setTimeout(() => window.setFullScreen(false), FULL_SCREEN_ENDS);
+  if (isMac) setTimeout(() => window.setFullScreen(false), FULL_SCREEN_EXIT_MS);
 }

@@ -47,7 +47,7 @@ export class RoomLaunchBW {
     if (onShow) splash.page.once('dom-ready', onShow);
     remoteWin.addView(splash);
     remoteWin.show();
-    this.giveWay(remoteWin);
+    this.endIfPageComesFirst(remoteWin);
     remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
     const address = bizType === VRELL ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
     // Fails when the room's page is there first, which ends the splash. That happens often.
@@ -56,13 +56,13 @@ export class RoomLaunchBW {
   }
 
   /** Ends the splash if the page is there before the student sees the window: the splash would be over in a moment. */
-  private giveWay(room: Window): void {
+  private endIfPageComesFirst(room: Window): void {
     let isSeen = false;
-    const see = async () => {
+    const waitUntilSeen = async () => {
       await room.whenShown();
       isSeen = true;
     };
-    inBackground('splash over a room', see());
+    inBackground('splash over a room', waitUntilSeen());
     room.page.once('dom-ready', () => !isSeen && this.room === room && this.destroy());
   }
 

@@ -50,11 +50,11 @@ export type BusListener = (eventName: string, data: Transferable, source: Messag
 /** A view's name, or a record; an empty record means every view. */
 export type BusTarget = string | { targetId?: number; targetName?: string };
 
-/** Milliseconds that a closing window waits for each of its pages to save its data. */
-const LAST_WORK_LIMIT = 500;
+/** How long a closing window waits for each of its pages to save its data. */
+const LAST_WORK_LIMIT_MS = 500;
 
-/** Milliseconds over which the processor use of a page that hangs is measured. */
-const MEASURED_FOR = 2000;
+/** How long the processor use of a page that hangs is measured. */
+const MEASURING_TIME_MS = 2000;
 
 /** Whether a load has failed only because another load replaced it. A page still comes then. */
 export const isLoadReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
@@ -70,7 +70,7 @@ export class MainWindow {
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
   /** All window sizes that pages have been given. They may be outdated, because the window may have grown since. */
-  private readonly toldSizes = new Set<string>();
+  private readonly reportedSizes = new Set<string>();
 
   /** Returns undefined if the window can't be made. */
   createWindow(options: WindowOptions, script = 'bw'): Window | undefined {
@@ -108,7 +108,8 @@ export class MainWindow {
 
   private watch(window: Window): void {
     const { id, page } = window;
-    const log = (text: string, ...more: unknown[]) => BwmLog.info(`${text}_bwId:${id}`, page.url, ...more);
+    const log = (text: string, ...details: unknown[]) =>
+      BwmLog.info(`${text}_bwId:${id}`, page.url, ...details);
     page.on('dom-ready', () => {
       window.setTitle(runtimeConfig.appTitle);
       log('BW页面DomReady');
@@ -177,10 +178,10 @@ export class MainWindow {
     await Promise.resolve();
     const pages = Object.values(this.browserViews).map(({ bv }) => bv.page);
     await Promise.all(
-      pages.map(one =>
+      pages.map(viewPage =>
         within(
-          one.executeJavaScript('0').catch(() => {}),
-          LAST_WORK_LIMIT,
+          viewPage.executeJavaScript('0').catch(() => {}),
+          LAST_WORK_LIMIT_MS,
         ),
       ),
     );
@@ -227,7 +228,7 @@ export class MainWindow {
 
   getContentSize(): [width: number, height: number] | undefined {
     const size = this.currentWindow?.getContentSize();
-    if (size) this.toldSizes.add(textOf(size));
+    if (size) this.reportedSizes.add(textOf(size));
     return size && [size.width, size.height];
   }
 
@@ -243,20 +244,20 @@ export class MainWindow {
   /** Hands a page's message to all services at once. One that is slow or fails doesn't affect the others. */
   send2MainProcess(eventName: string, data: Transferable, source: MessageSource): void {
     for (const listener of this.listeners) {
-      const heard = (async () => listener(eventName, data, source))();
-      heard.catch(error => BwmLog.error('给主进程发送消息_异常_:', eventName, error));
+      const handling = (async () => listener(eventName, data, source))();
+      handling.catch(error => BwmLog.error('给主进程发送消息_异常_:', eventName, error));
     }
   }
 
   /** Sends to the views, or to the window's own page if `target` has its id, as in an answer to that page. */
   send2RenderProcess(eventName: string, data: Transferable, target: BusTarget = {}): void {
     const { targetId, targetName } = typeof target === 'string' ? { targetName: target } : target;
-    const one = targetId ? { targetId } : { targetName };
+    const view = targetId ? { targetId } : { targetName };
     const name = targetId ? this.browserViewManager?.getBrowserViewNameById(targetId) : targetName;
     const source = { targetName: name, sourceID: -1, sourceContainer: TargetType.MAINPROCESS };
     if (targetId && targetId === this.currentWindow?.page.id) {
       this.send2BWRenderProcess(eventName, data, source);
-    } else void this.browserViewManager?.send2BrowserViewMessage(eventName, data, source, one);
+    } else void this.browserViewManager?.send2BrowserViewMessage(eventName, data, source, view);
   }
 
   /** Sends to the window's own page. */
@@ -280,7 +281,7 @@ export class MainWindow {
   }
 
   addBrowserView(options: BrowserViewOptions) {
-    const bounding = this.upToDate(options.bounding);
+    const bounding = this.correctBounds(options.bounding);
     const created = this.browserViewManager?.createBrowserView({ ...options, bounding });
     this.eyeMode();
     const room = options.name === BrowserViewNameAlias.ROOM && this.browserViews[options.name];
@@ -292,10 +293,10 @@ export class MainWindow {
    * Corrects the bounds of a view that is to cover the whole window. On a slow computer the window fills the screen
    * only after the page has asked for its size.
    */
-  private upToDate(bounding?: Rectangle): Rectangle | undefined {
-    const { toldSizes, currentWindow: window } = this;
-    const isWhole = bounding?.x === 0 && bounding.y === 0 && toldSizes.has(textOf(bounding));
-    return isWhole && window ? { ...bounding, ...window.getContentSize() } : bounding;
+  private correctBounds(bounding?: Rectangle): Rectangle | undefined {
+    const { reportedSizes, currentWindow: window } = this;
+    const coversWindow = bounding?.x === 0 && bounding.y === 0 && reportedSizes.has(textOf(bounding));
+    return coversWindow && window ? { ...bounding, ...window.getContentSize() } : bounding;
   }
 
   async destroyBrowserView(view: ViewIdentifier): Promise<boolean> {
@@ -318,7 +319,7 @@ export class MainWindow {
 async function logProcessorUse({ id, page }: Window): Promise<void> {
   // Each measurement covers the time since the last one.
   await application.metrics();
-  await sleep(MEASURED_FOR);
+  await sleep(MEASURING_TIME_MS);
   const metrics = await application.metrics();
   const pid = await page.getOSProcessId();
   const process = metrics.find(metric => metric.pid === pid);

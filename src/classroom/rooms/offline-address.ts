@@ -1,25 +1,25 @@
 import { runtimeConfig } from '../../config';
 
 /** An argument in the address that tells the legacy playback pages to read from the disk. */
-const READS_LOCALLY = 'offinep=/elearning/course/local_videoplayer';
+const LOCAL_READING_ARGUMENT = 'offinep=/elearning/course/local_videoplayer';
 
-const OWN_PLAYER = 'vedozeroz://static/elearning/course/';
+const OWN_PLAYER_ADDRESS = 'vedozeroz://static/elearning/course/';
 
 /**
  * Whether a page that ships with the client plays the lesson. It does without a network, and for requests of the
- * client's own home page, whose addresses begin with `OWN_PLAYER`.
+ * client's own home page, whose addresses begin with `OWN_PLAYER_ADDRESS`.
  */
 export const needsShippedPage = (address: string, isOffline: boolean): boolean =>
-  isOffline || address.startsWith(OWN_PLAYER);
+  isOffline || address.startsWith(OWN_PLAYER_ADDRESS);
 
 /**
- * Makes a playback page read its lesson from the disk. An address that begins with `OWN_PLAYER` or contains "local_"
- * leads to the page that ships with the client.
+ * Makes a playback page read its lesson from the disk. An address that begins with `OWN_PLAYER_ADDRESS` or contains
+ * "local_" leads to the page that ships with the client.
  */
 export function interceptOfflineURL(address: string): string {
-  const isShipped = address.indexOf('local_') > 0 || address.startsWith(OWN_PLAYER);
+  const isShipped = address.indexOf('local_') > 0 || address.startsWith(OWN_PLAYER_ADDRESS);
   const url = isShipped ? shippedPage(address) : address;
-  return `${url}${url.indexOf('?') > 0 ? '&' : '?'}${READS_LOCALLY}`;
+  return `${url}${url.indexOf('?') > 0 ? '&' : '?'}${LOCAL_READING_ARGUMENT}`;
 }
 
 /** `file:` becomes the client's scheme: elsewhere the page wouldn't find the lesson that the home page has stored. */

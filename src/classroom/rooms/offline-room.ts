@@ -16,8 +16,8 @@ import { showWithPage } from './room-reveal';
 import { openRoomWindow, showRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
-/** Milliseconds from the page's load until the splash goes. The page has been painted by then. */
-const SPLASH_AFTER_LOAD = 1000;
+/** The splash goes so long after the page's load. The page has been painted by then. */
+const SPLASH_AFTER_LOAD_MS = 1000;
 
 /** The room in which a downloaded lesson is played again. */
 export class RoomManager {
@@ -54,7 +54,7 @@ export class RoomManager {
   }
 
   private watch(window: Window): void {
-    window.page.once('did-finish-load', () => setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD));
+    window.page.once('did-finish-load', () => setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD_MS));
     // Close the room when its page has died. The empty window has no button to leave, and no progress is lost.
     window.page.on('process-gone', () => window.close());
   }

@@ -28,10 +28,10 @@ import { followPage } from './room-page';
 import { backgroundOf, showWithPage } from './room-reveal';
 import { upcalls } from './upcalls';
 
-/** Milliseconds from the engine's event until it has really left full screen. */
-const FULL_SCREEN_ENDS = 50;
-/** A room's page that dies twice within this time isn't loaded a third time. Milliseconds. */
-const LOST_AGAIN = 60_000;
+/** Time from the engine's event until it has really left full screen. */
+const FULL_SCREEN_EXIT_MS = 50;
+/** A room's page that dies twice within this time isn't loaded a third time. */
+const REPEATED_LOSS_MS = 60_000;
 
 /**
  * Opens a classroom of the first generation: a page of the service in a window of its own. Whatever goes wrong on the
@@ -41,10 +41,10 @@ export function goClassRoomV1(address: string): void {
   HttpServer.serverRestart();
   // The launch window would count as another room.
   endLaunchWindow();
-  const open = studentsWindows();
-  GoClassRoomLog.info('checkActiveWindow : ', open.length);
-  if (open.length > 1) {
-    const current = open.at(-1)?.page.url;
+  const openWindows = studentsWindows();
+  GoClassRoomLog.info('checkActiveWindow : ', openWindows.length);
+  if (openWindows.length > 1) {
+    const current = openWindows.at(-1)?.page.url;
     console.warn(
       '已经有教室打开，当前打开教室请求被拒绝当前打开的教室地址',
       current,
@@ -123,9 +123,9 @@ function watchWindow(window: Window): void {
     window.setResizable(true);
     window.setFullScreen(true);
   });
-  window.on('leave-html-full-screen', () => setTimeout(() => leaveFullScreen(window), FULL_SCREEN_ENDS));
-  window.on('unresponsive', () => noteAnomaly('教室-界面卡死的时候触发事件'));
-  window.on('responsive', () => noteAnomaly('教室-界面恢复卡死的时候触发'));
+  window.on('leave-html-full-screen', () => setTimeout(() => leaveFullScreen(window), FULL_SCREEN_EXIT_MS));
+  window.on('unresponsive', () => recordAnomaly('教室-界面卡死的时候触发事件'));
+  window.on('responsive', () => recordAnomaly('教室-界面恢复卡死的时候触发'));
 }
 
 /** Back to the size that the room had when it opened. */
@@ -158,7 +158,7 @@ function watchPage(window: Window, url: string): void {
   let lostAt = Number.NEGATIVE_INFINITY;
   page.on('process-gone', details => {
     reportLoss(window, details);
-    const isRepeated = performance.now() - lostAt < LOST_AGAIN;
+    const isRepeated = performance.now() - lostAt < REPEATED_LOSS_MS;
     lostAt = performance.now();
     if (!isRepeated) return inBackground('older classroom', load(window, url));
     window.close();
@@ -176,7 +176,7 @@ async function copyBackground(window: Window): Promise<void> {
 }
 
 function reportLoss(window: Window, { reason }: ProcessGoneDetails): void {
-  noteAnomaly(`教室-渲染进程崩溃 ${window.page.url}`);
+  recordAnomaly(`教室-渲染进程崩溃 ${window.page.url}`);
   performanceInstance.crashReport({
     cr: CR_TYPE.BW,
     elename: 'viva',
@@ -187,7 +187,7 @@ function reportLoss(window: Window, { reason }: ProcessGoneDetails): void {
 }
 
 /** `text` goes with the next performance report. */
-function noteAnomaly(text: string): void {
+function recordAnomaly(text: string): void {
   GoClassRoomLog.info(text);
   appState.setState(STATE.APP.APM_EE, text);
 }

@@ -23,7 +23,7 @@ export function refuse(reason: Refusal): void {
   const { log, sentence } = REASONS[reason];
   GoClassRoomLog.error('goClassRoom error: ', log);
   showHome();
-  if (sentence) tellAtHome(sentence);
+  if (sentence) showToastAtHome(sentence);
 }
 
 /** Shows the home page and an error box. For requests that are invalid, which is not the student's fault. */
@@ -31,21 +31,21 @@ export function showBrokenRequest(text: string): void {
   GoClassRoomLog.error('进教室异常', text);
   showHome();
   if (desktop.has('error-box')) inBackground('error box', desktop.showErrorBox('进教室异常', text));
-  else tellAtHome(text);
+  else showToastAtHome(text);
 }
 
 /**
  * Tells a student who goes to class from home that it opens within so many milliseconds. One who comes from another room
  * sees the splash, and would read this only when back at home.
  */
-export function sayWait(duration: number): void {
+export function showWaitNotice(duration: number): void {
   const isAtHome = windowAdapter.beforeClassMainWindow()?.isVisible();
-  if (isAtHome) tellAtHome('正在进入教室，请稍等', duration);
+  if (isAtHome) showToastAtHome('正在进入教室，请稍等', duration);
 }
 
-function tellAtHome(msg: string, duration = READING_TIME_MS): void {
+function showToastAtHome(msg: string, duration = READING_TIME_MS): void {
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
-  const told = toast.create({ page: home.page, window: home }, { msg, duration });
-  inBackground('refusal', told);
+  const notice = toast.create({ page: home.page, window: home }, { msg, duration });
+  inBackground('refusal', notice);
 }

@@ -21,27 +21,27 @@ const ARRIVAL_LIMIT_MS = SPLASH_AFTER_MS + SPLASH_LIMIT_MS;
 
 /**
  * The same if the room's page is there, but shows only that it is still loading. A page that was requested again gets this
- * time, too, and with each further request 20 seconds more. Milliseconds.
+ * time, too, and with each further request 20 seconds more.
  */
-const LOADING_LIMIT = 20_000;
+const LOADING_LIMIT_MS = 20_000;
 
-/** A page that hasn't answered a script after this time hangs. Milliseconds. */
-const SILENCE = 20_000;
+/** A page that hasn't answered a script after this time hangs. */
+const SCRIPT_LIMIT_MS = 20_000;
 
 /** True in an error page: one that the server has sent, or the engine's own for a server that it couldn't reach. */
 const IS_ERROR_PAGE = `${IS_REFUSAL} || location.protocol === 'chrome-error:'`;
 
 /** Hides the text of an error page. A child can't understand "Bad Gateway", and the question over it is enough. */
-const WITHOUT_ERROR_TEXT = `if (${IS_ERROR_PAGE}) document.documentElement.style.display = 'none'`;
+const HIDE_ERROR_TEXT = `if (${IS_ERROR_PAGE}) document.documentElement.style.display = 'none'`;
 
-const NOT_OPENED = {
+const NOT_OPENED_QUESTION = {
   title: '教室还没有打开',
   msg: '网络好像不太顺畅，要再试一次吗？',
   confirmBtn: { text: '重新进入' },
   closeBtn: { text: '返回首页' },
 };
 
-const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新进入教室吗？' };
+const HANGING_QUESTION = { ...NOT_OPENED_QUESTION, title: '教室没有反应了', msg: '要重新进入教室吗？' };
 
 interface Arrival {
   window: Window;
@@ -89,18 +89,18 @@ export function followPage(first: Arrival): void {
  * leave. The question disappears when the page answers again.
  */
 function offerWayOut(window: Window, page: Page): void {
-  const answers = () => page.executeJavaScript('true').then(Boolean, () => true);
-  const offer = async () => {
-    const goesOn = await askStudent(window, page, HANGS, answers);
-    if (goesOn === false) window.close();
-    if (!goesOn) return;
+  const isAnswering = () => page.executeJavaScript('true').then(Boolean, () => true);
+  const offerReload = async () => {
+    const hasConfirmed = await askStudent(window, page, HANGING_QUESTION, isAnswering);
+    if (hasConfirmed === false) window.close();
+    if (!hasConfirmed) return;
     // Cancels an attempt to close the window that the page has left without an answer.
     if (activeRoom.current) activeRoom.current.isBeingClosed = false;
     // This ends the process that hangs, so the room comes back as after a crash.
     await page.loadURL(page.url);
   };
   page.on('unresponsive', () => {
-    if (!isCovered(window, page)) inBackground('question over a room that hangs', offer());
+    if (!isCovered(window, page)) inBackground('question over a room that hangs', offerReload());
   });
 }
 
@@ -115,42 +115,42 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
   page.once('dom-ready', () => {
     isNew = true;
   });
-  let hasCome = await arrives(page, load);
+  let hasCome = await waitForDocument(page, load);
   // A student who has left the room meanwhile is at home, and isn't asked anything.
   const isWanted = () => !page.isDestroyed && !activeRoom.hasLeft(window);
   // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
   if (hasCome && isNew && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
-    hasCome = await arrives(page, loadAgain);
+    hasCome = await waitForDocument(page, loadAgain);
   const isMissing = async () => {
     if (!isWanted()) return false;
     const isThere = hasCome && (await isRoom(window, page));
     return !isThere && isWanted();
   };
-  let requested = 0;
+  let requestedAt = 0;
   let requestLimit = 0;
   while (await isMissing()) {
     roomLaunch.destroy();
     showRoomWindow(window);
-    inBackground('text of an error page', page.executeJavaScript(WITHOUT_ERROR_TEXT));
+    inBackground('text of an error page', page.executeJavaScript(HIDE_ERROR_TEXT));
     // A weak computer may take long to draw a room whose document is there.
     const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
-    const goesOn = await askStudent(window, page, NOT_OPENED, isDrawn);
-    if (goesOn === false) return window.close();
+    const hasConfirmed = await askStudent(window, page, NOT_OPENED_QUESTION, isDrawn);
+    if (hasConfirmed === false) return window.close();
     // The first request may have been lost with its connection. But a slow server still works on the second: if each press
     // sent another one, the student would never get in.
     const isUnderWay = !hasCome && page.isLoading;
-    const isComing = isUnderWay && performance.now() - requested < requestLimit;
+    const isComing = isUnderWay && performance.now() - requestedAt < requestLimit;
     if (!isComing) {
-      requested = performance.now();
-      requestLimit = isUnderWay ? requestLimit + LOADING_LIMIT : LOADING_LIMIT;
+      requestedAt = performance.now();
+      requestLimit = isUnderWay ? requestLimit + LOADING_LIMIT_MS : LOADING_LIMIT_MS;
     }
     // The question goes away by itself when a page comes after all.
-    hasCome = goesOn === undefined || (await arrives(page, isComing ? undefined : loadAgain));
+    hasCome = hasConfirmed === undefined || (await waitForDocument(page, isComing ? undefined : loadAgain));
   }
 }
 
 /** Resolves to whether a document has come. It is false if the load fails, or takes longer than `ARRIVAL_LIMIT_MS`. */
-function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
+function waitForDocument(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
   return new Promise(resolve => {
     const timer = setTimeout(() => resolve(false), ARRIVAL_LIMIT_MS);
     const settle = (isThere: boolean) => {
@@ -168,7 +168,7 @@ function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
 /** Whether the page shows a room. A server in trouble may send an error page, or only half of the room's page. */
 async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
-  const end = performance.now() + LOADING_LIMIT;
+  const end = performance.now() + LOADING_LIMIT_MS;
   do {
     await sleep(DRAWING_LIMIT_MS);
     if (page.isDestroyed) return false;
@@ -184,7 +184,7 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
  * the next document. A page that hangs never answers, and counts as an error page.
  */
 async function isErrorPage(page: Page): Promise<boolean> {
-  const look = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
-  const answer = await within(look().catch(look), SILENCE);
+  const checkPage = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
+  const answer = await within(checkPage().catch(checkPage), SCRIPT_LIMIT_MS);
   return answer === null || answer;
 }

@@ -60,13 +60,14 @@ export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
   const options = parseOptions(isAlone ? list[0] : list[1]);
   const isAddress = typeof options === 'string' && !isAlone && URL.canParse(options);
   if (!isAddress && !isObject(options)) return undefined;
-  const asked = options as RoomOptions | string;
-  const isOffline = typeof asked === 'string' ? asked.includes('.m3u8') : Boolean(asked.offline);
+  const roomOptions = options as RoomOptions | string;
+  const isOffline =
+    typeof roomOptions === 'string' ? roomOptions.includes('.m3u8') : Boolean(roomOptions.offline);
   return {
     asker: list[0],
-    options: asked,
+    options: roomOptions,
     isOffline,
-    urlArguments: isOffline ? {} : parseUrlArgs(asked),
+    urlArguments: isOffline ? {} : parseUrlArgs(roomOptions),
   };
 }
 
@@ -87,15 +88,15 @@ export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
     GoClassRoomLog.error('parseUrlArgs: Failed to parse URL or no query params');
     return {};
   }
-  const given = URL_ARGUMENTS.filter(name => searchParams.has(name));
-  return Object.fromEntries(given.map(name => [name, searchParams.get(name)!]));
+  const presentNames = URL_ARGUMENTS.filter(name => searchParams.has(name));
+  return Object.fromEntries(presentNames.map(name => [name, searchParams.get(name)!]));
 }
 
 /**
  * Whether the request names a downloaded lesson or a page of the service. Other requests must not end the open room. A
  * stranger's page has no rights in a room: it couldn't even leave it.
  */
-export function leadsSomewhere({ options, isOffline }: RoomRequest): boolean {
+export function hasValidAddress({ options, isOffline }: RoomRequest): boolean {
   if (isOffline) return URL.canParse((typeof options === 'string' ? options : options.url) ?? '');
   const address = (typeof options === 'string' ? options : options.enter) ?? '';
   return URL.canParse(address) && isServicePage(address);

@@ -8,10 +8,10 @@ import type { MainWindow } from './main-window';
 import { followPage } from './room-page';
 import { showRoomWindow } from './room-window';
 
-/** Milliseconds that the next room waits for the background colour of the last one, whose page may be busy. */
-const BACKGROUND_LIMIT = 200;
-/** Milliseconds that a student who goes from one room to the next may see an empty window. Then the splash covers it. */
-const SLOW_SERVICE = 2500;
+/** How long the next room waits for the background colour of the last one, whose page may be busy. */
+const BACKGROUND_LIMIT_MS = 200;
+/** How long a student who goes from one room to the next may see an empty window. Then the splash covers it. */
+const NEXT_ROOM_SPLASH_AFTER_MS = 2500;
 
 /**
  * Calls `show` when the room's page is there. If that takes long, calls `cover` first, to show that the room is coming.
@@ -46,8 +46,8 @@ function coverUntilThere(window: Window): void {
 }
 
 const READ_BACKGROUND = `(() => {
-  for (let one = document.elementFromPoint(innerWidth / 2, 1); one; one = one.parentElement) {
-    const { backgroundColor } = getComputedStyle(one);
+  for (let element = document.elementFromPoint(innerWidth / 2, 1); element; element = element.parentElement) {
+    const { backgroundColor } = getComputedStyle(element);
     if (backgroundColor.startsWith('rgb(')) return backgroundColor;
   }
 })()`;
@@ -61,16 +61,16 @@ export const backgroundOf = (page: Page): Promise<string | undefined> =>
  * rooms anything bright would flash. So would the splash, which is therefore shown only when the service is slow.
  */
 export async function showNextRoom({ page }: Room, next: Window): Promise<void> {
-  const color = await within(backgroundOf(page()), BACKGROUND_LIMIT);
+  const color = await within(backgroundOf(page()), BACKGROUND_LIMIT_MS);
   if (next.isDestroyed) return;
   if (color) next.setBackgroundColor(color);
   showRoomWindow(next);
-  coverLater(next, () => coverUntilThere(next), SLOW_SERVICE);
+  coverLater(next, () => coverUntilThere(next), NEXT_ROOM_SPLASH_AFTER_MS);
 }
 
 function logArrival(): void {
   const now = Date.now();
-  const asked = appState.getState(STATE.PERFORMANCE.GO_CLASS_START) || now;
+  const requestedAt = appState.getState(STATE.PERFORMANCE.GO_CLASS_START) || now;
   EV2AppInitLog.info('融合 - 进教室流程： bw 展示', now);
-  EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - asked) / 1000);
+  EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - requestedAt) / 1000);
 }

@@ -9,15 +9,15 @@ import { upcalls } from './upcalls';
 
 /** The generation of these rooms in performance reports. */
 const GENERATION = 11;
-/** Milliseconds that pages are served after their window has gone, because what they save as they close comes late. */
-const LAST_WORDS_LIMIT = 1000;
+/** How long pages are served after their window has gone, because what they save as they close comes late. */
+const LAST_WORDS_LIMIT_MS = 1000;
 
 /** What the pages of every room of the second generation rely on, live or offline. */
 export function mixRoomDataInit(room: MainWindow, window: Window): void {
   const { pageChannels } = upcalls;
   pageChannels._bootstrap();
   pageChannels._setMainWindow(room);
-  window.on('closed', () => setTimeout(() => pageChannels._destroy(room), LAST_WORDS_LIMIT));
+  window.on('closed', () => setTimeout(() => pageChannels._destroy(room), LAST_WORDS_LIMIT_MS));
   theme._bootstrap();
   localData.set(LocalDataKey.LOG_PATH, APP_LOG_PATH);
   localData.set(LocalDataKey.APP_PATHS, getAllPathConfig());

@@ -21,6 +21,6 @@ export const upcalls: ClassroomUpcalls = {
   checkUpdate: async () => ({ IS_UPDATE: 0 }),
 };
 
-export function connectClassroom(others: Partial<ClassroomUpcalls>): void {
-  Object.assign(upcalls, others);
+export function connectClassroom(functions: Partial<ClassroomUpcalls>): void {
+  Object.assign(upcalls, functions);
 }
