@@ -111,7 +111,7 @@ test.each<[string, (room: FakeWindow) => unknown, told: number]>([
   ['its window is closed', room => room.close(), 0],
 ])('leaving a class shows the home page and cleans up everything when %s', async (_how, leave, told) => {
   const room = await enter();
-  const goesOn = vi.spyOn(localLoadManager, '_start');
+  const restart = vi.spyOn(localLoadManager, '_start');
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
   await leave(room);
   await vi.advanceTimersByTimeAsync(0);
@@ -121,7 +121,7 @@ test.each<[string, (room: FakeWindow) => unknown, told: number]>([
   expect(made.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
-  expect(goesOn).toHaveBeenCalled();
+  expect(restart).toHaveBeenCalled();
   expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(told);
 });
 
@@ -155,9 +155,9 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   ['its window is closed', room => room.close()],
 ])('an older class is left once, and its domain rules are removed, when %s', async (_how, leave) => {
   vi.mocked(doubleCloud.removeCourseRules).mockClear();
-  const told: string[] = [];
+  const events: string[] = [];
   for (const event of [IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, IAppGlobalEventEnumV2.APP_CLASSEXIT]) {
-    globalEventHub.on(event, () => told.push(event));
+    globalEventHub.on(event, () => events.push(event));
   }
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [
     home.id,
@@ -170,18 +170,18 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
   expect(doubleCloud.removeCourseRules).toHaveBeenCalledTimes(1);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
-  expect(told).toEqual(['APP_BEFORE_CLASSEXIT', 'CLASS_EXIT']);
+  expect(events).toEqual(['APP_BEFORE_CLASSEXIT', 'CLASS_EXIT']);
 });
 
 test('a class that is opened while the home page reappears after another class stays open', async () => {
   const room = await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  let comesUp = () => {};
-  vi.spyOn(home, 'whenShown').mockReturnValueOnce(new Promise(resolve => (comesUp = resolve)));
+  let showHome = () => {};
+  vi.spyOn(home, 'whenShown').mockReturnValueOnce(new Promise(resolve => (showHome = resolve)));
   await leaveByPage();
   const next = await enter(AI);
   expect(room.isDestroyed).toBe(true);
-  comesUp();
+  showHome();
   await vi.advanceTimersByTimeAsync(0);
   expect(next.isDestroyed).toBe(false);
   next.close();
@@ -190,7 +190,7 @@ test('a class that is opened while the home page reappears after another class s
 const click = (enter = LIVE) => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
 
 test('a click on a class right after leaving one shows a notice, and the class opens a few seconds later', async () => {
-  const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
+  const toasts = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
   const room = await enter();
   await vi.advanceTimersByTimeAsync(1000);
   // Home is in front while the room still ends its pages.
@@ -198,7 +198,7 @@ test('a click on a class right after leaving one shows a notice, and the class o
   room.close();
   await vi.advanceTimersByTimeAsync(1000);
   await click(AI);
-  expect(told.mock.calls.map(([, { duration }]) => duration)).toEqual([4000, 3000]);
+  expect(toasts.mock.calls.map(([, { duration }]) => duration)).toEqual([4000, 3000]);
   expect(openRooms()).toEqual([]);
   await vi.advanceTimersByTimeAsync(3000);
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
@@ -216,14 +216,14 @@ test('a click on a class counts even if the window of the class before has yet t
 });
 
 test('a double click on a class enters it once, even if the student leaves it soon', async () => {
-  const told = vi.spyOn(toast, 'create').mockClear();
+  const toasts = vi.spyOn(toast, 'create').mockClear();
   await click();
   await click();
   await vi.advanceTimersByTimeAsync(1000);
   await click();
   openRooms()[0]!.close();
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([openRooms(), told.mock.calls]).toEqual([[], []]);
+  expect([openRooms(), toasts.mock.calls]).toEqual([[], []]);
 });
 
 test.each([
@@ -247,16 +247,16 @@ function slowService(): void {
 
 test('while the service is slow the student is told to wait, but not in a room', async () => {
   slowService();
-  const told = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
+  const toasts = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
   await click();
   await vi.advanceTimersByTimeAsync(1000);
-  expect(told.mock.lastCall?.[1].msg).toContain('请稍等');
+  expect(toasts.mock.lastCall?.[1].msg).toContain('请稍等');
   await vi.advanceTimersByTimeAsync(7000);
   expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
   home.hide();
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(told).toHaveBeenCalledOnce();
+  expect(toasts).toHaveBeenCalledOnce();
   openRooms()[0]!.close();
 });
 
@@ -446,8 +446,8 @@ test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpe
   ['closes if its page has crashed', () => Promise.reject(new Error('crashed')), [0], false],
 ])('a classroom whose close button is clicked %s', async (_what, answer, wishes, isOpen) => {
   const room = await enter();
-  let asked = 0;
-  room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer(++asked) : undefined) as never;
+  let questionCount = 0;
+  room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer(++questionCount) : undefined) as never;
   for (const pause of wishes) {
     await vi.advanceTimersByTimeAsync(pause);
     room.closeForUser();
@@ -466,12 +466,12 @@ test('the close button closes a classroom whose page is still loading', async ()
 });
 
 test('a classroom with two hanging pages asks only once whether to enter it again', async () => {
-  const asked = vi.spyOn(modal, 'create').mockResolvedValue(undefined);
+  const dialogs = vi.spyOn(modal, 'create').mockResolvedValue(undefined);
   const room = await enter();
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
   for (const page of [room.page, made.views.at(-1)!.page]) page.emit('unresponsive');
   await vi.advanceTimersByTimeAsync(0);
-  expect(asked.mock.calls.map(([, { title }]) => title)).toEqual(['教室没有反应了']);
+  expect(dialogs.mock.calls.map(([, { title }]) => title)).toEqual(['教室没有反应了']);
   room.close();
 });
 
@@ -554,12 +554,12 @@ test.each<[string, () => unknown]>([
 ])('a page that %s while its class is being replaced changes nothing', async (_what, happen) => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  const slowly = vi.spyOn(FakeWindow.prototype, 'whenShown');
-  slowly.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 500)));
+  const whenShown = vi.spyOn(FakeWindow.prototype, 'whenShown');
+  whenShown.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 500)));
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
   await happen();
   await vi.advanceTimersByTimeAsync(2000);
-  slowly.mockRestore();
+  whenShown.mockRestore();
   expect([openRooms().map(({ page }) => page.url), home.isVisible()]).toEqual([[AI], false]);
   openRooms()[0]!.close();
 });
@@ -593,10 +593,10 @@ test('a page that asks for another class without "switchRoom" leaves its own cla
 
 test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/live'])(
   'a class stays open if its page asks for another one with the invalid request %j',
-  async asked => {
+  async request => {
     const room = await enter();
     await vi.advanceTimersByTimeAsync(6000);
-    await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [asked]);
+    await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [request]);
     await vi.advanceTimersByTimeAsync(0);
     expect([openRooms(), home.isVisible()]).toEqual([[room], false]);
     expect(appState.getState(STATE.ROOM.LESSON_ID)).toBe('7');
@@ -618,10 +618,10 @@ test.each([
   ['the lesson has no page', { offline: true, url: 5 }, '教室没能打开'],
 ])('a student who cannot enter a class is told the reason: %s', async (_reason, request, sentence) => {
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
-  const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
+  const toasts = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
   await vi.advanceTimersByTimeAsync(0);
-  expect(told.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
+  expect(toasts.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
 });
 
 test.each([true, false])(
@@ -632,8 +632,8 @@ test.each([true, false])(
     const toasts = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
     await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { sanLive: 1 }]);
     await vi.advanceTimersByTimeAsync(0);
-    const told = hasBox ? box.mock.lastCall?.[1] : toasts.mock.lastCall?.[1].msg;
-    expect([told, home.isVisible()]).toEqual([expect.stringContaining('请退出重新进入'), true]);
+    const message = hasBox ? box.mock.lastCall?.[1] : toasts.mock.lastCall?.[1].msg;
+    expect([message, home.isVisible()]).toEqual([expect.stringContaining('请退出重新进入'), true]);
   },
 );
 

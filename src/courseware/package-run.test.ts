@@ -84,31 +84,31 @@ async function run(
   const list = sourceManager.formatSourceData(items, lesson, layout);
   const job = new PackageRun();
   await new Promise<void>(resolve => {
-    const lastOnes: string[] = [
+    const lastEvents: string[] = [
       IFEDownloadEventType.finish,
       ...(config.whenErrorStop ? ['downloadError'] : []),
     ];
     void job.start(list, { curResourceId: lesson, ...config }, event => {
       events.push(event);
-      if (lastOnes.includes(event.event) || list.length === 0) resolve();
+      if (lastEvents.includes(event.event) || list.length === 0) resolve();
     });
   });
-  const of = (name: string) =>
+  const eventsOf = (name: string) =>
     events.filter(({ event }) => event === name).map(({ parameters }) => parameters);
-  return { events, of, list };
+  return { events, eventsOf, list };
 }
 
-const asked = () => service.requests.map(({ path }) => path.split('/').at(-1));
+const requestedFiles = () => service.requests.map(({ path }) => path.split('/').at(-1));
 
 test('the packages of a lesson are downloaded and unpacked, and pages get their paths', async () => {
   const types = [9, 112, 132, 11, 5];
-  const { events, of } = await run(await Promise.all(types.map(type => item(type))));
+  const { events, eventsOf } = await run(await Promise.all(types.map(type => item(type))));
   expect(events.at(-1)!.event).toBe('finish');
-  const all = of('download').at(-1)!;
-  expect(all).toMatchObject({ progress: 100, step: 0 });
-  expect(all.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2, 2]);
-  expect(of('finishOne').map(({ sourceType }) => sourceType)).toEqual(expect.arrayContaining([9, 11]));
-  const { uiPackagePath, AIModelPath } = of('finish')[0]!;
+  const lastProgress = eventsOf('download').at(-1)!;
+  expect(lastProgress).toMatchObject({ progress: 100, step: 0 });
+  expect(lastProgress.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2, 2]);
+  expect(eventsOf('finishOne').map(({ sourceType }) => sourceType)).toEqual(expect.arrayContaining([9, 11]));
+  const { uiPackagePath, AIModelPath } = eventsOf('finish')[0]!;
   expect(readFileSync(join(uiPackagePath!, 'index.html'), 'utf8')).toBe(`9 of ${lesson}`);
   expect(readFileSync(join(AIModelPath!, 'index.html'), 'utf8')).toBe(`5 of ${lesson}`);
   expect(appState.getState(STATE.ROOM.AI_MODEL_PATH)).toBe(AIModelPath);
@@ -127,16 +127,16 @@ test('resources of a question and those of the whole lesson are where pages look
 
 test('sizes that come as text are added up like others', async () => {
   const resourceSize = '90000' as never;
-  const { of } = await run([await item(9, { resourceSize }), await item(112, { resourceSize })]);
-  expect(of('downloadError')).toEqual([]);
+  const { eventsOf } = await run([await item(9, { resourceSize }), await item(112, { resourceSize })]);
+  expect(eventsOf('downloadError')).toEqual([]);
 });
 
 test('too little disk space for the unpacked lesson is reported before anything is downloaded', async () => {
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
-  const { of } = await run([await item(112, { resourceSize: 50_000 })], { whenErrorStop: true });
+  const { eventsOf } = await run([await item(112, { resourceSize: 50_000 })], { whenErrorStop: true });
   space.mockRestore();
-  expect(of('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
-  expect(asked()).toEqual([]);
+  expect(eventsOf('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
+  expect(requestedFiles()).toEqual([]);
 });
 
 test('a lesson whose packages are there also opens again when they have filled the disk', async () => {
@@ -173,19 +173,19 @@ test('a package whose download stalls is requested again', async () => {
   const items = [await item(112)];
   setFaults({ '112.zip': { silentAfter: 10 } });
   const ended = run(items, { timeout: 300 });
-  await vi.waitFor(() => expect(asked()).toHaveLength(1));
+  await vi.waitFor(() => expect(requestedFiles()).toHaveLength(1));
   setFaults({});
-  expect((await ended).of('finish')).toHaveLength(1);
-  expect(asked()).toHaveLength(2);
+  expect((await ended).eventsOf('finish')).toHaveLength(1);
+  expect(requestedFiles()).toHaveLength(2);
 });
 
 test('packages that are on the disk are not downloaded again', async () => {
   const items = [await item(9), await item(112)];
   await run(items);
   service.requests.length = 0;
-  const { of } = await run(items);
-  expect(asked()).toEqual([]);
-  expect(of('finish')[0]).toMatchObject({ step: 2 });
+  const { eventsOf } = await run(items);
+  expect(requestedFiles()).toEqual([]);
+  expect(eventsOf('finish')[0]).toMatchObject({ step: 2 });
 });
 
 test('a damaged zip is replaced, even if another program keeps it from being deleted', async () => {
@@ -193,8 +193,8 @@ test('a damaged zip is replaced, even if another program keeps it from being del
   const [{ fullPath } = { fullPath: '' }] = (await run(items)).list;
   writeFileSync(fullPath, 'damaged');
   vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }));
-  const { of, list } = await run(items);
-  expect(of('downloadError')).toEqual([]);
+  const { eventsOf, list } = await run(items);
+  expect(eventsOf('downloadError')).toEqual([]);
   expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
 });
 
@@ -206,9 +206,9 @@ test('a package is installed, even if a file of the folder that it replaces is i
     if (path.endsWith('.gone') && existsSync(path)) throw Object.assign(new Error('held'), { code: 'EBUSY' });
     return remove(path, options);
   });
-  const { of } = await run(items);
+  const { eventsOf } = await run(items);
   vi.mocked(rm).mockReset();
-  expect(of('finish')[0]).toMatchObject({ step: 2 });
+  expect(eventsOf('finish')[0]).toMatchObject({ step: 2 });
 });
 
 const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
@@ -221,9 +221,9 @@ test.each<[string, FileFaults, string, number]>([
 ])('a package that is %s fails with its error after three requests', async (_, faults, errMsg, requests) => {
   const items = [await item(112)];
   setFaults({ '112.zip': faults });
-  const { of, list } = await run(items, { whenErrorStop: true });
-  expect(of('downloadError')).toMatchObject([{ errNo: -1, errMsg }]);
-  expect(asked()).toHaveLength(requests);
+  const { eventsOf, list } = await run(items, { whenErrorStop: true });
+  expect(eventsOf('downloadError')).toMatchObject([{ errNo: -1, errMsg }]);
+  expect(requestedFiles()).toHaveLength(requests);
   expect([list[0]!.fullPath, list[0]!.targetUnzipPath].map(existsSync)).toEqual([false, false]);
 });
 
@@ -234,8 +234,8 @@ test.each<[string, FileFaults]>([
 ])('a package arrives although %s', async (_, faults) => {
   const items = [await item(112)];
   setFaults({ '112.zip': faults });
-  const { of, list } = await run(items);
-  expect(of('downloadError')).toEqual([]);
+  const { eventsOf, list } = await run(items);
+  expect(eventsOf('downloadError')).toEqual([]);
   expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
 });
 
@@ -244,15 +244,17 @@ test('a package arrives although the network is lost for longer than three reque
   setFaults({ '*': { cutAfter: 1 } });
   network.isThere = false;
   setTimeout(() => setFaults({}), 1500);
-  const { of } = await run(items, { whenErrorStop: true });
-  expect(of('downloadError')).toEqual([]);
+  const { eventsOf } = await run(items, { whenErrorStop: true });
+  expect(eventsOf('downloadError')).toEqual([]);
 });
 
 test('the next address is tried after three failed requests', async () => {
   const good = await item(112);
-  const { of } = await run([{ ...good, cdnUrlList: [{ url: `${service.origin}/nothing.zip` }, good.url] }]);
-  expect(asked()).toEqual(['nothing.zip', 'nothing.zip', 'nothing.zip', '112.zip']);
-  expect(of('downloadError')).toEqual([]);
+  const { eventsOf } = await run([
+    { ...good, cdnUrlList: [{ url: `${service.origin}/nothing.zip` }, good.url] },
+  ]);
+  expect(requestedFiles()).toEqual(['nothing.zip', 'nothing.zip', 'nothing.zip', '112.zip']);
+  expect(eventsOf('downloadError')).toEqual([]);
 });
 
 test.each([
@@ -264,19 +266,19 @@ test.each([
     const content = Buffer.from('PK, but no archive');
     const { path } = addPackageFile('112.zip', content);
     const digest = createHash('md5').update(content).digest('hex');
-    const { of, list } = await run([{ sourceType: 112, url: service.origin + path, digest }], {
+    const { eventsOf, list } = await run([{ sourceType: 112, url: service.origin + path, digest }], {
       whenErrorStop: true,
       unzipNoticeEarly,
     });
-    expect(of('downloadError')[0]!.errMsg).toBe(errMsg);
+    expect(eventsOf('downloadError')[0]!.errMsg).toBe(errMsg);
     expect(existsSync(list[0]!.targetUnzipPath)).toBe(false);
   },
 );
 
 test('a disk that cannot be written is not reported as a network error', async () => {
   writeFileSync(join(APP_USER_LOCAL_DOWNLOAD_PATH, '113'), 'a file in the place of the folder');
-  const { of } = await run([await item(113)], { whenErrorStop: true });
-  expect(of('downloadError')).toMatchObject([{ errType: '1005_113' }]);
+  const { eventsOf } = await run([await item(113)], { whenErrorStop: true });
+  expect(eventsOf('downloadError')).toMatchObject([{ errType: '1005_113' }]);
 });
 
 test('a package that does not fit on the disk when unpacked is not downloaded again', async () => {
@@ -285,10 +287,10 @@ test('a package that does not fit on the disk when unpacked is not downloaded ag
     if (args[0] === 'unpack') throw Object.assign(new Error('full'), { code: 'ENOSPC' });
     return work(...args);
   });
-  const { of } = await run([await item(112)], { whenErrorStop: true });
+  const { eventsOf } = await run([await item(112)], { whenErrorStop: true });
   vi.mocked(heavyWork.run).mockRestore();
-  expect(of('downloadError')).toMatchObject([{ errType: '1006_112' }]);
-  expect(asked()).toEqual(['112.zip']);
+  expect(eventsOf('downloadError')).toMatchObject([{ errType: '1006_112' }]);
+  expect(requestedFiles()).toEqual(['112.zip']);
 });
 
 test.each<[string, () => void, string?]>([
@@ -297,25 +299,25 @@ test.each<[string, () => void, string?]>([
 ])('a theme package that %s does not make the run fail', async (_, spoil, errType) => {
   const items = [await item(11), await item(112)];
   spoil();
-  const { of } = await run(items, { whenErrorStop: true, ignoreSourceType: WhenErrorIgnoreSource });
-  expect(of('downloadError')).toEqual([]);
-  expect(of('download').at(-1)!.allDoneList).toMatchObject([
+  const { eventsOf } = await run(items, { whenErrorStop: true, ignoreSourceType: WhenErrorIgnoreSource });
+  expect(eventsOf('downloadError')).toEqual([]);
+  expect(eventsOf('download').at(-1)!.allDoneList).toMatchObject([
     { sourceType: 112, status: 2 },
     { sourceType: 11, status: 3, errType },
   ]);
 });
 
 test('a package whose digest leads out of its folder fails, and the others are downloaded', async () => {
-  const { of } = await run([await item(112, { digest: '../../../x' }), await item(9)]);
-  expect(of('downloadError')[0]!.errType).toBe('1005_112');
-  expect(asked()).toEqual(['9.zip']);
-  expect(of('finish')).toHaveLength(1);
+  const { eventsOf } = await run([await item(112, { digest: '../../../x' }), await item(9)]);
+  expect(eventsOf('downloadError')[0]!.errType).toBe('1005_112');
+  expect(requestedFiles()).toEqual(['9.zip']);
+  expect(eventsOf('finish')).toHaveLength(1);
 });
 
 test('an empty list and an item without a digest are refused', async () => {
-  expect((await run([])).of('downloadError')[0]).toMatchObject({ errType: '1005', progress: 0 });
-  const { of } = await run([{ sourceType: 9, url: 'http://h/x', md5: 'x' }], { whenErrorStop: true });
-  expect(of('downloadError')[0]!.errMsg).toBe('下载失败，程序存在错误，请重试～ 1005_9');
+  expect((await run([])).eventsOf('downloadError')[0]).toMatchObject({ errType: '1005', progress: 0 });
+  const { eventsOf } = await run([{ sourceType: 9, url: 'http://h/x', md5: 'x' }], { whenErrorStop: true });
+  expect(eventsOf('downloadError')[0]!.errMsg).toBe('下载失败，程序存在错误，请重试～ 1005_9');
   expect(packageFiles.asked.size).toBe(0);
 });
 
@@ -325,8 +327,8 @@ test('packages announced early are in their folders when the run finishes', asyn
 });
 
 test('HD packages announced early are in the game engine when the run finishes', async () => {
-  const { of } = await run([await item(81), await item(23)], { unzipNoticeEarly: 1 });
-  expect(of('finish')).toHaveLength(1);
+  const { eventsOf } = await run([await item(81), await item(23)], { unzipNoticeEarly: 1 });
+  expect(eventsOf('finish')).toHaveLength(1);
   const engine = sourceManager.getSourceTypePathCache(lesson)![81]!.path;
   expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
 });
@@ -336,8 +338,8 @@ test('an AI package is decrypted', async () => {
   const cipher = createCipheriv('des-ede3-ecb', Buffer.concat([key, key, key]), null);
   const zip = await zipOf({ 'model.json': Buffer.concat([cipher.update('{"a":"词"}'), cipher.final()]) });
   const { path, digest } = addPackageFile('5.zip', zip);
-  const { of } = await run([{ sourceType: 5, url: service.origin + path, digest }]);
-  expect(readFileSync(join(of('finish')[0]!.AIModelPath!, 'model.json'), 'utf8')).toBe('{"a":"词"}');
+  const { eventsOf } = await run([{ sourceType: 5, url: service.origin + path, digest }]);
+  expect(readFileSync(join(eventsOf('finish')[0]!.AIModelPath!, 'model.json'), 'utf8')).toBe('{"a":"词"}');
 });
 
 test('clearing the cache spares the open lesson, and the themes of downloaded ones', async () => {
@@ -357,9 +359,9 @@ test('a lesson whose zips were cleared opens only if there is room to download t
   await run(items);
   await sourceManager.removeSourceCache([lesson]);
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
-  const { of } = await run(items, { whenErrorStop: true });
+  const { eventsOf } = await run(items, { whenErrorStop: true });
   space.mockRestore();
-  expect(of('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
+  expect(eventsOf('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
 });
 
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {
@@ -379,15 +381,15 @@ test('a minute after the start, packages older than two months are deleted if th
     kept: ['lecture/exercise/x', 'lecture/THEME_ROOM/11_a/x'],
     recent: ['download/9/c.zip', 'lecture/99/9_a/x'],
   };
-  const at = (path: string) => join(APP_USER_LOCAL_TEMP_PATH, path);
+  const fullPath = (path: string) => join(APP_USER_LOCAL_TEMP_PATH, path);
   for (const path of Object.values(files).flat()) {
-    mkdirSync(dirname(at(path)), { recursive: true });
-    writeFileSync(at(path), 'x');
+    mkdirSync(dirname(fullPath(path)), { recursive: true });
+    writeFileSync(fullPath(path), 'x');
   }
   const [monthsAgo, daysAgo] = [61, 6].map(days => Date.now() / 1000 - days * 86_400) as [number, number];
   const age = (paths: string[], time: number) => {
     for (const path of paths) {
-      for (let part = path; part.includes('/'); part = dirname(part)) utimesSync(at(part), time, time);
+      for (let part = path; part.includes('/'); part = dirname(part)) utimesSync(fullPath(part), time, time);
     }
   };
   age([...files.old, ...files.kept], monthsAgo);
@@ -395,16 +397,16 @@ test('a minute after the start, packages older than two months are deleted if th
   sourceManager.init();
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(files.old.filter(path => existsSync(at(path)))).toEqual([]));
-  expect([...files.kept, ...files.recent].filter(path => !existsSync(at(path)))).toEqual([]);
+  await vi.waitFor(() => expect(files.old.filter(path => existsSync(fullPath(path)))).toEqual([]));
+  expect([...files.kept, ...files.recent].filter(path => !existsSync(fullPath(path)))).toEqual([]);
   expect(existsSync(theme!.targetUnzipPath)).toBe(true);
 });
 
 test('a deletion that an earlier client has not finished is finished at the next start', async () => {
-  const rest = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.gone');
-  mkdirSync(join(rest, '1'), { recursive: true });
+  const unfinished = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.gone');
+  mkdirSync(join(unfinished, '1'), { recursive: true });
   sourceManager.init();
-  await vi.waitFor(() => expect(existsSync(rest)).toBe(false));
+  await vi.waitFor(() => expect(existsSync(unfinished)).toBe(false));
 });
 
 test('a run that is stopped ends its download, and asks for no further package', async () => {
@@ -413,12 +415,12 @@ test('a run that is stopped ends its download, and asks for no further package',
   const job = new PackageRun();
   const list = sourceManager.formatSourceData(items, lesson);
   const ended = job.start(list, { curResourceId: lesson, parallel: 1 }, () => {});
-  await vi.waitFor(() => expect(asked()).toEqual(['112.zip']));
+  await vi.waitFor(() => expect(requestedFiles()).toEqual(['112.zip']));
   job.stop();
   await ended;
-  expect(asked()).toEqual(['112.zip']);
+  expect(requestedFiles()).toEqual(['112.zip']);
   setFaults({});
   await run(items, { parallel: 1 });
   // A download that had gone on would have brought the first package by now, and the second run would have used it.
-  expect(asked()).toEqual(['112.zip', '112.zip', '114.zip']);
+  expect(requestedFiles()).toEqual(['112.zip', '112.zip', '114.zip']);
 });

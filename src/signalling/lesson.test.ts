@@ -42,19 +42,19 @@ test('in an hour with a fault every minute all signals arrive once and in order,
   const { clock, teacher } = room;
   const student = await room.student();
   const sent: Record<string, number[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
-  for (let moment = 0; moment < 3600; moment++) {
-    const isTalking = moment < 3500;
-    if (isTalking && moment % 7 !== 5) {
-      const channel = moment % 3 === 0 ? 'NORMAL' : 'NOTE';
-      teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n: moment } } });
-      sent[channel]!.push(moment);
+  for (let second = 0; second < 3600; second++) {
+    const isTalking = second < 3500;
+    if (isTalking && second % 7 !== 5) {
+      const channel = second % 3 === 0 ? 'NORMAL' : 'NOTE';
+      teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n: second } } });
+      sent[channel]!.push(second);
     }
-    const minute = Math.floor(moment / 60);
+    const minute = Math.floor(second / 60);
     const [misfortune, seconds] = MISFORTUNES[minute % MISFORTUNES.length]!;
-    if (moment % 60 === 20 && isTalking) teacher.act(misfortune);
-    if (moment % 60 === 20 + seconds) teacher.act({ faults: {} });
-    if (moment % 300 === 50) clock.jump(minute % 2 ? 3_600_000 : -3_600_000);
-    if (moment % 420 === 55) clock.sleep(40_000);
+    if (second % 60 === 20 && isTalking) teacher.act(misfortune);
+    if (second % 60 === 20 + seconds) teacher.act({ faults: {} });
+    if (second % 300 === 50) clock.jump(minute % 2 ? 3_600_000 : -3_600_000);
+    if (second % 420 === 55) clock.sleep(40_000);
     await room.seconds(1, student);
   }
   const heard = Object.entries(student.heard).map(([channel, signals]) => [
@@ -65,8 +65,8 @@ test('in an hour with a fault every minute all signals arrive once and in order,
 
   student.leave();
   await settle(50);
-  const left = { timers: clock.waiting, pages: student.window.listeners.size };
-  expect({ ...left, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
+  const remaining = { timers: clock.waiting, pages: student.window.listeners.size };
+  expect({ ...remaining, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
   expect(student.lcs.emit('LCS_ON_MESSAGE', [], { channel: 'NORMAL' })).toBe(false);
   // The signature is a credential, so it must not be in the log.
   expect(logged()).toContain('secsign=***');

@@ -8,33 +8,33 @@ import type { Fields } from '../base/tools/urls';
 import { MarkLog } from './mark-log';
 import { SocketMarkPoint } from './socket-mark-point';
 
-interface Arrived {
+interface ArrivedLog {
   query: Fields;
   records: Record<string, unknown>[];
 }
 
 let folder: string;
 let clock: MovingClock;
-let arrived: Arrived[];
+let arrivedLogs: ArrivedLog[];
 let isCollectorThere: boolean;
-let asked: number;
+let uploadCount: number;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'quality-'));
   clock = new MovingClock();
-  arrived = [];
+  arrivedLogs = [];
   isCollectorThere = true;
-  asked = 0;
+  uploadCount = 0;
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
 async function collect(query: Fields, archive: string): Promise<boolean> {
-  asked++;
+  uploadCount++;
   if (!isCollectorThere) return false;
   const unpacked = `${archive}-unpacked`;
   await decompress(archive, unpacked);
   const lines = readFileSync(join(unpacked, 'data.json'), 'utf8').trim().split('\n');
-  arrived.push({
+  arrivedLogs.push({
     query: { ...query, name: basename(archive) },
     records: lines.map(line => JSON.parse(line)),
   });
@@ -44,7 +44,7 @@ async function collect(query: Fields, archive: string): Promise<boolean> {
 /** A run of the client; another one finds what this one has left. */
 function run() {
   const log = new MarkLog(folder, collect, () => clock.now());
-  let tell: (mark: unknown) => void = () => {};
+  let sendMark: (mark: unknown) => void = () => {};
   const marks = new SocketMarkPoint({
     clock,
     log,
@@ -52,16 +52,16 @@ function run() {
     client: { os: 'win' },
     sendsLogs: true,
     onPageMark: listener => {
-      tell = listener;
+      sendMark = listener;
     },
   });
-  return { log, marks, page: (point: string, data: object) => tell({ point, data }) };
+  return { log, marks, page: (point: string, data: object) => sendMark({ point, data }) };
 }
 
 const facts = { uid: 21, liveRoomID: 30, streamID: 's', pathInfo: '/10/20' };
-const everything = () => arrived.flatMap(({ records }) => records);
+const allRecords = () => arrivedLogs.flatMap(({ records }) => records);
 /** Waits for so many logs to arrive, because they are sent in the background. */
-const sent = (count: number) => expect.poll(() => arrived.length).toBe(count);
+const waitForLogs = (count: number) => expect.poll(() => arrivedLogs.length).toBe(count);
 
 test('the connection quality is recorded every second, and sent every two minutes and after the class', async () => {
   const { marks, page } = run();
@@ -76,15 +76,15 @@ test('the connection quality is recorded every second, and sent every two minute
   clock.pass(61 * 980);
   marks.updateLCSStatus(false);
   clock.pass(121_000 - 61 * 980);
-  await sent(1);
-  expect(arrived[0]!.query).toMatchObject({
+  await waitForLogs(1);
+  expect(arrivedLogs[0]!.query).toMatchObject({
     uid: '21',
     liveRoomID: '30',
     nodesID: '10,20,30',
     file_lines: 5,
   });
-  expect(arrived[0]!.query.name).toMatch(/^21-30-\d{4}-\d\d-\d\d-\d{6}\.zip$/);
-  const { records } = arrived[0]!;
+  expect(arrivedLogs[0]!.query.name).toMatch(/^21-30-\d{4}-\d\d-\d\d-\d{6}\.zip$/);
+  const { records } = arrivedLogs[0]!;
   expect(records.map(({ action }) => action)).toEqual([102, 300, 1300, 200, 200]);
   expect(records[1]).toMatchObject({ os: 'win', uid: 21, signalID: 4, msgType: 7 });
   expect(records[1]).not.toHaveProperty('pathInfo');
@@ -93,8 +93,8 @@ test('the connection quality is recorded every second, and sent every two minute
   page('classOver', {});
   marks.markConnect({ action: 101 });
   marks.markExitROOM();
-  await sent(2);
-  expect(everything().at(-1)).toMatchObject({ action: 200, inClass: [1, 1, 1] });
+  await waitForLogs(2);
+  expect(allRecords().at(-1)).toMatchObject({ action: 200, inClass: [1, 1, 1] });
   expect(clock.waiting).toBe(0);
   await expect.poll(() => readdirSync(folder)).toEqual([]);
 });
@@ -122,12 +122,12 @@ test.skipIf(process.platform === 'win32')(
     // Two logs wait for a collector that answers; a third folder was empty.
     expect(readdirSync(folder)).toHaveLength(2);
     // Four uploads, each of which stopped at the first log after two attempts.
-    expect(asked).toBe(8);
+    expect(uploadCount).toBe(8);
 
     isCollectorThere = true;
     run().marks.init();
-    await sent(2);
-    expect(everything().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
+    await waitForLogs(2);
+    expect(allRecords().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
       [100, undefined],
       [104, 30],
       [105, 31],
@@ -145,8 +145,8 @@ test('the log of the next class in the same run is sent with its own room id', a
     marks.markConnect({ action: 104 });
     marks.markExitROOM();
   }
-  await sent(2);
-  expect(arrived.map(({ query }) => query.liveRoomID)).toEqual(['30', '31']);
+  await waitForLogs(2);
+  expect(arrivedLogs.map(({ query }) => query.liveRoomID)).toEqual(['30', '31']);
 });
 
 test('a class works even if its quality log cannot be written', () => {

@@ -22,7 +22,7 @@ afterEach(async () => {
 
 const signal = (n: number, interactId = n) => ({ sig_no: 5, sig_uid: `s${n}`, data: { n, interactId } });
 
-function recorded(...lines: (object | string)[]): string {
+function writeRecording(...lines: (object | string)[]): string {
   const path = join(folder, 'merge_signal.txt');
   writeFileSync(
     path,
@@ -33,33 +33,33 @@ function recorded(...lines: (object | string)[]): string {
 
 const record = (n: number) => ({ time_produce: n * 100, signal_type: 0, signal_data: signal(n) });
 /** The answer to a page that asks for all signals can't be written with it. */
-const ABYSS = `{"time_produce":150,"signal_data":${'{"a":'.repeat(9999)}0${'}'.repeat(10_000)}`;
+const DEEP_JSON = `{"time_produce":150,"signal_data":${'{"a":'.repeat(9999)}0${'}'.repeat(10_000)}`;
 const several = { time_produce: 300, signal_type: 1, signal_list: [signal(3), signal(4)] };
-const first = (n: number) => `${n * 100} ${JSON.stringify(signal(n))}`;
+const lineOfVersion1 = (n: number) => `${n * 100} ${JSON.stringify(signal(n))}`;
 
 test.each([
-  ['1 without a header is read', [first(1), first(2)], [1, 2]],
-  ['1 with a header is read', [{ version: 1 }, first(1), first(2)], [1, 2]],
+  ['1 without a header is read', [lineOfVersion1(1), lineOfVersion1(2)], [1, 2]],
+  ['1 with a header is read', [{ version: 1 }, lineOfVersion1(1), lineOfVersion1(2)], [1, 2]],
   ['2 is read', [{ version: 2 }, record(1), record(2)], [1, 2]],
   ['3 is read', [{ version: 3 }, record(1), record(2)], [1, 2]],
   ['4 is read without its lists, which are for AI classes', [{ version: 4 }, several, record(1)], [1]],
   ['4 is read except for a truncated line', [{ version: 4 }, record(1), '{"time_pro', record(2)], [1, 2]],
-  ['4 is read except for what nests too deep', [{ version: 4 }, record(1), ABYSS, record(2)], [1, 2]],
+  ['4 is read except for what nests too deep', [{ version: 4 }, record(1), DEEP_JSON, record(2)], [1, 2]],
   ['5, which is unknown, gives no signals', [{ version: 5 }, record(1)], []],
 ])('a recording of version %s', (_version, lines, expected) => {
-  const store = new SignalStore(recorded(...lines));
+  const store = new SignalStore(writeRecording(...lines));
   expect(store.getAllSignals().map(({ data }) => data.data?.n)).toEqual(expected);
 });
 
 test('recorded signals can be found by the id of their interaction', () => {
   const lines = [record(1), { ...several, signal_data: signal(8) }, record(2)];
-  const store = new SignalStore(recorded({ version: 4 }, ...lines), 'interactID');
+  const store = new SignalStore(writeRecording({ version: 4 }, ...lines), 'interactID');
   expect([1, '4', 9].map(id => store.getSignalByInteractID(id)?.data?.n)).toEqual([1, 4, undefined]);
   expect(store.getAllOriginSignals()).toEqual([signal(1), signal(3), signal(4), signal(2)]);
 });
 
 test('a recorded lesson plays its signals along with the video, except those that its course excludes', async () => {
-  recorded({ version: 4 }, ...[1, 2, 3, 4, 5, 6].map(record), {
+  writeRecording({ version: 4 }, ...[1, 2, 3, 4, 5, 6].map(record), {
     time_produce: 450,
     signal_data: { sig_no: 77 },
   });

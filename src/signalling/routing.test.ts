@@ -15,11 +15,11 @@ afterEach(async () => {
   await room.close();
 });
 
-const say = async (sig_no: number | string) => {
+const sendSignal = async (sig_no: number | string) => {
   room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: sig_no as number } });
   await settle();
 };
-const reached = () => student.window.sent.splice(0).map(({ target }) => target);
+const takeReceivers = () => student.window.sent.splice(0).map(({ target }) => target);
 const view = (targetId: number) => ({ targetId, targetType: 'browserView' });
 
 test('each signal is sent once to every page that has registered its number, until that unregisters', async () => {
@@ -27,32 +27,39 @@ test('each signal is sent once to every page that has registered its number, unt
   for (const id of [1, 2, 2]) window.say('registerEvent', { cbKey: 5 }, id);
   window.say('registerEvent', { cbKey: 5 }, 9, 'browserWindow');
   room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON + 1 } });
-  await say('5');
-  await say(6);
+  await sendSignal('5');
+  await sendSignal(6);
   expect(student.heard.NORMAL).toHaveLength(2);
   expect(window.sent[0]).toMatchObject({
     event: 'signalCallEvent',
     data: { cbKey: 5, data: { sig_no: 5 } },
   });
-  expect(reached()).toEqual([view(1), view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
+  expect(takeReceivers()).toEqual([
+    view(1),
+    view(2),
+    { window: true, targetId: 9, targetType: 'browserWindow' },
+  ]);
 
   for (const id of [1, 2]) window.say('unregisterEvent', { cbKey: 5 }, id);
   for (const nonsense of [null, 'x', { cbKey: {} }, []]) window.say('registerEvent', nonsense);
-  await say(5);
-  expect(reached()).toEqual([view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
+  await sendSignal(5);
+  expect(takeReceivers()).toEqual([view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
 });
 
 test("notes wait until the teacher's video has reached them, and two of the same moment both arrive", async () => {
   const { window, heard } = student;
   const { trueTime: start } = room.clock;
   // Some services leave `sig_uid` empty.
-  const at = (time_produce: number, n: number) => ({ sig_no: 5, sig_uid: '', time_produce, data: { n } });
-  const picture = (timeStamp: number, createTime = room.clock.now()) =>
+  const noteAt = (time_produce: number, n: number) => ({ sig_no: 5, sig_uid: '', time_produce, data: { n } });
+  const reportVideoTime = (timeStamp: number, createTime = room.clock.now()) =>
     window.say('syncMediaTimeStamp', { timeStamp, createTime });
   const numbers = () => heard.NOTE!.map(({ data, smt }) => [data?.n, smt]);
 
-  picture(start);
-  room.teacher.act({ room: ROOM, send: [at(start - 50, 1), at(start + 400, 2), at(start + 700, 3)] });
+  reportVideoTime(start);
+  room.teacher.act({
+    room: ROOM,
+    send: [noteAt(start - 50, 1), noteAt(start + 400, 2), noteAt(start + 700, 3)],
+  });
   await settle();
   expect(numbers()).toEqual([[1, 3]]);
   room.clock.pass(200);
@@ -61,19 +68,19 @@ test("notes wait until the teacher's video has reached them, and two of the same
     [2, 3],
   ]);
 
-  room.teacher.act({ room: ROOM, send: at(start + 700, 4) });
+  room.teacher.act({ room: ROOM, send: noteAt(start + 700, 4) });
   await settle();
   // Reports of two pages can overtake each other; one from long ago tells of a clock that was set back.
-  picture(start + 300);
-  picture(start, room.clock.now() - 100);
+  reportVideoTime(start + 300);
+  reportVideoTime(start, room.clock.now() - 100);
   room.clock.pass(200);
   expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4]);
 
-  room.teacher.act({ room: ROOM, send: at(start + 9000, 5) });
+  room.teacher.act({ room: ROOM, send: noteAt(start + 9000, 5) });
   student.operated.push('6');
-  room.teacher.act({ room: ROOM, send: at(start, 6) });
+  room.teacher.act({ room: ROOM, send: noteAt(start, 6) });
   await settle();
-  picture(start + 8900, room.clock.now() - 3_600_000);
+  reportVideoTime(start + 8900, room.clock.now() - 3_600_000);
   room.clock.pass(200);
   expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4, 5]);
 });
@@ -97,8 +104,8 @@ test('the next class starts without the signals and registrations of the last on
   student.leave();
   await student.enter({ liveRoomId: ROOM, lessonId: 8101, enableSocketChannel6: true });
   await settle();
-  await say(5);
-  expect([student.heard.NORMAL!.length, reached()]).toEqual([1, []]);
+  await sendSignal(5);
+  expect([student.heard.NORMAL!.length, takeReceivers()]).toEqual([1, []]);
 });
 
 test('a student who comes back gets what is open each time', async () => {

@@ -25,12 +25,16 @@ test.each<[string, Partial<ClassSignal>, boolean]>([
 
 test('repeated signals are dropped, except recovered ones', () => {
   const { filter } = filterWith();
-  const whole = { sig_no: 1, sig_uid: 'a', time_produce: 5, trace_id: 't' };
-  const without = { sig_no: 1, sig_uid: 'a' };
+  const fullSignal = { sig_no: 1, sig_uid: 'a', time_produce: 5, trace_id: 't' };
+  const partialSignal = { sig_no: 1, sig_uid: 'a' };
   // Recovered signals always pass, and a later copy of one isn't taken for a repetition.
-  expect(filter._LCSDataFilter([whole], { from: 'recovery' })).toHaveLength(1);
-  expect(filter._LCSDataFilter([whole, whole, without, without], {})).toEqual([whole, without, without]);
-  expect(filter._LCSDataFilter([whole], {})).toEqual([]);
+  expect(filter._LCSDataFilter([fullSignal], { from: 'recovery' })).toHaveLength(1);
+  expect(filter._LCSDataFilter([fullSignal, fullSignal, partialSignal, partialSignal], {})).toEqual([
+    fullSignal,
+    partialSignal,
+    partialSignal,
+  ]);
+  expect(filter._LCSDataFilter([fullSignal], {})).toEqual([]);
 
   const [first, second] = [{ sig_no: 1, msg_id: 7 }, { sig_no: 2 }];
   expect(filter._filterMsgId([first, first, second, second])).toEqual([first, second, second]);
@@ -38,11 +42,11 @@ test('repeated signals are dropped, except recovered ones', () => {
   filter._bootstrap({});
   expect(filter._filterMsgId([first])).toEqual([]);
   expect(filter._filterMsgId([first, first], true)).toEqual([first]);
-  expect(filter._LCSDataFilter([whole], {})).toHaveLength(1);
+  expect(filter._LCSDataFilter([fullSignal], {})).toHaveLength(1);
 
   const [old, recent] = [
-    { ...whole, sig_v: 0 as const },
-    { ...whole, sig_v: 1 as const },
+    { ...fullSignal, sig_v: 0 as const },
+    { ...fullSignal, sig_v: 1 as const },
   ];
   expect(filter._filterMsgIdV2([old, old, recent, recent])).toEqual([old, old, recent]);
   filter._stop();

@@ -18,9 +18,9 @@ afterEach(async () => {
   await room.close();
 });
 
-const say = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
+const sendNumber = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
   room.teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n } } });
-const numbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
+const receivedNumbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
 
 test.each<[string, Partial<Faults>, number, string[], number]>([
   ['refuses them', { refused: true }, 20, ['ws', 'wss', 'wss', 'ws', 'wss', 'wss', 'ws'], 2],
@@ -80,13 +80,13 @@ test.each<[string, Partial<Faults>, number]>([
     [5, '{"interactId":2}'],
   ]);
   room.teacher.act({ faults: { unpushed: true } });
-  say(1);
+  sendNumber(1);
   await room.seconds(14, student);
   expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([7]);
 });
 
 test('a late student gets what is open now although the service refuses once after other failures', async () => {
-  say(1);
+  sendNumber(1);
   room.teacher.act({ room: ROOM, send: { sig_no: signalNumber('pages', 'Update'), data: { page: 2 } } });
   room.teacher.act({ faults: { http: 'error' } });
   student = await room.student();
@@ -102,62 +102,62 @@ test.each<[string, Partial<Faults>, number]>([
   ['at once for a student who is in time, although requests fail', { http: 'error' }, 1],
   ['soon for a late student, although the service refuses to tell what is open', { http: 'refusal' }, 2],
 ])('new notes arrive %s', async (_how, faults, first) => {
-  if (first > 1) say(1);
+  if (first > 1) sendNumber(1);
   room.teacher.act({ faults });
   student = await room.student();
   await room.seconds(1, student);
-  say(first);
+  sendNumber(first);
   await room.seconds(5, student);
-  expect(numbers('NOTE').at(-1)).toBe(first);
+  expect(receivedNumbers('NOTE').at(-1)).toBe(first);
 });
 
 test('notes continue after the room page was reloaded and has started its class again', async () => {
   student = await room.student();
-  say(1);
+  sendNumber(1);
   await room.seconds(5, student);
   await student.startAgain();
-  say(2);
+  sendNumber(2);
   await room.seconds(14, student);
-  expect(numbers('NOTE')).toEqual([1, 2]);
+  expect(receivedNumbers('NOTE')).toEqual([1, 2]);
 });
 
 test.each<[string, Partial<Faults>]>([
   ['over a socket', {}],
   ['over HTTP, because no socket can be opened', { socketless: true }],
 ])('all 170 messages that were sent before the student came arrive together %s', async (_how, faults) => {
-  for (let n = 0; n < 170; n++) say(n, 'NORMAL');
+  for (let n = 0; n < 170; n++) sendNumber(n, 'NORMAL');
   room.teacher.act({ faults });
   student = await room.student();
-  await room.until(() => numbers('NORMAL').length > 0, student);
+  await room.until(() => receivedNumbers('NORMAL').length > 0, student);
   await settle(40);
-  expect(numbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
+  expect(receivedNumbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
 });
 
 test('missed messages arrive, even if the same ones come over HTTP while a new socket is asked for them', async () => {
   student = await room.student();
   room.teacher.act({ faults: { late: 12_000 }, drop: true });
-  for (let n = 0; n < 170; n++) say(n, 'NORMAL');
+  for (let n = 0; n < 170; n++) sendNumber(n, 'NORMAL');
   await room.seconds(10, student);
   room.teacher.act({ faults: { late: 300, overtaken: 1500 } });
   await room.until(() => room.teacher.server.students === 1, student);
-  await vi.waitUntil(() => numbers('NORMAL').length > 0, 10_000);
+  await vi.waitUntil(() => receivedNumbers('NORMAL').length > 0, 10_000);
   await room.seconds(2, student);
-  say(170, 'NORMAL');
-  await room.until(() => numbers('NORMAL').length === 171, student);
+  sendNumber(170, 'NORMAL');
+  await room.until(() => receivedNumbers('NORMAL').length === 171, student);
 });
 
 test('a note waits for a missing one before it, which is requested soon, and copies are dropped', async () => {
   student = await room.student();
   await room.seconds(5, student);
   room.teacher.act({ faults: { shuffled: true } });
-  say(1);
+  sendNumber(1);
   await settle();
   room.teacher.act({ faults: { twice: true } });
   // Without these members, only the note channel can recognise a copy.
   const bare = { sig_uid: '', trace_id: '', sig_v: 0 as const };
   room.teacher.act({ room: ROOM, send: { sig_no: 5, ...bare, data: { n: 2 } } });
   await room.seconds(4, student);
-  expect(numbers('NOTE')).toEqual([1, 2]);
+  expect(receivedNumbers('NOTE')).toEqual([1, 2]);
 });
 
 test('messages go on arriving after one whose handling has failed', async () => {
@@ -165,21 +165,21 @@ test('messages go on arriving after one whose handling has failed', async () => 
   vi.spyOn(student.filter, '_LCSDataFilter').mockImplementationOnce(() => {
     throw new Error('not handled');
   });
-  for (const n of [1, 2]) say(n, 'NORMAL');
+  for (const n of [1, 2]) sendNumber(n, 'NORMAL');
   await room.seconds(3, student);
-  expect(numbers('NORMAL')).toEqual([2]);
+  expect(receivedNumbers('NORMAL')).toEqual([2]);
 });
 
 test('a note that the service has lost delays the following ones by a few seconds only', async () => {
   student = await room.student();
   room.teacher.act({ faults: { unpushed: true, unaware: true } });
-  say(0);
+  sendNumber(0);
   room.teacher.act({ faults: { unaware: true } });
   for (let n = 1; n < 8; n++) {
-    say(n);
+    sendNumber(n);
     await room.seconds(1, student);
   }
-  expect(numbers('NOTE').slice(0, 3)).toEqual([1, 2, 3]);
+  expect(receivedNumbers('NOTE').slice(0, 3)).toEqual([1, 2, 3]);
 });
 
 test('silent connections are not checked if the service has turned that off', async () => {
@@ -200,15 +200,15 @@ test('an interval of a month, by which the service turns a request off, does not
 
 test('a class continues at another data centre, even though that numbers its messages differently', async () => {
   student = await room.student();
-  say(1, 'NORMAL');
+  sendNumber(1, 'NORMAL');
   // The client asks regularly where the class is. Let the first answer come before the class moves.
   await room.seconds(35, student);
   room.teacher.act({ move: true });
   const { store } = student;
   await room.until(() => Object.keys(store.toJSON()).length === 2, student);
-  say(2, 'NORMAL');
-  await room.until(() => numbers('NORMAL').length > 1, student);
-  expect(numbers('NORMAL')).toEqual([1, 2]);
+  sendNumber(2, 'NORMAL');
+  await room.until(() => receivedNumbers('NORMAL').length > 1, student);
+  expect(receivedNumbers('NORMAL')).toEqual([1, 2]);
   expect(room.teacher.server.state.centre).toBe('TX-south');
   const versionAt = (centre: string) => Number(store.get(`liveMsgWin_kelt_21${ROOM}_${centre}`));
   expect(versionAt('TX-south') - versionAt('ALI-north')).toBe(5001);
@@ -305,40 +305,40 @@ test('the student of a recorded lesson is not told of a lost connection', async 
 test('after a change of the network the client reconnects at once, and no note is lost', async () => {
   student = await room.student();
   room.teacher.act({ freeze: true });
-  say(1);
+  sendNumber(1);
   vi.spyOn(os, 'networkInterfaces').mockReturnValue({});
   await room.seconds(5, student);
-  expect(numbers('NOTE')).toEqual([1]);
+  expect(receivedNumbers('NOTE')).toEqual([1]);
 });
 
 test('messages pushed while older ones are being fetched arrive after them, even after another break', async () => {
   student = await room.student();
   room.teacher.act({ faults: { overtaken: 2500 }, drop: true });
-  for (const n of [1, 2, 3]) say(n, 'NORMAL');
+  for (const n of [1, 2, 3]) sendNumber(n, 'NORMAL');
   const isBack = () => room.teacher.server.students === 1;
   await room.until(() => !isBack(), student);
   await room.until(isBack, student);
-  say(4, 'NORMAL');
+  sendNumber(4, 'NORMAL');
   await settle();
   room.teacher.act({ faults: {}, drop: true });
-  await room.until(() => numbers('NORMAL').length > 0, student);
-  expect(numbers('NORMAL')).toEqual([1, 2, 3, 4]);
+  await room.until(() => receivedNumbers('NORMAL').length > 0, student);
+  expect(receivedNumbers('NORMAL')).toEqual([1, 2, 3, 4]);
 });
 
 test('messages arrive even if the server pushes them but does not answer requests for older ones', async () => {
   const day = 86_400_000;
   room.teacher.act({ faults: { overtaken: day, http: 'error' } });
-  say(0, 'NORMAL');
+  sendNumber(0, 'NORMAL');
   student = await room.student();
-  say(1, 'NORMAL');
-  await room.until(() => numbers('NORMAL').length === 1, student);
-  say(2, 'NORMAL');
+  sendNumber(1, 'NORMAL');
+  await room.until(() => receivedNumbers('NORMAL').length === 1, student);
+  sendNumber(2, 'NORMAL');
   await settle();
-  expect(numbers('NORMAL')).toEqual([1, 2]);
+  expect(receivedNumbers('NORMAL')).toEqual([1, 2]);
   // The messages that such a server has kept back are requested on the next connection.
   room.teacher.act({ faults: {}, drop: true });
-  await room.until(() => numbers('NORMAL').length > 2, student);
-  expect(numbers('NORMAL')).toEqual([1, 2, 0]);
+  await room.until(() => receivedNumbers('NORMAL').length > 2, student);
+  expect(receivedNumbers('NORMAL')).toEqual([1, 2, 0]);
 });
 
 test.each<[string, Partial<Faults>]>([
@@ -348,9 +348,9 @@ test.each<[string, Partial<Faults>]>([
   room.teacher.server.rhythm.scsNoteInterval = 5000;
   student = await room.student();
   room.teacher.act({ faults, drop: true });
-  say(1);
-  say(1, 'NORMAL');
-  await room.until(() => numbers('NOTE').length > 0 && numbers('NORMAL').length > 0, student);
+  sendNumber(1);
+  sendNumber(1, 'NORMAL');
+  await room.until(() => receivedNumbers('NOTE').length > 0 && receivedNumbers('NORMAL').length > 0, student);
   expect(student.notices).toEqual([]);
 });
 
@@ -372,7 +372,7 @@ test('a class that never got a connection leaves no timer', async () => {
 test('a message that arrives after the class has ended is dropped, and arrives when the student returns', async () => {
   student = await room.student();
   room.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
-  say(1, 'NORMAL');
+  sendNumber(1, 'NORMAL');
   await room.until(() => room.asked.some(path => path.endsWith('/message')), student);
   student.leave();
   const listener = vi.fn();
@@ -381,17 +381,17 @@ test('a message that arrives after the class has ended is dropped, and arrives w
   expect(listener).not.toHaveBeenCalled();
   room.teacher.act({ faults: {} });
   await student.enter({ lessonId: LESSON, liveRoomId: ROOM });
-  await room.until(() => numbers('NORMAL').length > 0, student);
+  await room.until(() => receivedNumbers('NORMAL').length > 0, student);
 });
 
 test('a clock that is set back stops neither the heartbeat nor the checks', async () => {
   student = await room.student();
   room.clock.jump(-3_600_000);
   room.teacher.act({ faults: { unpushed: true } });
-  say(1);
-  say(1, 'NORMAL');
+  sendNumber(1);
+  sendNumber(1, 'NORMAL');
   await room.seconds(14, student);
-  expect([numbers('NOTE'), numbers('NORMAL')]).toEqual([[1], [1]]);
+  expect([receivedNumbers('NOTE'), receivedNumbers('NORMAL')]).toEqual([[1], [1]]);
 });
 
 test('the figures of the connection are reported once when the class ends', async () => {

@@ -17,10 +17,10 @@ const A = { sourceType: 81, digest: 'a' };
 const B = { sourceType: 114, digest: 'b' };
 
 /** Transfers in the order in which they were started, and how to give them news. */
-let transfers: { items: ListedPackage[]; tell(event: string): void }[];
+let transfers: { items: ListedPackage[]; send(event: string): void }[];
 let room: ClassPreload<ListedPackage[]>;
 const page = vi.fn();
-const heard = () => page.mock.calls.map(([message]) => message.event);
+const receivedEvents = () => page.mock.calls.map(([message]) => message.event);
 
 beforeEach(() => {
   transfers = [];
@@ -40,7 +40,7 @@ beforeEach(() => {
     coursewareOf: data => data,
     sourcesOf: items => items,
     download: (items, listener) =>
-      void transfers.push({ items, tell: event => listener({ event } as LectureDownloadEvent) }),
+      void transfers.push({ items, send: event => listener({ event } as LectureDownloadEvent) }),
   };
   room = new ClassPreload(kind);
 });
@@ -51,20 +51,20 @@ const pageAsksFor = (...items: ListedPackage[]) => room.actionDownload(page, { d
 
 test('a page that asks for packages during their early download gets only its further events', async () => {
   await goToClass();
-  transfers[0]!.tell('startDownload');
+  transfers[0]!.send('startDownload');
   pageAsksFor(A);
-  for (const event of ['download', 'finish', 'download']) transfers[0]!.tell(event);
-  expect(heard()).toEqual(['download', 'finish']);
+  for (const event of ['download', 'finish', 'download']) transfers[0]!.send(event);
+  expect(receivedEvents()).toEqual(['download', 'finish']);
   expect(transfers).toHaveLength(1);
 });
 
 test('packages that arrived in the last 30 seconds are reported at once, older ones are checked again', async () => {
   vi.useFakeTimers();
   await goToClass();
-  transfers[0]!.tell('finish');
+  transfers[0]!.send('finish');
   vi.advanceTimersByTime(29_999);
   pageAsksFor(A);
-  expect(heard()).toEqual(['finish']);
+  expect(receivedEvents()).toEqual(['finish']);
   vi.advanceTimersByTime(1);
   pageAsksFor(A);
   expect(transfers).toHaveLength(2);
@@ -74,30 +74,30 @@ test('packages that arrived in the last 30 seconds are reported at once, older o
 test.each<[string, () => unknown, ListedPackage[]]>([
   ['needs one more package', () => {}, [A, B]],
   ['is in another lesson', () => appState.setState(STATE.ROOM.LESSON_ID, 9), [A]],
-  ['asks after the early download has failed', () => transfers[0]!.tell('downloadError'), [A]],
+  ['asks after the early download has failed', () => transfers[0]!.send('downloadError'), [A]],
   ['asks while the gray switch is off', () => (state.isOn = false), [A]],
 ])('a page that %s gets a download of its own', async (_what, happens, items) => {
   await goToClass();
   happens();
   pageAsksFor(...items);
   expect(transfers[1]!.items).toEqual(items);
-  transfers[0]!.tell('finish');
-  expect(heard()).toEqual([]);
-  transfers[1]!.tell('finish');
-  expect(heard()).toEqual(['finish']);
+  transfers[0]!.send('finish');
+  expect(receivedEvents()).toEqual([]);
+  transfers[1]!.send('finish');
+  expect(receivedEvents()).toEqual(['finish']);
 });
 
 test.each<[string, typeof state.request, unknown]>([
   ['free disk space is known', state.freeSpace, 2000],
   ['package list arrives', state.request, { json: async () => ({ errNo: 0, data: [A] }) }],
-])('no early download starts if the page asks before the %s', async (_what, asked, answer) => {
-  let answerComes = (_: unknown) => {};
-  asked.mockReturnValue(new Promise(resolve => (answerComes = resolve)));
+])('no early download starts if the page asks before the %s', async (_what, requestMock, answer) => {
+  let sendAnswer = (_: unknown) => {};
+  requestMock.mockReturnValue(new Promise(resolve => (sendAnswer = resolve)));
   const going = goToClass();
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await vi.waitFor(() => expect(requestMock).toHaveBeenCalled());
   // Even a page that lists nothing waits for an answer.
   pageAsksFor();
-  answerComes(answer);
+  sendAnswer(answer);
   await going;
   expect(transfers.map(({ items }) => items)).toEqual([[]]);
 });

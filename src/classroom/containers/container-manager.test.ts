@@ -30,12 +30,14 @@ beforeEach(() => {
 afterEach(() => lesson.end());
 
 const crash = (page: FakePage | undefined) => void page?.emit('process-gone', { reason: 'crashed' });
-const toldPages = () => host.told.map(line => line.replace(/\(.*/s, ''));
+const calledHooks = () => host.told.map(line => line.replace(/\(.*/s, ''));
 
 test('the course container opens with the class, and signals open, update and close a question', async () => {
   expect(await lesson.begin()).toEqual({ 81: true });
   teacherSends(question(START, { interactId: 5 }), question(NORMAL), { sig_no: 99 }, question(CLOSE));
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'receiveSignal', 'DESTROY']));
+  await vi.waitFor(() =>
+    expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'receiveSignal', 'DESTROY']),
+  );
   expect(host.scripts[1]).toContain('"interactId":5');
   expect(host.scripts[1]).toContain('"lessonId":7');
   expect(host.scripts[1]).toContain('"liveRoomId":8');
@@ -43,20 +45,20 @@ test('the course container opens with the class, and signals open, update and cl
 });
 
 test('a question whose signal comes before its container is ready opens afterwards', async () => {
-  const begun = lesson.begin();
+  const whenReady = lesson.begin();
   teacherSends(question(START, { interactId: 5 }));
-  await begun;
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  await whenReady;
+  await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"interactId":5');
 });
 
 test('a question that the room closes before its container is ready does not open', async () => {
-  const begun = lesson.begin();
+  const whenReady = lesson.begin();
   teacherSends(question(START));
   await lesson.close('CODE_114', CloseType.DESTROY);
-  await begun;
+  await whenReady;
   teacherSends(course(UPDATE));
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'UPDATE']));
+  await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'UPDATE']));
   expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
 
@@ -64,7 +66,7 @@ test('a signal whose package does not arrive is held back, and the next one is h
   await lesson.begin();
   lesson.gate.mockResolvedValueOnce(false);
   teacherSends(question(START, { tid: 5 }), question(START, { tid: 6 }));
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
 });
 
@@ -73,21 +75,21 @@ test.each([
   ['fails and arrives at the second attempt', false],
 ])('a question that was closed before its package %s does not open any more', async (_what, hasCome) => {
   await lesson.begin();
-  let packageComes = (_: boolean) => {};
+  let finishDownload = (_: boolean) => {};
   lesson.gate.mockReturnValueOnce(
     new Promise(resolve => {
-      packageComes = resolve;
+      finishDownload = resolve;
     }),
   );
   teacherSends(question(START, { tid: 5 }));
   teacherSends(question(CLOSE));
   await vi.waitFor(() => expect(lesson.gate).toHaveBeenCalledTimes(2));
-  packageComes(hasCome);
+  finishDownload(hasCome);
   await new Promise(setImmediate);
   lesson.retryPackage(5);
   await new Promise(setImmediate);
   teacherSends(question(START, { tid: 6 }));
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
 });
 
@@ -100,9 +102,9 @@ test('a question opens when its package arrives at a later attempt, and not befo
   lesson.retry.mockResolvedValueOnce(false);
   lesson.retryPackage(5);
   await new Promise(resolve => setTimeout(resolve, 30));
-  expect(toldPages()).toEqual(['BOOTSTRAP']);
+  expect(calledHooks()).toEqual(['BOOTSTRAP']);
   lesson.retryPackage(5);
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
 });
 
 test('the room page is told whether the package of a question is coming, until the class ends', async () => {
@@ -134,32 +136,34 @@ test.each([
   await lesson.close(name, type as CloseType);
   const answer = { cbKey: 3, type: 'close', errno: errstr ? 1 : 0, errstr, data: '' };
   expect(lesson.answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
-  expect(toldPages()).toEqual(expected);
+  expect(calledHooks()).toEqual(expected);
 });
 
 test('a question is opened again when its page crashes, but only once', async () => {
   await lesson.begin();
   teacherSends(question(START, { interactId: 5 }));
-  const opened = () => host.scripts.filter(script => script.includes('"interactId":5')).length;
-  const die = () => crash(host.views.get('CODE_114'));
-  await vi.waitFor(() => expect(opened()).toBe(1));
+  const openCount = () => host.scripts.filter(script => script.includes('"interactId":5')).length;
+  const crashQuestion = () => crash(host.views.get('CODE_114'));
+  await vi.waitFor(() => expect(openCount()).toBe(1));
   await new Promise(setImmediate);
-  die();
-  await vi.waitFor(() => expect(opened()).toBe(2));
+  crashQuestion();
+  await vi.waitFor(() => expect(openCount()).toBe(2));
   await new Promise(setImmediate);
-  die();
+  crashQuestion();
   await new Promise(resolve => setTimeout(resolve, 50));
-  expect(opened()).toBe(2);
+  expect(openCount()).toBe(2);
 });
 
 test('a question that comes back after a crash stays below the page that the teacher has turned to since', async () => {
   await lesson.begin();
   teacherSends(question(START), course(UPDATE), course(NORMAL));
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE', 'receiveSignal']));
+  await vi.waitFor(() =>
+    expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE', 'receiveSignal']),
+  );
   crash(host.views.get('CODE_114'));
-  await vi.waitFor(() => expect(toldPages()).toHaveLength(5));
+  await vi.waitFor(() => expect(calledHooks()).toHaveLength(5));
   teacherSends(course(RESET));
-  await vi.waitFor(() => expect(toldPages()).toHaveLength(6));
+  await vi.waitFor(() => expect(calledHooks()).toHaveLength(6));
   const raised = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
   expect(lesson.raised.mock.calls.flat()).toEqual(raised);
 });
@@ -167,20 +171,20 @@ test('a question that comes back after a crash stays below the page that the tea
 test('a question that the room page has closed does not come back when its page dies', async () => {
   await lesson.begin();
   teacherSends(question(START));
-  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   await lesson.close('CODE_114', 0);
   crash(host.views.get('CODE_114'));
   await new Promise(resolve => setTimeout(resolve, 50));
-  expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'RESET']);
+  expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'RESET']);
 });
 
 test('in an AI class the player opens questions, and signals of the connection do not', async () => {
-  const ready = lesson.begin({ isAI: true });
+  const whenReady = lesson.begin({ isAI: true });
   const played = lesson.manager._handleAIAction(question(START, { interactId: 5 }));
-  await ready;
+  await whenReady;
   teacherSends(question(START, { interactId: 6 }));
   await played;
-  expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
+  expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
   expect(host.scripts[1]).toContain('"interactId":5');
 });
 
@@ -189,7 +193,7 @@ test('after a class has ended signals are ignored, and requests of pages are sti
   lesson.manager._stop();
   teacherSends(question(START));
   await new Promise(resolve => setTimeout(resolve, 30));
-  expect(toldPages()).toEqual(['BOOTSTRAP']);
+  expect(calledHooks()).toEqual(['BOOTSTRAP']);
   await lesson.close('CODE_114', 1, 4);
   const answer = { cbKey: 4, type: 'close', errno: 1, errstr: '目标容器不存在', data: '' };
   expect(lesson.answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });

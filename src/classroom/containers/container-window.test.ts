@@ -7,7 +7,7 @@ test('a question whose page comes late, or again, stays below what the teacher h
     setOpenD3D() {},
     getBrowserViewPageContents: () => ({}),
     setTopBrowserView: async (name: string) => {
-      layers = [...layers.filter(one => one !== name), name];
+      layers = [...layers.filter(layer => layer !== name), name];
     },
   };
   const window = {

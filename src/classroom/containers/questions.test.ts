@@ -32,15 +32,15 @@ interface Screen {
 
 const COURSE = 'courseContainer';
 const QUESTION = 'CODE_114';
-const NEVER = 1e9;
-const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const NEVER_MS = 1e9;
+const passTime = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 class Lesson {
   readonly class = new PlayedClass();
   /** What the child should see after all that was done. */
-  wanted: Screen = {};
+  expectedScreen: Screen = {};
   /** Milliseconds that a question's page needs for each step. */
-  slowness = 50;
+  stepTime = 50;
   private readonly screens = new Map<FakePage, Screen>();
   /** How each page answers scripts while it doesn't hang. */
   private readonly answers = new Map<FakePage, FakePage['answer']>();
@@ -50,30 +50,30 @@ class Lesson {
 
   async begin(): Promise<void> {
     const { host, gate } = this.class;
-    host.behaviour = (page, hook) => this.carryOut(page, hook);
+    host.behaviour = (page, hook) => this.runHook(page, hook);
     gate.mockImplementation(async ({ signal: { data }, actionType }) => {
       const tid = Number(data?.tid);
-      const waits = tid && actionType !== ContainerSignalType.Normal;
-      return waits ? new Promise<boolean>(come => this.packages.set(tid, come)) : true;
+      const isWaiting = tid && actionType !== ContainerSignalType.Normal;
+      return isWaiting ? new Promise<boolean>(resolve => this.packages.set(tid, resolve)) : true;
     });
-    const begun = this.class.begin();
+    const whenReady = this.class.begin();
     await vi.waitFor(() => expect(host.pages).toHaveLength(1));
-    await pass(200);
-    await begun;
+    await passTime(200);
+    await whenReady;
     this.turnTo(1);
-    await pass(200);
+    await passTime(200);
   }
 
-  private carryOut(page: FakePage, hook: Hooks): void {
+  private runHook(page: FakePage, hook: Hooks): void {
     if (hook === 'LOAD') this.followSignals(page);
     const [, text = '{}'] = /triggerHook\('\w+', (.*)\);$/s.exec(page.scripts.at(-1) ?? '') ?? [];
-    const { page: at, question: id } = JSON.parse(text).data ?? {};
-    const work = () => {
-      if (hook !== 'DESTROY') this.screens.set(page, { page: at, question: id });
+    const { page: pageNumber, question: id } = JSON.parse(text).data ?? {};
+    const finishStep = () => {
+      if (hook !== 'DESTROY') this.screens.set(page, { page: pageNumber, question: id });
       this.report(page, hook);
     };
-    const time = page.url.includes(COURSE) ? 50 : this.slowness;
-    if (time < NEVER) setTimeout(work, time);
+    const time = page.url.includes(COURSE) ? 50 : this.stepTime;
+    if (time < NEVER_MS) setTimeout(finishStep, time);
   }
 
   private report(page: FakePage, hookName: Hooks): void {
@@ -91,7 +91,7 @@ class Lesson {
     page.answer = this.answers.get(page)!;
   }
 
-  get seen(): Screen {
+  get visibleScreen(): Screen {
     const [course, question] = [COURSE, QUESTION].map(name => this.screens.get(this.viewOf(name)!));
     return { page: course?.page, question: question?.question, solution: question?.solution };
   }
@@ -101,19 +101,19 @@ class Lesson {
   }
 
   /** Expects the child to see the wanted screen within `limit` milliseconds, and no other one later. */
-  async isRight(limit: number): Promise<void> {
-    for (let waited = 0; waited < limit && !this.isAsWanted; waited += 50) await pass(50);
-    expect(this.seen).toEqual(this.wanted);
-    await pass(70_000);
-    expect(this.seen).toEqual(this.wanted);
+  async expectRightScreen(limit: number): Promise<void> {
+    for (let waited = 0; waited < limit && !this.isScreenRight; waited += 50) await passTime(50);
+    expect(this.visibleScreen).toEqual(this.expectedScreen);
+    await passTime(70_000);
+    expect(this.visibleScreen).toEqual(this.expectedScreen);
   }
 
-  private get isAsWanted(): boolean {
-    return JSON.stringify(this.seen) === JSON.stringify(this.wanted);
+  private get isScreenRight(): boolean {
+    return JSON.stringify(this.visibleScreen) === JSON.stringify(this.expectedScreen);
   }
 
   private show(question?: number, solution?: number): void {
-    this.wanted = { page: this.wanted.page, question, solution };
+    this.expectedScreen = { page: this.expectedScreen.page, question, solution };
   }
 
   // --- the teacher
@@ -123,24 +123,24 @@ class Lesson {
     else teacherSends(signal);
   }
   /** Sends the signals of several actions in one batch, as when the connection is back after a break. */
-  atOnce(deeds: () => void): void {
+  sendTogether(actions: () => void): void {
     const batch: ClassSignal[] = [];
     this.batch = batch;
-    deeds();
+    actions();
     this.batch = undefined;
     teacherSends(...batch);
   }
   turnTo(page: number, tid?: number): void {
-    this.wanted.page = page;
+    this.expectedScreen.page = page;
     this.send(course(UPDATE, { page, tid }));
   }
   /** Shows the next step of the same page: 7.1 belongs to page 7. */
-  goOn(page: number): void {
-    this.wanted.page = page;
+  showNextStep(page: number): void {
+    this.expectedScreen.page = page;
     this.send(course(NORMAL, { page }));
   }
   resetPages(): void {
-    this.wanted.page = undefined;
+    this.expectedScreen.page = undefined;
     this.send(course(RESET));
   }
   ask(tid?: number): void {
@@ -152,7 +152,7 @@ class Lesson {
     this.send(question(UPDATE, { question: this.lastId, tid }));
   }
   solve(tid?: number): void {
-    if (this.wanted.question) this.show(this.wanted.question, this.lastId);
+    if (this.expectedScreen.question) this.show(this.expectedScreen.question, this.lastId);
     this.send(question(NORMAL, { solution: this.lastId, tid }));
   }
   close(): void {
@@ -214,10 +214,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the room closes a question whose page does not get ready',
     async lesson => {
-      lesson.slowness = NEVER;
+      lesson.stepTime = NEVER_MS;
       lesson.ask();
-      await pass(4000);
-      lesson.slowness = 50;
+      await passTime(4000);
+      lesson.stepTime = 50;
       lesson.closeByRoom(CloseType.DESTROY);
       return 0;
     },
@@ -225,10 +225,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the room resets a question whose page does not get ready',
     async lesson => {
-      lesson.slowness = NEVER;
+      lesson.stepTime = NEVER_MS;
       lesson.ask();
-      await pass(4000);
-      lesson.slowness = 50;
+      await passTime(4000);
+      lesson.stepTime = 50;
       lesson.closeByRoom(CloseType.RESET);
       return 0;
     },
@@ -237,9 +237,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the room closes a question whose package is on its way',
     async lesson => {
       lesson.ask(5);
-      await pass(1000);
+      await passTime(1000);
       lesson.closeByRoom(CloseType.DESTROY);
-      await pass(100);
+      await passTime(100);
       lesson.packageComes(5);
       return 0;
     },
@@ -247,13 +247,13 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the room closes a question that waits behind a slow page',
     async lesson => {
-      lesson.atOnce(() => {
+      lesson.sendTogether(() => {
         lesson.turnTo(7, 7);
         lesson.ask();
       });
-      await pass(1000);
+      await passTime(1000);
       lesson.closeByRoom(CloseType.DESTROY);
-      await pass(100);
+      await passTime(100);
       lesson.packageComes(7);
       return 500;
     },
@@ -262,7 +262,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     "a page takes the lesson's pages away",
     async lesson => {
       lesson.forceEnd(COURSE);
-      await pass(1000);
+      await passTime(1000);
       lesson.turnTo(2);
       return 500;
     },
@@ -271,9 +271,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the solution comes after the room has closed its question',
     async lesson => {
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.closeByRoom(CloseType.DESTROY);
-      await pass(1000);
+      await passTime(1000);
       lesson.solve();
       lesson.close();
       lesson.ask();
@@ -285,9 +285,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.ask(6);
       lesson.packageComes(6, false);
-      await pass(100);
+      await passTime(100);
       lesson.solve();
-      await pass(100);
+      await passTime(100);
       lesson.ask();
       return 500;
     },
@@ -296,11 +296,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the solution names a package that has not come',
     async lesson => {
       lesson.ask(6);
-      await pass(100);
+      await passTime(100);
       lesson.packageComes(6, false);
-      await pass(100);
+      await passTime(100);
       lesson.solve(6);
-      lesson.wanted = { page: lesson.wanted.page };
+      lesson.expectedScreen = { page: lesson.expectedScreen.page };
       return 0;
     },
   ],
@@ -308,10 +308,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the package of a question fails, and comes when the teacher changes it',
     async lesson => {
       lesson.ask(6);
-      await pass(100);
+      await passTime(100);
       lesson.packageComes(6, false);
       lesson.change(6);
-      await pass(100);
+      await passTime(100);
       lesson.packageComes(6);
       return 500;
     },
@@ -321,7 +321,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.hang(COURSE);
       lesson.turnTo(3);
-      await pass(1000);
+      await passTime(1000);
       teacherSends(course(NORMAL, {}));
       return 15_500;
     },
@@ -329,11 +329,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'a question is changed, and solved, while its page starts slowly',
     async lesson => {
-      lesson.slowness = 6000;
+      lesson.stepTime = 6000;
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.change();
-      await pass(1000);
+      await passTime(1000);
       lesson.solve();
       return 18_000;
     },
@@ -341,11 +341,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the page of a question needs its third try',
     async lesson => {
-      lesson.slowness = NEVER;
+      lesson.stepTime = NEVER_MS;
       lesson.ask();
       lesson.solve();
-      await pass(20_000);
-      lesson.slowness = 50;
+      await passTime(20_000);
+      lesson.stepTime = 50;
       return 26_000;
     },
   ],
@@ -353,9 +353,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the child ends a question that hangs',
     async lesson => {
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.hang();
-      await pass(1000);
+      await passTime(1000);
       lesson.forceEnd();
       lesson.close();
       lesson.ask();
@@ -366,7 +366,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'a question hangs, and nobody asks it anything',
     async lesson => {
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.hang();
       return 26_000;
     },
@@ -374,9 +374,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the child ends a question that still loads',
     async lesson => {
-      lesson.slowness = 5000;
+      lesson.stepTime = 5000;
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.forceEnd();
       return 0;
     },
@@ -385,10 +385,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the page of a question dies while it changes',
     async lesson => {
       lesson.ask();
-      await pass(1000);
-      lesson.slowness = 500;
+      await passTime(1000);
+      lesson.stepTime = 500;
       lesson.change();
-      await pass(100);
+      await passTime(100);
       lesson.die();
       return 2000;
     },
@@ -397,11 +397,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the page of a solved question dies',
     async lesson => {
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.change();
-      await pass(1000);
+      await passTime(1000);
       lesson.solve();
-      await pass(1000);
+      await passTime(1000);
       lesson.die();
       return 500;
     },
@@ -410,11 +410,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'a question is closed while it changes slowly',
     async lesson => {
       lesson.ask();
-      await pass(1000);
-      lesson.slowness = 9000;
+      await passTime(1000);
+      lesson.stepTime = 9000;
       lesson.change();
-      await pass(1000);
-      lesson.slowness = 50;
+      await passTime(1000);
+      lesson.stepTime = 50;
       lesson.close();
       return 100;
     },
@@ -424,9 +424,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.turnTo(7, 7);
       lesson.turnTo(8, 8);
-      await pass(1000);
+      await passTime(1000);
       lesson.packageComes(8);
-      await pass(1000);
+      await passTime(1000);
       lesson.packageComes(7);
       return 0;
     },
@@ -435,9 +435,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the teacher goes on with a page whose package has not come',
     async lesson => {
       lesson.turnTo(7, 7);
-      await pass(1000);
-      lesson.goOn(7.1);
-      await pass(1000);
+      await passTime(1000);
+      lesson.showNextStep(7.1);
+      await passTime(1000);
       lesson.packageComes(7);
       return 500;
     },
@@ -448,8 +448,8 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.turnTo(3);
       lesson.turnTo(4);
       lesson.turnTo(7, 7);
-      lesson.goOn(7.1);
-      await pass(1000);
+      lesson.showNextStep(7.1);
+      await passTime(1000);
       lesson.packageComes(7);
       return 500;
     },
@@ -458,9 +458,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the package of a page comes when the teacher has turned to one that needs none',
     async lesson => {
       lesson.turnTo(7, 7);
-      await pass(1000);
+      await passTime(1000);
       lesson.turnTo(8);
-      await pass(1000);
+      await passTime(1000);
       lesson.packageComes(7);
       return 500;
     },
@@ -470,7 +470,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.turnTo(7, 7);
       lesson.resetPages();
-      await pass(1000);
+      await passTime(1000);
       lesson.packageComes(7);
       return 0;
     },
@@ -479,7 +479,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     "the lesson's page is loaded anew",
     async lesson => {
       lesson.turnTo(4);
-      await pass(1000);
+      await passTime(1000);
       lesson.reload(COURSE);
       return 500;
     },
@@ -487,10 +487,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'a question that hangs while it loads is closed, and the page is turned',
     async lesson => {
-      lesson.slowness = NEVER;
+      lesson.stepTime = NEVER_MS;
       lesson.ask();
-      await pass(500);
-      lesson.atOnce(() => {
+      await passTime(500);
+      lesson.sendTogether(() => {
         lesson.close();
         lesson.turnTo(5);
       });
@@ -501,9 +501,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'a question that hangs is closed, and the next one asked, all at once',
     async lesson => {
       lesson.ask();
-      await pass(1000);
+      await passTime(1000);
       lesson.hang();
-      lesson.atOnce(() => {
+      lesson.sendTogether(() => {
         lesson.close();
         lesson.ask();
       });
@@ -513,47 +513,47 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'a question that does not come is asked, closed and followed by the next one, all at once',
     async lesson => {
-      lesson.slowness = NEVER;
-      lesson.atOnce(() => {
+      lesson.stepTime = NEVER_MS;
+      lesson.sendTogether(() => {
         lesson.ask();
         lesson.close();
         lesson.ask();
         lesson.turnTo(6);
       });
-      await pass(3000);
-      lesson.slowness = 50;
+      await passTime(3000);
+      lesson.stepTime = 50;
       return 20_000;
     },
   ],
 ];
 
 test.each(troubles)('the child sees the right screen when %s', async (_what, happens) => {
-  await lesson.isRight(await happens(lesson));
+  await lesson.expectRightScreen(await happens(lesson));
 });
 
 /** Ends all problems, then asks a question and expects it to be the one that is open. */
-async function endsWell(lesson: Lesson, what: string): Promise<void> {
-  lesson.slowness = 50;
+async function expectGoodEnd(lesson: Lesson, what: string): Promise<void> {
+  lesson.stepTime = 50;
   lesson.bringPackages();
   lesson.ask();
   lesson.turnTo(9);
-  await lesson.isRight(32_000).catch(error => {
+  await lesson.expectRightScreen(32_000).catch(error => {
     throw new Error(`after ${what}`, { cause: error });
   });
 }
 
 test('the next question is shown correctly after any two of these problems at the same time', async () => {
-  for (const [one, happens] of troubles) {
-    for (const [other, alsoHappens] of troubles) {
+  for (const [firstTrouble, happens] of troubles) {
+    for (const [secondTrouble, alsoHappens] of troubles) {
       await Promise.all([happens(lesson), alsoHappens(lesson)]);
-      await endsWell(lesson, `"${one}" and "${other}"`);
+      await expectGoodEnd(lesson, `"${firstTrouble}" and "${secondTrouble}"`);
     }
   }
 });
 
 test('the last question is the one that is open after any sequence of actions and problems', async () => {
   const { RESET, DESTROY } = CloseType;
-  const deeds: [name: string, deed: () => void][] = [
+  const actions: [name: string, deed: () => void][] = [
     ['asks', () => lesson.ask()],
     ['asks with a package', () => lesson.ask(random(5) + 1)],
     ['a package comes', () => lesson.packageComes(random(5) + 1)],
@@ -561,7 +561,7 @@ test('the last question is the one that is open after any sequence of actions an
     ['changes the question', () => lesson.change()],
     ['solves it', () => lesson.solve()],
     ['closes it', () => lesson.close()],
-    ['closes it and asks the next', () => lesson.atOnce(() => [lesson.close(), lesson.ask()])],
+    ['closes it and asks the next', () => lesson.sendTogether(() => [lesson.close(), lesson.ask()])],
     ['turns the page', () => lesson.turnTo(random(8))],
     ['the room closes the question', () => lesson.closeByRoom(random(2) ? RESET : DESTROY)],
     ['the child ends it', () => lesson.forceEnd()],
@@ -578,16 +578,16 @@ test('the last question is the one that is open after any sequence of actions an
     return seed % below;
   };
   for (let round = 0; round < 150; round++) {
-    const done: string[] = [];
+    const history: string[] = [];
     for (let step = 0; step < 20; step++) {
-      const [name, deed] = deeds[random(deeds.length)]!;
+      const [name, action] = actions[random(actions.length)]!;
       const ms = [0, 0, 20, 200, 3000, 16_000][random(6)]!;
-      lesson.slowness = [10, 50, 50, 1000, 9000, NEVER][random(6)]!;
-      deed();
-      done.push(`${name}, ${ms}`);
-      await pass(ms);
+      lesson.stepTime = [10, 50, 50, 1000, 9000, NEVER_MS][random(6)]!;
+      action();
+      history.push(`${name}, ${ms}`);
+      await passTime(ms);
     }
-    await endsWell(lesson, done.join('; '));
+    await expectGoodEnd(lesson, history.join('; '));
   }
 });
 
@@ -595,27 +595,27 @@ test.each([1, 2])(
   'a closed question finishes its DESTROY hook before the next one opens, with %i asked meanwhile',
   async next => {
     lesson.ask();
-    await pass(1000);
-    lesson.slowness = 300;
+    await passTime(1000);
+    lesson.stepTime = 300;
     lesson.change();
-    await pass(100);
-    lesson.slowness = 500;
+    await passTime(100);
+    lesson.stepTime = 500;
     lesson.close();
     for (let n = 0; n < next; n++) lesson.ask();
     // By now the question's page has finished the change, but not its DESTROY hook.
-    await pass(400);
-    expect(lesson.seen.question).toBe(2);
-    await lesson.isRight(1800);
+    await passTime(400);
+    expect(lesson.visibleScreen.question).toBe(2);
+    await lesson.expectRightScreen(1800);
   },
 );
 
 test('a question whose page was only busy is not loaded anew, so the child loses no work', async () => {
   const page = () => lesson.class.host.views.get(QUESTION);
   lesson.ask();
-  await pass(1000);
+  await passTime(1000);
   const first = page()!;
   first.emit('unresponsive');
-  await pass(60_000);
+  await passTime(60_000);
   expect(page()).toBe(first);
 });
 
@@ -665,13 +665,13 @@ test.each<[what: string, line: string, happens: () => void]>([
     'has a page that never becomes ready',
     'CODE_114: 容器任务超时',
     () => {
-      lesson.slowness = NEVER;
+      lesson.stepTime = NEVER_MS;
       lesson.ask();
     },
   ],
 ])('a question that %s leaves one line in the log, with the reason', async (_what, line, happens) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   happens();
-  await pass(120_000);
+  await passTime(120_000);
   expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${line}`)]);
 });

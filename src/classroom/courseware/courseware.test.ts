@@ -165,24 +165,24 @@ test.each([
   [4, -1, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, 100, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10], []],
 ])('from question %j on, %i percent: %j first, and %j in idle times', (tid, volume, main, idle) => {
-  const items = Array.from({ length: 10 }, (_, at) => ({ tid: at + 1 }) as PlacedPackage);
+  const items = Array.from({ length: 10 }, (_, index) => ({ tid: index + 1 }) as PlacedPackage);
   const { mainList, idleList } = dataSplitByTid(items, tid, volume);
-  expect([mainList, idleList].map(list => list.map(one => one.tid))).toEqual([main, idle]);
+  expect([mainList, idleList].map(list => list.map(item => item.tid))).toEqual([main, idle]);
 });
 
 test('class data is converted to one record for each room, up to the first unreadable one', () => {
   const sourceList = [item(1), { ...item(2), resourceSize: 7 }, item(9), item(10)];
   const courses = [{ liveRoomIdList: [0], sourceList, coursewareUrl: 'online' }, { liveRoomIdList: [5] }];
-  const set = new courseWareData().coursewareDataFormat(8, { courseWare: courses as never });
-  expect(set).toMatchObject({ dataComplated: true, coursewareCdnUrlListSwitch: false, curResourceId: 8 });
-  expect(set.resource).toHaveLength(1);
-  expect(set.resource[0]).toMatchObject({
+  const record = new courseWareData().coursewareDataFormat(8, { courseWare: courses as never });
+  expect(record).toMatchObject({ dataComplated: true, coursewareCdnUrlListSwitch: false, curResourceId: 8 });
+  expect(record.resource).toHaveLength(1);
+  expect(record.resource[0]).toMatchObject({
     resourceId: 8,
     courseware: { online: false, app: { type: 'h5', percentage: 10 }, data: { md5: 'd2', resourceSize: 7 } },
     uiConfig: { data: { percentage: 20, md5: 'd9' } },
     lbkSignal: { md5: 'd10' },
   });
-  expect(formatOriginResource(set).sourceList.map(({ sourceType }) => sourceType)).toEqual([9, 10, 1, 2]);
+  expect(formatOriginResource(record).sourceList.map(({ sourceType }) => sourceType)).toEqual([9, 10, 1, 2]);
 });
 
 test('a lesson that comes in parts is converted with all its parts', () => {
@@ -209,8 +209,8 @@ test('a lesson that comes in parts is converted with all its parts', () => {
 
 // --- the gate
 
-const told: ResourceStatus[] = [];
-const statuses = () => told.splice(0).map(({ tid, status }) => [tid, status]);
+const sentStatuses: ResourceStatus[] = [];
+const statuses = () => sentStatuses.splice(0).map(({ tid, status }) => [tid, status]);
 const signal = (
   tid?: number,
   actionType: ContainerSignalType = ContainerSignalType.Update,
@@ -225,7 +225,7 @@ function gateOf(isThere = false) {
   manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
   runs.length = 0;
   vi.spyOn(manager, 'checkSingleFinished').mockResolvedValue(isThere);
-  return new TidResourceDownload(status => told.push(status), manager);
+  return new TidResourceDownload(status => sentStatuses.push(status), manager);
 }
 
 test.each([
@@ -256,13 +256,13 @@ test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus
     false,
     { status: 3, errMsg: '网络不稳定，尝试更换网络重试吧～' },
   ],
-])('a signal waits until its package %s', async (_, event, errType, goesOn, last) => {
+])('a signal waits until its package %s', async (_, event, errType, canPass, last) => {
   const answer = gateOf().handleTid(signal(2));
   await vi.waitFor(() => expect(runs).toHaveLength(1));
   runs[0]!.report('download');
   runs[0]!.report(event, { errType });
-  expect(await answer).toBe(goesOn);
-  expect(told.at(-1)).toMatchObject(last);
+  expect(await answer).toBe(canPass);
+  expect(sentStatuses.at(-1)).toMatchObject(last);
   expect(statuses()[0]).toEqual([2, 1]);
 });
 
@@ -291,7 +291,7 @@ test('two signals of one question wait for one download, and go on together', as
   const answers = [gate.handleTid(signal(1))];
   await vi.waitFor(() => expect(statuses()).toEqual([[1, 1]]));
   answers.push(gate.handleTid(signal(1)));
-  await vi.waitFor(() => expect(told).toHaveLength(2));
+  await vi.waitFor(() => expect(sentStatuses).toHaveLength(2));
   expect(statuses()).toEqual([
     [1, 4],
     [1, 1],

@@ -5,7 +5,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { isHomeAlone, lostClass } from './lost-class';
 
 const ROOM = ['window', { enter: 'https://velmora-class.example' }];
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 
 afterEach(() => {
   vi.useRealTimers();
@@ -24,7 +24,7 @@ test.each([
   vi.useFakeTimers();
   appState.setState(STATE.USER.UID, 7);
   lostClass.remember(ROOM);
-  vi.advanceTimersByTime(minutes * MINUTE);
+  vi.advanceTimersByTime(minutes * MINUTE_MS);
   appState.setState(STATE.USER.UID, uid);
   // Read twice: if the client ends on the way back, its next start must find the class again.
   expect([lostClass.read(), lostClass.read()]).toEqual([expected, expected]);

@@ -9,14 +9,14 @@ const START = Date.parse('2026-03-01T08:00:00Z');
 const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 
 let manager: AppBusinessManager;
-const went = vi.fn();
-const left = vi.fn();
+const enterClass = vi.fn();
+const leaveClass = vi.fn();
 
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   manager = new AppBusinessManager({
-    goClassRoom: { execute: went, isUnderway: true },
-    exitRoom: { execute: left },
+    goClassRoom: { execute: enterClass, isUnderway: true },
+    exitRoom: { execute: leaveClass },
     submodules: [],
     localLoadManager: { _initProtocol: () => {} },
   });
@@ -39,13 +39,13 @@ test.each([
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
   vi.setSystemTime(START + elapsed);
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
-  expect(went).toHaveBeenCalledTimes(entered);
+  expect(enterClass).toHaveBeenCalledTimes(entered);
 });
 
 test('of two requests to go to class in the same turn only the first is carried out', async () => {
   const both = [ROOM, ['other']].map(args => manager.entryHandle(IEntryEnum.GoClassRoomEntry, args));
   await Promise.all(both);
-  expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM]);
+  expect(enterClass.mock.calls.map(([args]) => args)).toEqual([ROOM]);
 });
 
 test('after a crash the same class is entered again, unless it has died as soon as it opened', async () => {
@@ -57,9 +57,9 @@ test('after a crash the same class is entered again, unless it has died as soon 
     return vi.advanceTimersByTimeAsync(0);
   };
   await crash();
-  expect([went.mock.calls.length, refused.mock.calls]).toEqual([1, [['lost']]]);
+  expect([enterClass.mock.calls.length, refused.mock.calls]).toEqual([1, [['lost']]]);
   vi.advanceTimersByTime(6000);
   await crash();
-  expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM, ROOM]);
+  expect(enterClass.mock.calls.map(([args]) => args)).toEqual([ROOM, ROOM]);
   expect(refused).toHaveBeenCalledTimes(1);
 });

@@ -8,14 +8,14 @@ import { type ClassSignal, Hooks, type LectureRoomConfig } from '../../vocabular
 import type { BusListener, MainWindow } from '../rooms/main-window';
 import { AISignalPlayer } from './ai-signal-player';
 
-const PAGE = 6;
+const PAGE_ID = 6;
 const QUESTIONS = [
   { sig_no: 20, data: { interactId: 5, text: 'first' } },
   { sig_no: 99, data: { interactId: 6 } },
 ];
 
 let folder: string;
-let ask: (name: string, request?: unknown) => Promise<unknown>;
+let sendRequest: (name: string, request?: unknown) => Promise<unknown>;
 let player: AISignalPlayer;
 const played = vi.fn(async (_: ClassSignal) => {});
 const answered = vi.fn();
@@ -23,7 +23,7 @@ const answered = vi.fn();
 beforeEach(() => {
   vi.clearAllMocks();
   folder = mkdtempSync(join(tmpdir(), 'recorded-'));
-  const lines = QUESTIONS.map((signal_data, at) => ({ time_produce: at, signal_data }));
+  const lines = QUESTIONS.map((signal_data, index) => ({ time_produce: index, signal_data }));
   const text = [{ version: 4 }, ...lines].map(line => JSON.stringify(line)).join('\n');
   writeFileSync(join(folder, 'merge_signal.txt'), text);
   writeFileSync(join(folder, 'map.txt'), '{"at": [1, 2]}');
@@ -39,8 +39,8 @@ beforeEach(() => {
   });
   const window = {
     onMainMessage: (listener: BusListener) => {
-      ask = async (name, request) => {
-        await listener(name, request, { sourceID: PAGE, sourceContainer: 'browserView' });
+      sendRequest = async (name, request) => {
+        await listener(name, request, { sourceID: PAGE_ID, sourceContainer: 'browserView' });
         return answered.mock.lastCall?.[1].data;
       };
       return () => {};
@@ -52,7 +52,7 @@ beforeEach(() => {
 });
 afterEach(() => removeFolder(folder));
 
-const play = (action: string, data: object) => ask('AISignalPlayerPlayAction', { action, data });
+const play = (action: string, data: object) => sendRequest('AISignalPlayerPlayAction', { action, data });
 
 test('a question opens with its recorded signal and the page’s data, and "close" closes the latest one', async () => {
   expect(await play('send', { interactId: '5', extData: { isOpen: 1 } })).toEqual({ status: 0, data: {} });
@@ -66,7 +66,7 @@ test('a question opens with its recorded signal and the page’s data, and "clos
   expect(answered.mock.lastCall).toEqual([
     'AISignalPlayerReturnData',
     { type: 'AISignalPlayerPlayAction', data: { status: 0, data: {} } },
-    { targetId: PAGE },
+    { targetId: PAGE_ID },
   ]);
 });
 
@@ -81,7 +81,7 @@ test.each([
 
 test('thumbnails come with the address of their folder', async () => {
   const expected = { prefix: `file://${join(folder, '/')}`, config: { at: [1, 2] } };
-  expect(await ask('AISignalPlayerGetVideoThumbnail')).toEqual(expected);
+  expect(await sendRequest('AISignalPlayerGetVideoThumbnail')).toEqual(expected);
 });
 
 test.each([

@@ -15,30 +15,31 @@ const NO_SOURCES = { containerConfig: [] };
 const OPTIONS: LectureOptions = { lessonId: 7, courseConfig: {} };
 
 /** What the services were told, in order. */
-let told: string[];
+let calls: string[];
 let containersReady: (status: PermanentStatus) => void;
 const tellRoomPage = vi.fn();
 let manager: LectureManager;
-let broken: string | undefined;
+let brokenService: string | undefined;
 
 const service = (name: string) => ({
   _bootstrap() {
-    told.push(`${name}+`);
-    if (broken === name) throw new Error(`${name} is broken`);
+    calls.push(`${name}+`);
+    if (brokenService === name) throw new Error(`${name} is broken`);
   },
-  _start: async () => void told.push(`${name}!`),
-  _stop: () => void told.push(`${name}-`),
-  _whenPermanentInitDone: () => void told.push(`${name} ready`),
+  _start: async () => void calls.push(`${name}!`),
+  _stop: () => void calls.push(`${name}-`),
+  _whenPermanentInitDone: () => void calls.push(`${name} ready`),
 });
 const windowOf = (name: string) => ({ name }) as unknown as MainWindow;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  told = [];
-  broken = undefined;
-  const waiting: ((status: PermanentStatus) => void)[] = [];
-  containersReady = status => waiting.splice(0).forEach(callback => void callback(status));
-  const whenPermanentInitDone = (callback: (status: PermanentStatus) => void) => void waiting.push(callback);
+  calls = [];
+  brokenService = undefined;
+  const callbacks: ((status: PermanentStatus) => void)[] = [];
+  containersReady = status => callbacks.splice(0).forEach(callback => void callback(status));
+  const whenPermanentInitDone = (callback: (status: PermanentStatus) => void) =>
+    void callbacks.push(callback);
   const services: LectureServices = {
     socket: service('socket'),
     signals: service('signals'),
@@ -71,15 +72,15 @@ test('a live class connects when its permanent containers are open, and its end 
   manager._lectureStart(OPTIONS);
   expect(entered).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(500);
-  expect(told).toEqual(['socket+', 'signals+', 'bus+', 'containers+', 'containers!']);
+  expect(calls).toEqual(['socket+', 'signals+', 'bus+', 'containers+', 'containers!']);
 
   containersReady({ 81: true, 85: false });
-  expect(told.slice(5)).toEqual(['signals ready', 'socket!']);
+  expect(calls.slice(5)).toEqual(['signals ready', 'socket!']);
   const data = { status: 1, data: { 81: true, 85: false } };
   expect(tellRoomPage).toHaveBeenCalledWith({ event: 'INIT_CONTAINER_SETUP', data });
 
   leaveClass();
-  expect(told.slice(7)).toEqual(['socket-', 'signals-', 'containers-', 'bus-']);
+  expect(calls.slice(7)).toEqual(['socket-', 'signals-', 'containers-', 'bus-']);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
 });
 
@@ -87,17 +88,17 @@ test('an AI class has a player and connects at once', () => {
   appState.setState(STATE.ROOM.ROOM_TYPE, RoomType.AI);
   manager._lectureBootstrap({}, windowOf('class'));
   manager._lectureStart({});
-  expect(told).toEqual(['socket+', 'signals+', 'bus+', 'player+', 'containers+', 'socket!']);
+  expect(calls).toEqual(['socket+', 'signals+', 'bus+', 'player+', 'containers+', 'socket!']);
 });
 
 test('a second start from the same window is ignored, and one from another window starts the services', () => {
   const window = windowOf('first');
   expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);
   expect(manager._lectureBootstrap({ ...OPTIONS, lessonId: 8 }, window)).toBeUndefined();
-  expect(told.filter(line => line === 'socket+')).toHaveLength(1);
+  expect(calls.filter(line => line === 'socket+')).toHaveLength(1);
   expect(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS)).toEqual(OPTIONS);
   manager._lectureBootstrap(OPTIONS, windowOf('second'));
-  expect(told.filter(line => line === 'socket+')).toHaveLength(2);
+  expect(calls.filter(line => line === 'socket+')).toHaveLength(2);
 });
 
 test('a live class that its page closes and starts again does not become an AI class', () => {
@@ -106,31 +107,31 @@ test('a live class that its page closes and starts again does not become an AI c
     manager._lectureBootstrap(OPTIONS, window);
     manager._lectureClose();
   }
-  expect(told.filter(line => line === 'socket+')).toHaveLength(2);
-  expect(told).not.toContain('player+');
+  expect(calls.filter(line => line === 'socket+')).toHaveLength(2);
+  expect(calls).not.toContain('player+');
 });
 
 test('a class that is left right after its start opens no containers', async () => {
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
   leaveClass();
   await vi.advanceTimersByTimeAsync(1000);
-  expect(told).not.toContain('containers!');
+  expect(calls).not.toContain('containers!');
 });
 
 test('a switch of rooms stops the services, but keeps the room type of the next room', () => {
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
   appState.setState(STATE.ROOM.IS_SWITCH, true);
   leaveClass();
-  expect(told).toContain('socket-');
+  expect(calls).toContain('socket-');
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.MIX_ROOM_LIVE);
 });
 
 test('services that fail to start are stopped, the page is told, and may try again', () => {
   const window = windowOf('class');
-  broken = 'bus';
+  brokenService = 'bus';
   expect(() => manager._lectureBootstrap(OPTIONS, window)).toThrow('bus is broken');
-  expect(told).toContain('socket-');
-  broken = undefined;
+  expect(calls).toContain('socket-');
+  brokenService = undefined;
   expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);
 });
 

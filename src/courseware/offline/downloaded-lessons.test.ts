@@ -89,16 +89,16 @@ function manager() {
     foldersAreKnown: async () => {},
     report: async figures => void reports.push(figures),
   });
-  const told = (id: string, subEvent = 'doneCallback') =>
+  const waitForMessage = (id: string, subEvent = 'doneCallback') =>
     vi.waitFor(
       () => {
-        const found = messages.findLast(({ data }) => data.subEvent === subEvent && data.data.id === id);
-        expect(found).toBeDefined();
-        return found!.data.data;
+        const message = messages.findLast(({ data }) => data.subEvent === subEvent && data.data.id === id);
+        expect(message).toBeDefined();
+        return message!.data.data;
       },
       { timeout: 15_000 },
     );
-  return { downloads, messages, reports, told };
+  return { downloads, messages, reports, waitForMessage };
 }
 
 const lesson = (id: string, more: Partial<OfflineLectureRequest> = {}): OfflineLectureRequest => ({
@@ -110,36 +110,36 @@ const lesson = (id: string, more: Partial<OfflineLectureRequest> = {}): OfflineL
   ...more,
 });
 const folderOf = (id: string) => makeVideoPathByData(7, id);
-const stored = (id: string) =>
+const storedLesson = (id: string) =>
   (store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, OfflineLectureRecord>>)['7']![
     id
   ]!;
-const segmentsAsked = () => service.requests.filter(({ path }) => path.endsWith('.ts')).length;
+const countSegmentRequests = () => service.requests.filter(({ path }) => path.endsWith('.ts')).length;
 
 test('a downloaded lesson is complete and can be played, and only its missing segments are fetched again', async () => {
-  const { downloads, reports, told } = manager();
+  const { downloads, reports, waitForMessage } = manager();
   await downloads.startDownload(lesson('a'));
-  expect(await told('a')).toMatchObject({ code: 200, errmsg: '下载完成' });
+  expect(await waitForMessage('a')).toMatchObject({ code: 200, errmsg: '下载完成' });
   // The student wanted to pause it, and was too late.
   await downloads.stopDownload({ id: 'a' });
-  expect(stored('a')).toMatchObject({ status: 6, current: stored('a').total });
-  const played = readFileSync(await createTempM3U8File(stored('a').path!), 'utf8');
+  expect(storedLesson('a')).toMatchObject({ status: 6, current: storedLesson('a').total });
+  const played = readFileSync(await createTempM3U8File(storedLesson('a').path!), 'utf8');
   const names = played.split('\n').filter(line => line.endsWith('.ts'));
   expect(names).toHaveLength(7);
   expect(names.every(name => existsSync(name))).toBe(true);
   await vi.waitFor(() => expect(reports).toMatchObject([{ downloadType: 'node', threadNum: 2 }]));
 
-  const playlist = readFileSync(stored('a').path!, 'utf8');
+  const playlist = readFileSync(storedLesson('a').path!, 'utf8');
   rmSync(join(folderOf('a'), 'seg-2.ts'));
   setFaults({ 'seg-2.ts': { status: 404 } });
   await downloads.startDownload(lesson('a'));
-  await vi.waitFor(() => expect(stored('a').status).toBe(4), 15_000);
-  expect(readFileSync(stored('a').path!, 'utf8')).toBe(playlist);
+  await vi.waitFor(() => expect(storedLesson('a').status).toBe(4), 15_000);
+  expect(readFileSync(storedLesson('a').path!, 'utf8')).toBe(playlist);
   setFaults({});
   service.requests.length = 0;
   await downloads.startDownload(lesson('a'));
   await vi.waitFor(() => expect(existsSync(join(folderOf('a'), 'seg-2.ts'))).toBe(true));
-  expect(segmentsAsked()).toBe(1);
+  expect(countSegmentRequests()).toBe(1);
 });
 
 test.each([
@@ -149,29 +149,29 @@ test.each([
   ['an error message in place of a segment', { 'seg-1.ts': { error: true } }, 203],
   ['a truncated segment', { 'seg-2.ts': { piece: 1000 } }, 203],
 ])("%s makes a lesson's download fail, and the next start completes it", async (_name, faults, code) => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const id = `lost${Object.keys(faults)[0]!.replace('.ts', '')}`;
   setFaults(faults);
   await downloads.startDownload(lesson(id));
-  expect(await told(id)).toMatchObject({ code, type: 'done' });
+  expect(await waitForMessage(id)).toMatchObject({ code, type: 'done' });
   const files = readdirSync(folderOf(id));
   expect(files.filter(name => name.endsWith('.part') || name.endsWith('.m3u8'))).toEqual([]);
   setFaults({});
   await downloads.startDownload(lesson(id));
-  await vi.waitFor(() => expect(stored(id).status).toBe(6), 15_000);
+  await vi.waitFor(() => expect(storedLesson(id).status).toBe(6), 15_000);
 });
 
 test('all recordings of a lesson that was held in several rooms are downloaded and can be played', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const room = (lessonId: number) => ({
     liveRoomId: lessonId,
     url: `${service.origin}/films/${lessonId}.m3u8`,
   });
   const extInfo = { uid: 7, files: [room(8106), room(8107)] };
   await downloads.startDownload(lesson('rooms', { extInfo }));
-  expect(await told('rooms')).toMatchObject({ code: 200 });
-  const paths = stored('rooms').extInfo.files!.map(({ path }) => String(path));
-  expect(paths[0]).toBe(stored('rooms').path);
+  expect(await waitForMessage('rooms')).toMatchObject({ code: 200 });
+  const paths = storedLesson('rooms').extInfo.files!.map(({ path }) => String(path));
+  expect(paths[0]).toBe(storedLesson('rooms').path);
   for (const path of paths) {
     const played = readFileSync(await createTempM3U8File(path), 'utf8');
     const names = played.split('\n').filter(line => line.endsWith('.ts'));
@@ -181,25 +181,25 @@ test('all recordings of a lesson that was held in several rooms are downloaded a
 });
 
 test('a lesson gets its theme even if the package has another digest than the service names', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const url = `${service.origin}/package-files/film-theme.zip`;
   const themeConfigData = { sourceType: 11, digest: 'theme-of-8106', url };
   await downloads.startDownload(lesson('themed', { extInfo: { uid: 7, themeConfigData } }));
-  expect(await told('themed')).toMatchObject({ code: 200 });
-  expect(readdirSync(stored('themed').extInfo.themeConfig!.path)).toEqual(['config.json']);
+  expect(await waitForMessage('themed')).toMatchObject({ code: 200 });
+  expect(readdirSync(storedLesson('themed').extInfo.themeConfig!.path)).toEqual(['config.json']);
 });
 
 test('each step of a lesson’s download is announced on the bus', async () => {
   const responses: OfflineJobResponse[] = [];
   const listener = (response: OfflineJobResponse) => void responses.push(response);
   downloadEvent.on('OFF_JOB_RESPONSE', listener);
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const request = lesson('steps', { extInfo: { uid: 7, uiConfigData: { digest: 'none' } } });
   await downloads.startDownload(request);
-  const { path, total } = await told('steps');
+  const { path, total } = await waitForMessage('steps');
   setFaults({ 'seg-2.ts': { status: 404 } });
   await downloads.startDownload({ ...request, id: 'failed' });
-  await told('failed');
+  await waitForMessage('failed');
   downloadEvent.off('OFF_JOB_RESPONSE', listener);
 
   const steps = responses.filter(({ id }) => id === 'steps');
@@ -213,7 +213,7 @@ test('each step of a lesson’s download is announced on the bus', async () => {
 });
 
 test('segments with the same file name are all downloaded, and played in their order', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const film = (name: string) => readFileSync(join(folderOf('a'), name));
   const names = ['seg-0.ts', 'seg-1.ts', 'seg-2.ts'];
   const same = names.map((_, part) => `${service.origin}/package-files/same.ts?part=${part}`);
@@ -222,9 +222,9 @@ test('segments with the same file name are all downloaded, and played in their o
   packageFiles.files.set('SAME.ts', film(names[1]!));
   const { path } = addPackageFile('same.m3u8', Buffer.from(`#EXTM3U\n${lines.join('\n')}\n#EXT-X-ENDLIST`));
   await downloads.startDownload(lesson('same', { url: service.origin + path }));
-  expect(await told('same')).toMatchObject({ code: 200 });
-  expect(segmentsAsked()).toBe(4);
-  const played = readFileSync(await createTempM3U8File(stored('same').path!), 'utf8')
+  expect(await waitForMessage('same')).toMatchObject({ code: 200 });
+  expect(countSegmentRequests()).toBe(4);
+  const played = readFileSync(await createTempM3U8File(storedLesson('same').path!), 'utf8')
     .split('\n')
     .slice(1, -1);
   expect(played.map(file => basename(file))).toEqual([
@@ -238,91 +238,91 @@ test('segments with the same file name are all downloaded, and played in their o
 });
 
 test('a lesson whose download has waited for a class is not reported as a slow one', async () => {
-  const { downloads, reports, told } = manager();
+  const { downloads, reports, waitForMessage } = manager();
   setFaults({ '*': { speed: 60_000 } });
   await downloads.startDownload(lesson('interrupted'));
-  await told('interrupted', 'progressCallback');
+  await waitForMessage('interrupted', 'progressCallback');
   bandwidth.reserve();
   bandwidth.release();
   setFaults({});
-  expect(await told('interrupted')).toMatchObject({ code: 200 });
+  expect(await waitForMessage('interrupted')).toMatchObject({ code: 200 });
   expect(reports).toEqual([]);
 });
 
 test('a playlist without segments is reported as an error', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const { path } = addPackageFile('empty.m3u8', Buffer.from('#EXTM3U\n#EXT-X-ENDLIST\n'));
   await downloads.startDownload(lesson('empty', { url: service.origin + path }));
-  expect(await told('empty')).toMatchObject({ code: 202, errmsg: '解密m3u8文件出错!' });
+  expect(await waitForMessage('empty')).toMatchObject({ code: 202, errmsg: '解密m3u8文件出错!' });
 });
 
 test('pausing a lesson reports the pause but no end, and the next lesson in the queue starts', async () => {
-  const { downloads, messages, told } = manager();
+  const { downloads, messages, waitForMessage } = manager();
   setFaults({ '*': { speed: 20_000 } });
   await downloads.startDownload(lesson('paused'));
   await downloads.startDownload(lesson('waiting'));
   await downloads.startDownload(lesson('next'));
-  await told('paused', 'progressCallback');
+  await waitForMessage('paused', 'progressCallback');
   await downloads.stopDownload({ id: 'waiting' });
   await downloads.stopDownload({ id: 'paused' });
   setFaults({});
-  await told('paused', 'stopCallback');
-  expect(await told('waiting')).toMatchObject({ code: 201, errmsg: '用户主动停止下载' });
-  expect(await told('next')).toMatchObject({ code: 200 });
-  await told('next', 'progressCallback');
+  await waitForMessage('paused', 'stopCallback');
+  expect(await waitForMessage('waiting')).toMatchObject({ code: 201, errmsg: '用户主动停止下载' });
+  expect(await waitForMessage('next')).toMatchObject({ code: 200 });
+  await waitForMessage('next', 'progressCallback');
   const done = messages.filter(({ data }) => data.subEvent === 'doneCallback' && data.data.id === 'paused');
   expect(done).toEqual([]);
 });
 
 test('a lesson that is paused and continued in the queue is downloaded once, and its status is stored', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   setFaults({ '*': { speed: 100_000 } });
   await downloads.startDownload(lesson('first'));
-  await told('first', 'progressCallback');
+  await waitForMessage('first', 'progressCallback');
   await downloads.startDownload(lesson('first'));
   await downloads.startDownload(lesson('twice'));
   await downloads.stopDownload({ id: 'twice' });
-  expect([stored('first').status, stored('twice').status]).toEqual([1, 5]);
+  expect([storedLesson('first').status, storedLesson('twice').status]).toEqual([1, 5]);
   await downloads.startDownload(lesson('twice'));
   await downloads.startDownload(lesson('last'));
   setFaults({});
-  await told('last');
-  expect(stored('twice').status).toBe(6);
+  await waitForMessage('last');
+  expect(storedLesson('twice').status).toBe(6);
   expect(service.requests.filter(({ path }) => path.endsWith('.m3u8'))).toHaveLength(3);
 });
 
 test('a lesson without extInfo reports a full disk, and the next lesson is still downloaded', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const bare = { ...lesson('bare'), extInfo: undefined } as unknown as OfflineLectureRequest;
   freeMegabytes.mockResolvedValueOnce(0);
   await downloads.startDownload(bare);
-  expect(await told('bare')).toMatchObject({ code: 204 });
+  expect(await waitForMessage('bare')).toMatchObject({ code: 204 });
   await downloads.startDownload(lesson('after'));
-  expect(await told('after')).toMatchObject({ code: 200 });
+  expect(await waitForMessage('after')).toMatchObject({ code: 200 });
 });
 
 test('a lesson for which the page names no student belongs to the one who is signed in', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const uid = vi.spyOn(appState, 'getState').mockReturnValue(7);
   const unnamed = { ...lesson('unnamed'), extInfo: { lessonId: 8106 } } as unknown as OfflineLectureRequest;
   freeMegabytes.mockResolvedValueOnce(0);
   await downloads.startDownload(unnamed);
-  await told('unnamed');
+  await waitForMessage('unnamed');
   uid.mockRestore();
-  expect(stored('unnamed').extInfo).toEqual({ uid: 7, lessonId: 8106 });
+  expect(storedLesson('unnamed').extInfo).toEqual({ uid: 7, lessonId: 8106 });
 });
 
 test('a full disk is reported as such, and the download works as soon as there is space', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   freeMegabytes.mockResolvedValueOnce(0);
   await downloads.startDownload(lesson('large'));
-  expect(await told('large')).toMatchObject({ code: 204 });
+  expect(await waitForMessage('large')).toMatchObject({ code: 204 });
   await downloads.startDownload(lesson('large'));
-  await vi.waitFor(() => expect(stored('large').status).toBe(6), 15_000);
+  await vi.waitFor(() => expect(storedLesson('large').status).toBe(6), 15_000);
 });
 
 test('a lesson that is deleted right after its pause stays deleted', async () => {
-  const { downloads, messages, told } = manager();
+  const { downloads, messages, waitForMessage } = manager();
   setFaults({ '*': { speed: 20_000 } });
   await downloads.startDownload(lesson('unwanted'));
   const progress = () => messages.filter(({ data }) => data.subEvent === 'progressCallback');
@@ -330,121 +330,121 @@ test('a lesson that is deleted right after its pause stays deleted', async () =>
   await downloads.stopDownload({ id: 'unwanted' });
   await removeOffLineLectureFiles('7', ['unwanted']);
   await downloads.stopDownload({ id: 'unwanted' });
-  await told('unwanted', 'stopCallback');
-  expect(stored('unwanted')).toBeUndefined();
+  await waitForMessage('unwanted', 'stopCallback');
+  expect(storedLesson('unwanted')).toBeUndefined();
 });
 
 test('lessons that are deleted while they are downloaded or queued stay deleted', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   setFaults({ '*': { speed: 20_000 } });
   for (const id of ['coming', 'queued', 'kept']) await downloads.startDownload(lesson(id));
-  await told('coming', 'progressCallback');
+  await waitForMessage('coming', 'progressCallback');
   expect(await downloads.remove('7', ['coming', 'queued'])).toEqual(['coming', 'queued']);
   setFaults({});
-  expect(await told('kept')).toMatchObject({ code: 200 });
-  expect([stored('coming'), stored('queued')]).toEqual([undefined, undefined]);
+  expect(await waitForMessage('kept')).toMatchObject({ code: 200 });
+  expect([storedLesson('coming'), storedLesson('queued')]).toEqual([undefined, undefined]);
   expect([folderOf('coming'), folderOf('queued')].filter(folder => existsSync(folder))).toEqual([]);
 });
 
 test('the next download of a deleted lesson starts from the beginning', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   await downloads.startDownload(lesson('again'));
-  await told('again');
+  await waitForMessage('again');
   await removeOffLineLectureFiles('7', ['again']);
   setFaults({ '*': { status: 404 } });
   await downloads.startDownload(lesson('again'));
-  await vi.waitFor(() => expect(stored('again')).toMatchObject({ status: 4, current: 0 }), 15_000);
+  await vi.waitFor(() => expect(storedLesson('again')).toMatchObject({ status: 4, current: 0 }), 15_000);
 });
 
 test('a lesson stays in the list when the student chooses another folder, and can still be deleted', async () => {
-  const former = join(root, 'former/video/7_moved');
-  mkdirSync(former, { recursive: true });
-  writeFileSync(join(former, '1.m3u8'), 'film');
-  const moved = { ...lesson('moved'), status: 6, path: join(former, '1.m3u8') };
+  const formerFolder = join(root, 'former/video/7_moved');
+  mkdirSync(formerFolder, { recursive: true });
+  writeFileSync(join(formerFolder, '1.m3u8'), 'film');
+  const moved = { ...lesson('moved'), status: 6, path: join(formerFolder, '1.m3u8') };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { moved } });
   await scanLocalOffLineFile(7);
-  expect(stored('moved')).toBeDefined();
+  expect(storedLesson('moved')).toBeDefined();
   await removeOffLineLectureFiles('7', ['moved']);
-  expect(existsSync(former)).toBe(false);
+  expect(existsSync(formerFolder)).toBe(false);
 });
 
 test('a half-downloaded lesson moves into the newly chosen folder, and only the rest is downloaded', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   setFaults({ '*': { speed: 60_000 } });
   await downloads.startDownload(lesson('half'));
-  const former = folderOf('half');
-  const segments = () => readdirSync(former).filter(name => name.endsWith('.ts'));
+  const formerFolder = folderOf('half');
+  const segments = () => readdirSync(formerFolder).filter(name => name.endsWith('.ts'));
   await vi.waitFor(() => expect(segments().length).toBeGreaterThan(2), 15_000);
   await downloads.stopDownload({ id: 'half' });
-  await told('half', 'stopCallback');
+  await waitForMessage('half', 'stopCallback');
   const missing = 7 - segments().length;
   const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
   mkdirSync(offlinePaths.getOfflineVideoPath(), { recursive: true });
   await scanLocalOffLineFile(7);
-  expect(stored('half').status).toBe(5);
+  expect(storedLesson('half').status).toBe(5);
   setFaults({});
   service.requests.length = 0;
   await downloads.startDownload(lesson('half'));
-  expect(await told('half')).toMatchObject({ code: 200 });
+  expect(await waitForMessage('half')).toMatchObject({ code: 200 });
   next.mockReturnValue(root);
-  expect([segmentsAsked(), existsSync(former)]).toEqual([missing, false]);
+  expect([countSegmentRequests(), existsSync(formerFolder)]).toEqual([missing, false]);
 });
 
 test.each(['deleted', 'whole'])('parts left on another drive are removed when a lesson is %s', async end => {
-  const { downloads, messages, told } = manager();
-  const begun = async () => {
+  const { downloads, messages, waitForMessage } = manager();
+  const startAndPause = async () => {
     messages.length = 0;
     setFaults({ '*': { speed: 60_000 } });
     await downloads.startDownload(lesson(end));
-    await told(end, 'progressCallback');
+    await waitForMessage(end, 'progressCallback');
     await downloads.stopDownload({ id: end });
-    await told(end, 'stopCallback');
+    await waitForMessage(end, 'stopCallback');
   };
-  await begun();
-  const former = folderOf(end);
+  await startAndPause();
+  const formerFolder = folderOf(end);
   const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
   // A folder that isn't empty can't be replaced by a rename. So the rename fails, as it would to another drive.
   mkdirSync(join(folderOf(end), 'begun'), { recursive: true });
-  await begun();
+  await startAndPause();
   setFaults({});
   if (end === 'deleted') await downloads.remove('7', [end]);
   else await downloads.startDownload(lesson(end));
-  await vi.waitFor(() => expect(existsSync(former)).toBe(false), 10_000);
+  await vi.waitFor(() => expect(existsSync(formerFolder)).toBe(false), 10_000);
   expect(existsSync(folderOf(end))).toBe(end === 'whole');
   next.mockReturnValue(root);
 });
 
 test('deleting a failed lesson removes its files also from a folder that was chosen before', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   setFaults({ '*': { status: 404 } });
   await downloads.startDownload(lesson('never'));
-  expect(await told('never')).toMatchObject({ code: 203 });
-  const former = folderOf('never');
+  expect(await waitForMessage('never')).toMatchObject({ code: 203 });
+  const formerFolder = folderOf('never');
   const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
-  expect([existsSync(former), await downloads.remove('7', ['never'])]).toEqual([true, ['never']]);
+  expect([existsSync(formerFolder), await downloads.remove('7', ['never'])]).toEqual([true, ['never']]);
   next.mockReturnValue(root);
-  expect(existsSync(former)).toBe(false);
+  expect(existsSync(formerFolder)).toBe(false);
 });
 
 test('a second student who pauses the same lesson does not stop the download of the first', async () => {
-  const { downloads, messages, told } = manager();
+  const { downloads, messages, waitForMessage } = manager();
   setFaults({ '*': { speed: 100_000 } });
   await downloads.startDownload(lesson('shared'));
-  await told('shared', 'progressCallback');
+  await waitForMessage('shared', 'progressCallback');
   const uid = vi.spyOn(appState, 'getState').mockReturnValue(8);
   await downloads.startDownload(lesson('shared', { extInfo: { uid: 8, lessonId: 8106 } }));
   await downloads.stopDownload({ id: 'shared' });
   messages.length = 0;
   setFaults({});
-  await vi.waitFor(() => expect(stored('shared').status).toBe(6), 15_000);
+  await vi.waitFor(() => expect(storedLesson('shared').status).toBe(6), 15_000);
   uid.mockRestore();
   expect(messages.filter(({ data }) => data.data.code === 200)).toEqual([]);
 });
 
 test('a lesson id that leads out of the folder is refused, and nothing outside is touched', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   await downloads.startDownload(lesson('../../outside'));
-  expect(await told('../../outside')).toMatchObject({ code: 202 });
+  expect(await waitForMessage('../../outside')).toMatchObject({ code: 202 });
   expect(existsSync(join(root, '../outside'))).toBe(false);
   expect(await removeOffLineLectureFiles('7', ['a', '../../etc'])).toEqual(['a']);
   expect(existsSync(folderOf('a'))).toBe(false);
@@ -476,8 +476,8 @@ test('notes are saved in the folder that the student picks, and only one downloa
 
   has.mockReturnValueOnce(false);
   await downloads.downloadNotes(notes);
-  const known = join(offlinePaths.getOfflineNotesPath(), basename(filePath));
-  await vi.waitFor(() => expect(showItemInFolder).toHaveBeenCalledWith(known));
+  const notesPath = join(offlinePaths.getOfflineNotesPath(), basename(filePath));
+  await vi.waitFor(() => expect(showItemInFolder).toHaveBeenCalledWith(notesPath));
 });
 
 test.each([
@@ -485,28 +485,28 @@ test.each([
   ['is refused over http if the service uses https', 'https://service', 203],
 ])('an installer that a page requests %s', async (_, appHost, code) => {
   vi.spyOn(runtimeConfig, 'appHost', 'get').mockReturnValueOnce(appHost);
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const id = `setup${code}`;
   const url = service.origin + addPackageFile('setup.exe', Buffer.alloc(1000)).path;
   setFaults({ 'setup.exe': { cutAfter: 600 } });
   await downloads.startDownload(lesson(id, { type: 0, url, path: chooseInstallerPath() }));
-  expect(await told(id)).toMatchObject({ code });
+  expect(await waitForMessage(id)).toMatchObject({ code });
   expect(installerByPage.url).toBe(url);
 });
 
 test('a single file that its page stops leaves nothing on the disk, and arrives when it is requested again', async () => {
-  const { downloads, told } = manager();
+  const { downloads, waitForMessage } = manager();
   const folder = mkdtempSync(join(root, 'single-'));
   const url = service.origin + addPackageFile('exercises.pdf', Buffer.alloc(200_000)).path;
   const request = lesson('exercises', { type: 0, url, path: folder });
   setFaults({ 'exercises.pdf': { speed: 50_000 } });
   await downloads.startDownload(request);
-  await told('exercises', 'progressCallback');
+  await waitForMessage('exercises', 'progressCallback');
   await downloads.stopDownload({ id: 'exercises' });
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
   setFaults({});
   await downloads.startDownload(request);
-  expect(await told('exercises')).toMatchObject({ code: 200, total: 200_000 });
+  expect(await waitForMessage('exercises')).toMatchObject({ code: 200, total: 200_000 });
 });
 
 test('a start removes lessons whose files are missing, and marks interrupted downloads as stopped', async () => {
@@ -514,24 +514,24 @@ test('a start removes lessons whose files are missing, and marks interrupted dow
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
   const half = { half: { ...lesson('half'), status: 6, path: join(folderOf('half'), '1.m3u8') } };
-  const at = (folder: string, id: string, status: number) => ({
+  const lessonIn = (folder: string, id: string, status: number) => ({
     [id]: { ...lesson(id), status, path: join(root, folder, `7_${id}/1.m3u8`) },
   });
-  const pulledOut = { ...at('drive/video', 'away', 6), ...at('drive/video', 'pausedAway', 5) };
-  const paused = at('video', 'pausedGone', 5);
+  const pulledOut = { ...lessonIn('drive/video', 'away', 6), ...lessonIn('drive/video', 'pausedAway', 5) };
+  const paused = lessonIn('video', 'pausedGone', 5);
   const coming = { ...record('broken', 1), ...record('queued', 2), ...record('pausedInQueue', 5) };
   const records = { ...record('gone', 6), ...half, ...pulledOut, ...paused, ...coming };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', 6) });
   await scanLocalOffLineFile(7);
-  const left = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
+  const remaining = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
     string,
     Record<string, { status: number }>
   >;
-  expect(left).toMatchObject({
+  expect(remaining).toMatchObject({
     7: { away: { status: 6 }, broken: { status: 3 }, queued: { status: 3 } },
     8: { other: { status: 6 } },
   });
-  expect(Object.keys(left['7']!)).toEqual(['away', 'pausedAway', 'broken', 'queued', 'pausedInQueue']);
+  expect(Object.keys(remaining['7']!)).toEqual(['away', 'pausedAway', 'broken', 'queued', 'pausedInQueue']);
 });
 
 test('while their drive is missing lessons are kept, and interrupted downloads are marked as stopped', async () => {
@@ -540,20 +540,22 @@ test('while their drive is missing lessons are kept, and interrupted downloads a
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records });
   vi.spyOn(offlinePaths, 'getOfflineVideoPath').mockReturnValueOnce(join(root, 'drive/video'));
   await scanLocalOffLineFile(7);
-  expect(['broken', 'paused', 'whole'].map(id => stored(id).status)).toEqual([3, 5, 6]);
+  expect(['broken', 'paused', 'whole'].map(id => storedLesson(id).status)).toEqual([3, 5, 6]);
 });
 
 test('a drive that is away is asked for one lesson, and lessons of one that wakes up meanwhile are kept', async () => {
-  const on = (drive: string, id: string) => ({
+  const lessonOn = (drive: string, id: string) => ({
     [id]: { ...lesson(id), status: 6, path: join(root, drive, `video/7_${id}/1.m3u8`) },
   });
-  const awake = on('awake', 'c');
+  const awake = lessonOn('awake', 'c');
   mkdirSync(dirname(awake['c']!.path), { recursive: true });
   writeFileSync(awake['c']!.path, '');
-  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { ...awake, ...on('away', 'd'), ...on('away', 'e') } });
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, {
+    7: { ...awake, ...lessonOn('away', 'd'), ...lessonOn('away', 'e') },
+  });
   exists.mockClear().mockResolvedValueOnce(false);
   await scanLocalOffLineFile(7);
-  expect(['c', 'd', 'e'].map(stored)).not.toContain(undefined);
+  expect(['c', 'd', 'e'].map(storedLesson)).not.toContain(undefined);
   expect(exists.mock.calls.filter(([path]) => path.startsWith(join(root, 'away')))).toHaveLength(2);
 });
 
@@ -565,7 +567,7 @@ test('lessons stay in the list when the client starts with another drive in the 
   await manager().downloads.stopDownload({ id: 'none' });
   chosen.mockReturnValue(root);
   uid.mockRestore();
-  expect(stored('away')).toBeDefined();
+  expect(storedLesson('away')).toBeDefined();
 });
 
 test('how far a lesson was watched is stored with it, and never for a lesson that was deleted', () => {
@@ -597,9 +599,9 @@ test('lessons of the older client move once; what cannot be read stays', async (
   };
   write('11', `current=9\r\ntotal=9\r\nAllParams=${parameters}`);
   write('12', 'current=9\r\ntotal=9\r\nAllParams=!!!');
-  let leftWhenKnown: string[] = [];
+  let filesAtSave: string[] = [];
   const save = vi.spyOn(localData, 'save').mockImplementationOnce(async () => {
-    leftWhenKnown = readdirSync(join(old, '11'));
+    filesAtSave = readdirSync(join(old, '11'));
   });
   const file = await open(process.execPath);
   const flush = vi.spyOn(Object.getPrototypeOf(file), 'sync');
@@ -607,11 +609,15 @@ test('lessons of the older client move once; what cannot be read stays', async (
   await compatibleSanLiveFiles(old);
   // The store was saved before the old files went, and the new playlist is on the disk. So a client that is killed in
   // between has the lesson in one place at least, also if the power fails.
-  expect([save.mock.calls.length, leftWhenKnown]).toEqual([1, ['prop', 'props', 'x.m3u8']]);
+  expect([save.mock.calls.length, filesAtSave]).toEqual([1, ['prop', 'props', 'x.m3u8']]);
   expect(flush).toHaveBeenCalledOnce();
   expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
   expect(readFileSync(join(folderOf('11'), 'x.m3u8'), 'utf8')).toBe('#EXTM3U');
-  expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
+  expect(storedLesson('11')).toMatchObject({
+    status: 6,
+    _convert: true,
+    path: join(folderOf('11'), 'x.m3u8'),
+  });
   expect(readdirSync(old)).toEqual(['12']);
 
   // A file in the place of the new folder makes the move fail, as a full disk would. The next start tries again.
@@ -623,7 +629,7 @@ test('lessons of the older client move once; what cannot be read stays', async (
   mkdirSync(folderOf('13'));
   writeFileSync(join(folderOf('13'), '1.ts'), 'fi');
   await compatibleSanLiveFiles(old);
-  expect(stored('13').status).toBe(6);
+  expect(storedLesson('13').status).toBe(6);
   expect(readFileSync(join(folderOf('13'), '1.ts'), 'utf8')).toBe('film');
 });
 
