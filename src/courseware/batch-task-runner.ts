@@ -26,7 +26,7 @@ export type FailedPackage = PlacedPackage & { error?: DownloadTaskError };
 
 export interface BatchListener {
   onProgress?(progress: BatchProgress): void;
-  /** The package that completes the batch is told by `onEnd` only. */
+  /** Not called for the package that completes the batch: only `onEnd` reports that one. */
   onEndSingle?(result: ReadyPackage, item: PlacedPackage): void;
   onError?(error: DownloadTaskError | undefined, item: PlacedPackage): void;
   onEnd?(results: ReadyPackage[], errors: FailedPackage[]): void;

@@ -10,8 +10,8 @@ export async function getDiskSize(drive?: string): Promise<number> {
   return drives[`${drive.toUpperCase()}:\\`]?.available ?? 0;
 }
 
-/** Whether `needed` megabytes are free. A drive that can't be read counts as having `MINI_TEMP_DISK_SIZE` free. */
-export async function checkDiskSpace(needed?: number, drive?: string): Promise<boolean> {
+/** Whether so many megabytes are free. A drive that can't be read counts as having `MINI_TEMP_DISK_SIZE` free. */
+export async function checkDiskSpace(neededMegabytes?: number, drive?: string): Promise<boolean> {
   const free = (await getDiskSize(drive)) || MINI_TEMP_DISK_SIZE;
-  return needed ? free > needed : free >= MINI_TEMP_DISK_SIZE;
+  return neededMegabytes ? free > neededMegabytes : free >= MINI_TEMP_DISK_SIZE;
 }

@@ -203,9 +203,9 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       CoursewareLog.error(`[BatchTask] 超时检测： ${fullPath} 超过${ms}ms未能有进展， isRequesting:true`),
     );
     try {
-      const end = await this.download.start();
-      if (end) CoursewareLog.debug('[DownloadTask] end: ', end.filePath);
-      return end;
+      const file = await this.download.start();
+      if (file) CoursewareLog.debug('[DownloadTask] end: ', file.filePath);
+      return file;
     } finally {
       this.download = undefined;
     }
@@ -243,8 +243,8 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   }
 
   private async hasSpace(): Promise<boolean> {
-    const needed = Number(this.item.resourceSize) / 1024;
-    return Number.isNaN(needed) || needed < (await getDiskSize());
+    const neededMegabytes = Number(this.item.resourceSize) / 1024;
+    return Number.isNaN(neededMegabytes) || neededMegabytes < (await getDiskSize());
   }
 
   private get digest(): string | undefined {

@@ -8,7 +8,7 @@ export interface JSONFiles {
   file: { file: string; url: string; fileKey: string }[];
 }
 
-/** Reads the texts of all JSON files of a folder. Without an answer when one of them can't be read. */
+/** Reads the texts of all JSON files of a folder. Fails without calling `answer` if one of them can't be read. */
 export async function generalGetFile(
   { path }: { path: string },
   answer: (files: JSONFiles) => void,

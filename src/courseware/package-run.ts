@@ -64,7 +64,7 @@ export function checkDataOK(items: readonly PlacedPackage[]): {
   };
 }
 
-/** Brings all packages of a list to the disk, and tells pages in one form how that goes. Serves one run. */
+/** Downloads and unpacks all packages of a list, and reports the progress to pages. Serves one run. */
 export class PackageRun {
   private runner: BatchTaskRunner | undefined;
   private config: PackageRunConfig = {};
@@ -117,15 +117,15 @@ export class PackageRun {
     }
     // A student who comes back to a lesson, for example after a crash, has most of its packages already.
     const zips = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
-    const missing = list.filter(
+    const missingPackages = list.filter(
       ({ targetUnzipPath }, index) =>
         zips[index]!.status !== ICheckerStatus.SUCCESS || !existenceKind(targetUnzipPath),
     );
-    const needed = (kilobytesOf(missing) * DISK_SPACE_FACTOR) / 1024 + RESERVED_MEGABYTES;
+    const neededMegabytes = (kilobytesOf(missingPackages) * DISK_SPACE_FACTOR) / 1024 + RESERVED_MEGABYTES;
     const hasSpace =
-      needed < (await sourceManager.getCacheDiskSpace()) ||
+      neededMegabytes < (await sourceManager.getCacheDiskSpace()) ||
       // No child knows which files to delete, and often it is the packages of earlier classes that fill the disk.
-      (await sourceManager.makeRoom(needed).catch(() => false));
+      (await sourceManager.makeRoom(neededMegabytes).catch(() => false));
     if (!hasSpace && !this.isStopped)
       this.reportError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
     return hasSpace && !this.isStopped;

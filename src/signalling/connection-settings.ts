@@ -48,7 +48,7 @@ function readIntervals(sign: LongConnSign): Intervals {
   const names = Object.keys(DEFAULT_INTERVALS) as (keyof Intervals)[];
   const entries = names.map(name => [name, Number(sign[name] ?? DEFAULT_INTERVALS[name])]);
   const intervals: Intervals = Object.fromEntries(entries);
-  // A line that may be silent for 0 ms would always count as dead.
+  // A connection that may be silent for 0 ms would always count as dead.
   const { checkInterval, notePongTimeout } = intervals;
   return {
     ...intervals,
@@ -103,7 +103,7 @@ export interface ConnectionServices {
 }
 
 /** The connection as its channels see it. */
-export interface Line {
+export interface Connection {
   readonly settings: ConnectionSettings;
   /** While no socket brings anything, signals are fetched over HTTP. */
   readonly enableAjax: boolean;

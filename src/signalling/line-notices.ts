@@ -10,7 +10,7 @@ const BACK = '和教室重新连上了';
 const EXPIRED = '和教室的连接失效了，请离开教室再进来一次';
 
 /** Tells the student why the lesson stands still, as long as it does. */
-export class LineNotices {
+export class ConnectionNotices {
   private readonly timer: Timer;
   private hasNotified = false;
 

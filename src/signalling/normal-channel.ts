@@ -1,14 +1,14 @@
 import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { SOCKET_CHANNEL } from '../vocabulary';
-import type { Line } from './connection-settings';
+import type { Connection } from './connection-settings';
 import { msgListStructure } from './frames';
 import type { MessageVersions } from './message-version';
 import { FRAME, type ServerFrame } from './protocol';
 
 const deliveryOptions = { channel: SOCKET_CHANNEL.NORMAL };
 
-/** A live line that has brought no answer to a pull by then will bring none. */
+/** A live connection that has brought no answer to a pull by then will bring none. */
 const ANSWER_LIMIT_MS = 5000;
 
 /** A request for messages that the server hasn't answered yet. */
@@ -21,7 +21,7 @@ interface Pull {
   /**
    * Messages that were pushed since the request. They are held back, and come again with the next pull. Delivered at
    * once, they would reach pages before older messages. The version would skip the older ones, so they would be lost if
-   * the line broke.
+   * the connection broke.
    */
   earlyFrames: ServerFrame[];
 }
@@ -43,14 +43,14 @@ export class NormalChannel {
   private areMessagesExpected = false;
 
   constructor(
-    private readonly line: Line,
+    private readonly connection: Connection,
     private readonly versions: MessageVersions,
     private readonly time: () => number,
   ) {}
 
   /** Reads the version that is stored for the current data centre. */
   readVersion(): void {
-    this.msgVer = this.versions.getMsgVerID(this.line.settings.idcTag);
+    this.msgVer = this.versions.getMsgVerID(this.connection.settings.idcTag);
     SocketServiceLog.info('msgVer Init:', this.msgVer);
   }
 
@@ -69,7 +69,7 @@ export class NormalChannel {
       return;
     }
     this.pull = { sentAt: this.time(), version: this.msgVer, shouldPullAgain: false, earlyFrames: [] };
-    this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
+    this.connection.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
   /** The answer to a pull, and its text. */
@@ -120,12 +120,12 @@ export class NormalChannel {
   /** Fetches the messages over HTTP. Resolves to whether the service has answered. */
   async startAjaxPull(): Promise<boolean> {
     SocketServiceLog.info('startAjaxPull start');
-    return this.ajaxPull(this.versions.getMsgVerID(this.line.settings.idcTag));
+    return this.ajaxPull(this.versions.getMsgVerID(this.connection.settings.idcTag));
   }
 
   /** Repeats the request until the service has no more messages. Never fails. */
   private async ajaxPull(version: number): Promise<boolean> {
-    const { settings } = this.line;
+    const { settings } = this.connection;
     const oldVersion = this.msgVer;
     const answer = await this.requestMessages(version);
     if (!answer?.sig_no) {
@@ -135,7 +135,8 @@ export class NormalChannel {
     // Ignore the answer if a socket was faster: it has brought these messages, and the version must not go back. Ignore
     // it also if the class has ended meanwhile: the messages would reach nobody, so they must come again at the next
     // entry.
-    if (this.line.isEnded || settings !== this.line.settings || oldVersion !== this.msgVer) return true;
+    if (this.connection.isEnded || settings !== this.connection.settings || oldVersion !== this.msgVer)
+      return true;
     this.storeVersion(answer.cur_ver_id);
     if (answer.msg_list) this.deliver(answer);
     if (answer.has_more && this.msgVer !== oldVersion) await this.ajaxPull(this.msgVer);
@@ -143,12 +144,12 @@ export class NormalChannel {
   }
 
   private async requestMessages(version: number): Promise<ServerFrame | undefined> {
-    const { messageUrl, scsUrl, connSign } = this.line.settings;
+    const { messageUrl, scsUrl, connSign } = this.connection.settings;
     const url = messageUrl || scsUrl;
     const body = `secsign=${connSign}&cur_ver_id=${version}`;
     SocketServiceLog.info('ajaxPull', url, body);
     try {
-      return (await this.line.post(url, body)) as ServerFrame;
+      return (await this.connection.post(url, body)) as ServerFrame;
     } catch (error) {
       SocketServiceLog.error('短链接拉取失败(5信道): ', (error as Error).message);
       // A response that can't be parsed counts as an answer, because it has told the service's time.
@@ -157,19 +158,19 @@ export class NormalChannel {
   }
 
   saveToRegistry(): void {
-    this.versions.save2Reg(this.line.settings.idcTag, this.msgVer);
+    this.versions.save2Reg(this.connection.settings.idcTag, this.msgVer);
   }
 
   private storeVersion(version: unknown): void {
     const next = Number(version);
     if (!(next > 0)) return;
     this.msgVer = next;
-    this.versions.cacheMsgVerID(this.line.settings.idcTag, next);
+    this.versions.cacheMsgVerID(this.connection.settings.idcTag, next);
   }
 
   private deliver({ msg_list }: ServerFrame): void {
     const signals = msgListStructure(msg_list);
-    this.line.listeners.onMsg(signals, deliveryOptions);
-    this.line.listeners.onSignalReceived(signals, deliveryOptions);
+    this.connection.listeners.onMsg(signals, deliveryOptions);
+    this.connection.listeners.onSignalReceived(signals, deliveryOptions);
   }
 }

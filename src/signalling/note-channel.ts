@@ -3,7 +3,7 @@ import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
-import { JSON_HEADERS, type Line } from './connection-settings';
+import { type Connection, JSON_HEADERS } from './connection-settings';
 import { noteEntries, noteSignals } from './frames';
 import { AjaxCountType, FRAME, type NoteEntry, type ServerFrame } from './protocol';
 import { RecentKeys } from './recent-keys';
@@ -32,7 +32,7 @@ export class NoteChannel {
   private readonly pollTimer: Timer;
 
   constructor(
-    private readonly line: Line,
+    private readonly connection: Connection,
     private readonly lcsChannelId: string,
     clock: Clock,
     private readonly time: () => number,
@@ -81,10 +81,10 @@ export class NoteChannel {
   noteSocketPull(immediate = false): void {
     if (this.isPullBlocked) return;
     const now = this.time();
-    if (!immediate && now - this.pullNoteTime < this.line.settings.waitNotetime) return;
+    if (!immediate && now - this.pullNoteTime < this.connection.settings.waitNotetime) return;
     this.pullNoteTime = now;
     const { lastSignalId: pull_id, lcsChannelId: streamid } = this;
-    this.line.sendSocket({ sig_no: FRAME.COMPENSTATEPULLMESSAGE, pull_id, streamid });
+    this.connection.sendSocket({ sig_no: FRAME.COMPENSTATEPULLMESSAGE, pull_id, streamid });
   }
 
   /** Lets pulls begin, because the place in the stream has been found or the search for it given up. */
@@ -96,14 +96,14 @@ export class NoteChannel {
 
   /** Pulls if that is due, or if notes wait for a missing one. The connection calls this regularly. */
   checkAckNoteSync(): void {
-    const isDue = this.time() - this.pullNoteTime > this.line.settings.ackNoteSyncInterval;
+    const isDue = this.time() - this.pullNoteTime > this.connection.settings.ackNoteSyncInterval;
     if (isDue || this.waitingNotes.size > 0) this.noteSocketPull();
   }
 
   /** Polls over HTTP until a socket brings something. Each failure calls this again, which doesn't delay the poll. */
   startNoteAjaxPull(): void {
     if (this.pollTimer.isRunning) return;
-    const { scsNoteInterval } = this.line.settings;
+    const { scsNoteInterval } = this.connection.settings;
     const isPollEnabled = scsNoteInterval > 0 && Number.isFinite(scsNoteInterval);
     if (isPollEnabled)
       this.pollTimer.start(scsNoteInterval, () => inBackground('startNoteAjaxPull', this.pollOnce()));
@@ -132,25 +132,25 @@ export class NoteChannel {
   }
 
   private CBOnNoteMsg(signals: ClassSignal[], from?: DeliveryOptions['from']): void {
-    const { listeners, enableAjax: fromAjax } = this.line;
+    const { listeners, enableAjax: fromAjax } = this.connection;
     listeners.onMsg(signals, { channel: SOCKET_CHANNEL.NOTE, from, fromAjax });
   }
 
   private async pollOnce(): Promise<void> {
     if (!this.isPullBlocked) await this.noteAjaxPull();
     // Go on unless a socket has brought something meanwhile. If a new poll has begun, this call does nothing.
-    if (this.line.enableAjax) this.startNoteAjaxPull();
+    if (this.connection.enableAjax) this.startNoteAjaxPull();
   }
 
   private async noteAjaxPull(): Promise<void> {
-    const { noteUrl } = this.line.settings.idcConfig;
-    const { connSign } = this.line.settings;
+    const { noteUrl } = this.connection.settings.idcConfig;
+    const { connSign } = this.connection.settings;
     const previousId = this.lastSignalId;
     const body = `secsign=${connSign}&signal_id=${previousId}`;
     SocketServiceLog.info('noteAjaxPull', noteUrl, body);
     let answer: ServerFrame;
     try {
-      answer = (await this.line.post(noteUrl!, body, JSON_HEADERS)) as ServerFrame;
+      answer = (await this.connection.post(noteUrl!, body, JSON_HEADERS)) as ServerFrame;
       this.counters.ajaxCount(AjaxCountType.SUCCESS);
     } catch (error) {
       const { message } = error as Error;
@@ -190,7 +190,7 @@ export class NoteChannel {
     const signals = noteSignals(entries);
     for (const { signal_id } of entries) this.waitingNotes.set(Number(signal_id), undefined);
     for (const signal of signals) this.waitingNotes.set(signal.sig_id!, signal);
-    this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE });
+    this.connection.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE });
   }
 
   /** Moves `lastSignalId` over the waiting notes that follow it without a gap. */

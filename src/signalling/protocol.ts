@@ -55,7 +55,7 @@ export const FRAME = {
   COMPENSTATEMESSAGE: 60005,
 } as const;
 
-/** Frames that show that the line is alive. */
+/** Frames that show that the connection is alive. */
 export const RECEIVEMSG: ReadonlySet<unknown> = new Set([
   PONG_MESSAGE,
   FRAME.PUSHMESSAGE,
@@ -70,7 +70,7 @@ export const DEFAULT_SETTING = { LOOP_INTERVAL: 1000, RECONNECT_INTERVAL: 3000 }
 /** A data centre's servers. Only the first of a list is used. */
 export interface IdcConfig {
   idcTag: string;
-  /** Missing if nobody in the same network shall read and change the signals. */
+  /** Missing if the socket must be encrypted, so that others in the same network can't read or change the signals. */
   wsHost?: string;
   wsPort?: number | string;
   wssHost: string;
@@ -106,7 +106,7 @@ export interface LongConnSign extends Partial<Intervals> {
 export interface Intervals {
   /** Between two heartbeats. */
   pingInterval: number;
-  /** Without a sign of life for so long, the line is dead. */
+  /** A connection that has been silent for so long is dead. */
   checkInterval: number;
   /** Between two pulls of messages. */
   ackSyncInterval: number;

@@ -33,7 +33,7 @@ export class RealTimeClient {
 
   constructor(private readonly needs: RealTimeNeeds) {}
 
-  /** Does nothing while one is running. Throws when the page's request names no servers. */
+  /** Does nothing while a connection is open. Throws when the page's request names no servers. */
   start(request: unknown, window: SignalWindow | null): void {
     if (this.lcsClient || !window) return;
     const { connectID, uid, streamId = '', lessonID, scsConfig } = request as RealTimeRequest;

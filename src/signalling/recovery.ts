@@ -5,7 +5,7 @@ import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
-import { JSON_HEADERS, type Line } from './connection-settings';
+import { type Connection, JSON_HEADERS } from './connection-settings';
 import { formatMsgList, noteEntries, readSignal } from './frames';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry, ServerFrame } from './protocol';
@@ -54,7 +54,7 @@ export class Recovery {
   private limitStart = 0;
 
   constructor(
-    private readonly line: Line,
+    private readonly connection: Connection,
     private readonly note: NoteChannel,
     private readonly identity: { streamid: string; from_uid: string | number | undefined },
     clock: Clock,
@@ -104,7 +104,7 @@ export class Recovery {
     SocketServiceLog.info('getLastSignalData false');
     // Without a network the time limit doesn't run: no notes could be fetched anyway.
     const now = this.time();
-    if (this.line.enableAjax && !this.hasAnswer) this.limitStart = now;
+    if (this.connection.enableAjax && !this.hasAnswer) this.limitStart = now;
     this.refusedSince = this.isRefused ? Math.min(this.refusedSince, now) : Number.POSITIVE_INFINITY;
     if (now - this.limitStart >= RECOVERY_LIMIT_MS || now - this.refusedSince >= REFUSAL_LIMIT_MS)
       this.finish();
@@ -113,7 +113,7 @@ export class Recovery {
 
   private restore(signals: ClassSignal[]): void {
     this.note.restore(signals);
-    this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
+    this.connection.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
   }
 
   /** Returns all signals or, if any request fails, undefined: a class that was recovered in part would stay incomplete. */
@@ -134,7 +134,7 @@ export class Recovery {
   }
 
   private async getLastContainId(): Promise<SignalsAnswer | undefined> {
-    const url = this.line.settings.idcConfig.getlastsignalUrl!;
+    const url = this.connection.settings.idcConfig.getlastsignalUrl!;
     const query = { container_ids: ['restore'], ...this.identity };
     SocketServiceLog.info('getLastContainId', query, url);
     return this.request(url, query, '单信令查询请求失败');
@@ -145,7 +145,7 @@ export class Recovery {
    * it, because later notes on other interactions still have to be fetched.
    */
   private async getSignalsByParams(query: SignalsQuery): Promise<NoteEntry[] | undefined> {
-    const { connSign, idcConfig } = this.line.settings;
+    const { connSign, idcConfig } = this.connection.settings;
     const url = `${idcConfig.getsignalsUrl}?secsign=${connSign}`;
     const entries: NoteEntry[] = [];
     const sentQueries = new Set<string>();
@@ -171,7 +171,7 @@ export class Recovery {
     this.hasAnswer = false;
     this.isRefused = false;
     try {
-      const answer = await this.line.post(url, `data=${JSON.stringify(query)}`, JSON_HEADERS);
+      const answer = await this.connection.post(url, `data=${JSON.stringify(query)}`, JSON_HEADERS);
       this.hasAnswer = true;
       if (isObject(answer) && answer.errNo === 0) return (answer.data ?? {}) as SignalsAnswer;
       this.isRefused = isObject(answer);

@@ -3,7 +3,7 @@ import { SocketServiceLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import { runtimeConfig } from '../config';
 import { type Clock, Timer } from './clock';
-import { type ConnectionParameters, type Line, readSettings } from './connection-settings';
+import { type Connection, type ConnectionParameters, readSettings } from './connection-settings';
 import type { IdcConfig, LongConnSign } from './protocol';
 
 const identityOf = ({ wssHost, wssPort, idcTag }: Partial<IdcConfig>) => ({
@@ -16,7 +16,7 @@ export class ServerSwitch {
   private readonly timer: Timer;
 
   constructor(
-    private readonly line: Line,
+    private readonly connection: Connection,
     private readonly parameters: ConnectionParameters,
     clock: Clock,
     private readonly isDown: () => boolean,
@@ -26,7 +26,7 @@ export class ServerSwitch {
   }
 
   start(): void {
-    const { atsAddr, atsTimerInterval } = this.line.settings.idcConfig;
+    const { atsAddr, atsTimerInterval } = this.connection.settings.idcConfig;
     if (!atsAddr || !(Number(atsTimerInterval) > 0)) return;
     this.timer.start(Number(atsTimerInterval), () => {
       inBackground('ats', this.query(atsAddr));
@@ -43,7 +43,7 @@ export class ServerSwitch {
     const record = this.connectionFacts();
     SocketServiceLog.info('query atsAddr:', record);
     try {
-      const answer = await this.line.post(atsAddr, JSON.stringify(record));
+      const answer = await this.connection.post(atsAddr, JSON.stringify(record));
       SocketServiceLog.info('new ats config:', answer);
       if (isObject(answer) && answer.err_no === 0) this.reportIfMoved(JSON.parse(String(answer.data)));
     } catch (error) {
@@ -55,10 +55,10 @@ export class ServerSwitch {
     const { lessonId, uid, liveRoomId, streamId } = this.parameters;
     return {
       cmdno: this.isDown() ? 3 : 2,
-      product: this.line.settings.product,
+      product: this.connection.settings.product,
       lcsversion: 7,
       protoVersion: 1,
-      token: this.line.settings.connSign,
+      token: this.connection.settings.connSign,
       lessonid: Number(lessonId),
       os: runtimeConfig.appOs,
       uid: Number(uid),
@@ -69,7 +69,7 @@ export class ServerSwitch {
 
   /** Reports a move if `sign` names other servers than the current ones. Throws when its addresses are unusable. */
   private reportIfMoved(sign: LongConnSign): void {
-    const old = identityOf(this.line.settings.idcConfig);
+    const old = identityOf(this.connection.settings.idcConfig);
     const next = identityOf(readSettings(sign).idcConfig);
     if (!next.idcTag || (old.wss === next.wss && old.idcTag === next.idcTag)) return;
     SocketServiceLog.info(`oldWSS:${old.wss} nowWSS:${next.wss}`);

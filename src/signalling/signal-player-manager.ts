@@ -38,8 +38,8 @@ export interface RoutingNeeds {
 }
 
 /**
- * Takes the signals of a class from wherever they come, the connection or a recording, through the filters, and tells
- * the class's pages and everybody who listens to SP_ON_MESSAGE.
+ * Filters the signals of a class, which come from the connection or a recording, and sends them to the class's pages and
+ * to all listeners of SP_ON_MESSAGE.
  */
 export class SignalPlayerManager {
   private config: SignalConfig = {};

@@ -4,7 +4,7 @@ import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
 import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
 import type { ConnectionListeners, ConnectionServices } from './connection-settings';
-import { LineNotices } from './line-notices';
+import { ConnectionNotices } from './line-notices';
 import { ConnectType, DisConnectType } from './protocol';
 import type { SignalFilter } from './signal-filter';
 import type { UlmoTest } from './signal-forwarder';
@@ -29,11 +29,11 @@ export interface SocketManagerNeeds {
 export class SocketManager {
   private lcsClient: SocketService | undefined;
   private config: SignalConfig = {};
-  private readonly notices: LineNotices;
+  private readonly notices: ConnectionNotices;
 
   constructor(private readonly needs: SocketManagerNeeds) {
-    this.notices = new LineNotices(needs.services.clock, text => {
-      // A recorded lesson has its signals on the disk, and goes on without its line.
+    this.notices = new ConnectionNotices(needs.services.clock, text => {
+      // A recorded lesson has its signals on the disk, and goes on without a connection.
       if (!this.config.enableLocalSignalPlayer) needs.notify(text);
     });
   }

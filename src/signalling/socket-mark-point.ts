@@ -119,9 +119,9 @@ export class SocketMarkPoint {
     const times = { st: now, et: now };
     if (channel === SOCKET_CHANNEL.NOTE) {
       const action = fromAjax ? ISocketActionEnum.HTTP_GET_SIGNAL : ISocketActionEnum.GET_SIGNAL;
-      const fresh = fromAjax ? signals : signals.filter(({ sig_id }) => this.markSeen(sig_id));
+      const newSignals = fromAjax ? signals : signals.filter(({ sig_id }) => this.markSeen(sig_id));
       this.write(
-        fresh.map(({ sig_id, sig_no }) => {
+        newSignals.map(({ sig_id, sig_no }) => {
           const msgType = MESSAGE_TYPES[Number(sig_no)] ?? sig_no;
           return { action, signalID: sig_id, ...times, msgType };
         }),

@@ -1,22 +1,22 @@
 /**
- * The states of a class's line, as the log names them.
+ * The states of a class's connection, as the log names them.
  *
  *    waiting ──► connecting ──► open
  *       ▲             │          │
  *       └─────────────┴──────────┘ an error, silence, a closed socket, other servers
  *
- * When a room's page reloads, the line is connected again, even if it is open. `disconnect` and an expired signature
+ * When a room's page reloads, the class connects again, even if its socket is open. `disconnect` and an expired signature
  * lead from every state to "ended".
  */
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
 import { steadyTime, Timer } from './clock';
 import {
+  type Connection,
   type ConnectionListeners,
   type ConnectionParameters,
   type ConnectionServices,
   type ConnectionSettings,
-  type Line,
   readSettings,
 } from './connection-settings';
 import { formatMsg } from './frames';
@@ -74,7 +74,7 @@ type State =
  * The long connection of one class. It keeps its socket alive, opens another when that fails, for as long as the class
  * lasts, and follows the class to other servers. Once disconnected it stays so; owners build a new one.
  */
-export class SocketService implements Line {
+export class SocketService implements Connection {
   /** When each step last happened, on the computer's clock. */
   readonly context: Record<string, number> = {};
   listeners: ConnectionListeners;
@@ -82,7 +82,8 @@ export class SocketService implements Line {
 
   private state: State = { name: 'waiting', failures: 0 };
   /**
-   * The timer of the current state: the timeout of an attempt, the wait for the next one, or an open line's next check.
+   * The timer of the current state: the timeout of an attempt, the wait for the next one, or the next check of an open
+   * socket.
    */
   private readonly timer: Timer;
   private socketClient: WebSocketClient | undefined;
@@ -131,8 +132,8 @@ export class SocketService implements Line {
     counters.bootstrap(String(uid ?? ''), String(lessonId ?? ''));
   }
 
-  private enter(state: State, ...why: unknown[]): void {
-    SocketServiceLog.info(`${this.state.name} → ${state.name}:`, ...why);
+  private enter(state: State, ...reasons: unknown[]): void {
+    SocketServiceLog.info(`${this.state.name} → ${state.name}:`, ...reasons);
     this.state = state;
     this.timer.stop();
   }
@@ -209,8 +210,8 @@ export class SocketService implements Line {
   }
 
   /**
-   * Over HTTP. Also notices that the signature has expired, as when the computer has slept for long. No server lets the
-   * student in then.
+   * Fetches the messages over HTTP. Also notices that the signature has expired, as when the computer has slept for long.
+   * No server lets the student in then.
    */
   private fetchMessages(): void {
     SocketServiceLog.info('调用一次短链接补偿(5信道)');
@@ -259,7 +260,7 @@ export class SocketService implements Line {
 
   // --- what the socket tells
 
-  /** Also called while the line waits: a socket that was given up may still open before the next attempt. */
+  /** Also called in the state "waiting": a socket that was given up may still open before the next attempt. */
   private onConnected(): void {
     this.services.counters.conSuccess(this.attemptType);
     this.enter({ name: 'open', failures: this.socketFailures }, 'onConnectSuccess', this.context);
@@ -349,7 +350,7 @@ export class SocketService implements Line {
     }
   }
 
-  /** Closed, left behind in another network, or without a sign of life for too long. */
+  /** Returns why a new socket is needed: this one is closed, belongs to another network, or has been silent too long. */
   private findFault(): ReConnectType | undefined {
     if (this.isDown || this.socketClient?.hasNetworkChanged) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;

@@ -92,14 +92,14 @@ export class ClassPreload<Courseware = unknown> {
 
   private checkState(courseware: Courseware): CheckState {
     const { preDownload } = this;
-    const missing = preDownload.missingPackages(this.kind.sourcesOf(courseware));
+    const missingPackages = preDownload.missingPackages(this.kind.sourcesOf(courseware));
     const { age } = preDownload;
     return {
       isSameCourse: preDownload.isForLesson(
         appState.getState(STATE.ROOM.LESSON_ID),
         appState.getState(STATE.ROOM.COURSE_ID),
       ),
-      sourceHasDiff: preDownload.isListUnknown || missing.length > 0,
+      sourceHasDiff: preDownload.isListUnknown || missingPackages.length > 0,
       preReady: !preDownload.isRunning,
       preFinishNear30: age < RESULT_VALID_MS,
       actionCallGAP: age,

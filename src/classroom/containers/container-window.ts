@@ -5,7 +5,7 @@ import type { MainWindow } from '../rooms/main-window';
 /** Lends the views of the classroom window to its containers. */
 export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
   private hasEnded = false;
-  /** What the teacher has shown, the latest last. */
+  /** The containers that the teacher has shown, the latest last. */
   private shownNames: string[] = [];
 
   constructor(

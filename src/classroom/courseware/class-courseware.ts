@@ -84,7 +84,7 @@ export class ClassCourseware {
   private _cb: PackageRunReceiver | undefined;
   /** Whether a main run that began on the way to class is still going on. A page that asks for courseware joins it. */
   private startPredownloadRoom = false;
-  /** Who waits for the packages of single questions, by the places of these packages. */
+  /** The callbacks that wait for the packages of single questions, by the places of these packages. */
   private readonly questionReceivers = new Map<string, PackageRunReceiver[]>();
   /** Whether the lesson's questions are fetched as separate packages. */
   private _enableResourceSplit = false;
@@ -136,7 +136,7 @@ export class ClassCourseware {
     cb: (allDoneList: AllDoneItem[]) => void,
     packages = this._source.idleDownloadList,
   ): void {
-    const list = packages.filter(item => !this.questionReceivers.has(placeOf(item)));
+    const list = packages.filter(item => !this.questionReceivers.has(placeKeyOf(item)));
     DownloadLog.info('runMIXRoomLectureIdleDownload ', list);
     if (!this._enableResourceSplit || list.length === 0) {
       cb([]);
@@ -159,8 +159,8 @@ export class ClassCourseware {
       cb(notFoundEvent());
       return;
     }
-    const place = placeOf(item);
-    const waitingReceivers = this.questionReceivers.get(place);
+    const placeKey = placeKeyOf(item);
+    const waitingReceivers = this.questionReceivers.get(placeKey);
     if (waitingReceivers) {
       // Unpacking the package once more would replace the folder when the question is open already.
       waitingReceivers.push(cb);
@@ -168,10 +168,10 @@ export class ClassCourseware {
     }
     DownloadLog.info('runLectureSingleDownload ', item);
     const receivers = [cb];
-    this.questionReceivers.set(place, receivers);
+    this.questionReceivers.set(placeKey, receivers);
     const config = { ...this._getConfig(), parallel: 1, markPoint: false, unzipNoticeEarly: 0 };
     const run = new PackageRun().start([item], config, event => {
-      if (isLast(event)) this.questionReceivers.delete(place);
+      if (isLast(event)) this.questionReceivers.delete(placeKey);
       for (const receive of receivers) receive(event);
       if (isLast(event)) this.continueIdleRun();
     });
@@ -300,7 +300,7 @@ export class ClassCourseware {
 }
 
 /** One zip may be unpacked for several questions, and one folder may hold the packages of several. */
-const placeOf = ({ fullPath, targetUnzipPath }: PlacedPackage) => `${fullPath} ${targetUnzipPath}`;
+const placeKeyOf = ({ fullPath, targetUnzipPath }: PlacedPackage) => `${fullPath} ${targetUnzipPath}`;
 
 const isLast = ({ event }: LectureDownloadEvent) => LAST_EVENTS.includes(event);
 

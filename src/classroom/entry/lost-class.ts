@@ -39,7 +39,7 @@ export const lostClass = {
 
 /** Resolves to true when only the home window is open, to false when the student is on the way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
-  const end = performance.now() + HOME_LIMIT_MS;
-  while (studentsWindows().length > 1 && performance.now() < end) await sleep(CHECK_INTERVAL_MS);
+  const deadline = performance.now() + HOME_LIMIT_MS;
+  while (studentsWindows().length > 1 && performance.now() < deadline) await sleep(CHECK_INTERVAL_MS);
   return studentsWindows().length === 1;
 }

@@ -140,7 +140,7 @@ export class AppBusinessManager implements Stages {
     return true;
   }
 
-  /** Keeps a request that came too soon until it is time: neither the student nor a room would make it again. */
+  /** Repeats a request that came too soon when the interval is over. The student or the room wouldn't repeat it. */
   private delayRequest(args: unknown[]): void {
     // The home page's requests name a window, those of rooms don't.
     const isAtHome = args.length > 1;
@@ -149,8 +149,8 @@ export class AppBusinessManager implements Stages {
     const isRoomOpen = current?.isLeft === false;
     const isNeedless = this.needs.goClassRoom.isUnderway || (isAtHome && isRoomOpen);
     if (isNeedless || application.isQuitting) return;
-    const last = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
-    const delay = last + GO_CLASS_INTERVAL_MS - Date.now();
+    const lastStart = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
+    const delay = lastStart + GO_CLASS_INTERVAL_MS - Date.now();
     clearTimeout(this.delayedRequest);
     this.delayedRequest = setTimeout(() => {
       // A student who has left the room meanwhile doesn't go where its page wanted to.
@@ -190,9 +190,9 @@ export class AppBusinessManager implements Stages {
 
   /** True when the interval has passed since the event. A clock that was set back must not lock the student out. */
   _dispatchIntervalChecker(event: string, interval: number, ignore: boolean): boolean {
-    const last = this.contextData.timer[event]?.start ?? 0;
-    PcStageLog.info(event, '频率限制', `${interval}ms`, last);
-    const elapsed = Date.now() - last;
+    const lastStart = this.contextData.timer[event]?.start ?? 0;
+    PcStageLog.info(event, '频率限制', `${interval}ms`, lastStart);
+    const elapsed = Date.now() - lastStart;
     return ignore || elapsed > interval || elapsed < 0;
   }
 

@@ -31,7 +31,7 @@ export interface LectureNeeds {
 
 /** Starts and stops what runs inside a class: as the room page asks, and at the latest when the class is left. */
 export class LectureManager {
-  private running: { lecture: RoomLecture; window: MainWindow } | undefined;
+  private runningLecture: { lecture: RoomLecture; window: MainWindow } | undefined;
   /**
    * The kind of class in each window. When a page ends its class and begins it again, the room's type is already reset.
    */
@@ -44,14 +44,14 @@ export class LectureManager {
     // The services of a class stop when it is left. Those that start later would go on at home.
     if (window.currentWindow && activeRoom.hasLeft(window.currentWindow))
       throw new Error('the class has been left');
-    if (this.running?.window === window) {
+    if (this.runningLecture?.window === window) {
       GoClassRoomLog.info('LECTURE => RESTART');
       return undefined;
     }
     GoClassRoomLog.info('LECTURE => BOOTSTRAP', options);
     localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
     appState.setState(ROOM.GO_ROOM_OPTIONS, options);
-    this.running?.lecture._close();
+    this.runningLecture?.lecture._close();
     const lecture = this.lectures.get(window) ?? this.lectureOfRoom();
     this.lectures.set(window, lecture);
     this.startServices(lecture, options, window);
@@ -60,14 +60,14 @@ export class LectureManager {
   }
 
   private startServices(lecture: RoomLecture, options: LectureOptions, window: MainWindow): void {
-    this.running = { lecture, window };
+    this.runningLecture = { lecture, window };
     try {
       lecture._bootstrap(options, window);
       GoClassRoomLog.info('room bootstrap success');
     } catch (error) {
       GoClassRoomLog.error('room bootstrap error', (error as Error).message);
       lecture._close();
-      this.running = undefined;
+      this.runningLecture = undefined;
       throw error;
     }
     this.onLecturePermanentInitDone(status => lecture._whenPermanentInitDone(status));
@@ -82,16 +82,16 @@ export class LectureManager {
   /** The class counts as entered at once; its connection may follow later. */
   _lectureStart(options: LectureOptions): void {
     GoClassRoomLog.info('LECTURE => START', options);
-    this.running?.lecture._start();
+    this.runningLecture?.lecture._start();
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
   }
 
   /** A switch to another room keeps what the next room needs to know. */
   _lectureClose = (): void => {
-    this.running?.lecture._close();
+    this.runningLecture?.lecture._close();
     GoClassRoomLog.info('LECTURE => CLOSE', appState.getState(ROOM.ROOM_TYPE));
     if (appState.getState(ROOM.IS_SWITCH)) return;
-    this.running = undefined;
+    this.runningLecture = undefined;
     appState.reset(ROOM_STATES, true);
   };
 

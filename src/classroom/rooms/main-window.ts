@@ -65,7 +65,10 @@ export class MainWindow {
   browserViewManager: BrowserViewManager | null = null;
   /** Called with the page of the view that shows the classroom, as soon as the view is made. */
   onRoomView: (page: Page) => void = () => {};
-  /** For pages that want to know when the window closes. Later listeners of its own event run when courseware has gone. */
+  /**
+   * Emits "close" while the window's views are still there. Later listeners of the window's own "close" event run when
+   * the courseware has gone.
+   */
   readonly ending = new Events<Pick<WindowEvents, 'close'>>();
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
@@ -315,7 +318,7 @@ export class MainWindow {
   }
 }
 
-/** Tells a page in an endless loop from one that waits for something. */
+/** Logs the processor use, by which a page in an endless loop differs from one that waits for something. */
 async function logProcessorUse({ id, page }: Window): Promise<void> {
   // Each measurement covers the time since the last one.
   await application.metrics();

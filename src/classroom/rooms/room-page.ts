@@ -1,4 +1,4 @@
-/** The page of a room, until it is left: whether it comes, and what the student is asked if it doesn't, or if it hangs. */
+/** Watches a room's page until the room is left. If the page doesn't load, or hangs, the student is asked what to do. */
 import { inBackground } from '../../base/log/background';
 import { sleep } from '../../base/tools/tasks';
 import { within } from '../../shell/tools/time-limit';
@@ -168,14 +168,14 @@ function waitForDocument(page: Page, load?: () => Promise<boolean>): Promise<boo
 /** Whether the page shows a room. A server in trouble may send an error page, or only half of the room's page. */
 async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
-  const end = performance.now() + LOADING_LIMIT_MS;
+  const deadline = performance.now() + LOADING_LIMIT_MS;
   do {
     await sleep(DRAWING_LIMIT_MS);
     if (page.isDestroyed) return false;
     if (isCovered(window, page)) return true;
     // It may have loaded anew meanwhile.
     if (await showsSomething(page)) return !(await isErrorPage(page));
-  } while (performance.now() < end && (await isMoving(page)));
+  } while (performance.now() < deadline && (await isMoving(page)));
   return false;
 }
 

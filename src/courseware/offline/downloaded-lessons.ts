@@ -75,14 +75,14 @@ function isForCurrentStudent({ extInfo }: OfflineLectureRequest): boolean {
 
 export class DownloadedLessons {
   /** Settles when requests can be served. Each of them waits for it. */
-  private ready: Promise<unknown>;
+  private whenReady: Promise<unknown>;
   /** Students whose stored lessons have been compared with the disk. */
   private readonly scannedStudents = new Set<string>();
   private readonly queue = new KeyedQueue();
   /** The latest entry for each lesson of each student. */
   private readonly entries = new Map<string, QueueEntry>();
   /** The download that the queue is working on. */
-  private running: { key: string; download: LectureDownloader } | undefined;
+  private runningDownload: { key: string; download: LectureDownloader } | undefined;
   private readonly pageNews: PageNews;
   private readonly singleFiles: SingleFiles;
   private readonly storeProgress = throttle(
@@ -96,18 +96,18 @@ export class DownloadedLessons {
   constructor(private readonly needs: DownloadedLessonsNeeds) {
     this.pageNews = new PageNews(needs);
     this.singleFiles = new SingleFiles(this.pageNews);
-    this.ready = this.init();
+    this.whenReady = this.init();
   }
 
   /** Checks the lessons of the student who has signed in, unless that was done at the start. */
   studentSignedIn(): void {
-    this.ready = this.ready.then(() => this.scan());
+    this.whenReady = this.whenReady.then(() => this.scan());
   }
 
   async startDownload(pageRequest: OfflineLectureRequest): Promise<void> {
     // The home page may send the request before the student's sign-in is complete.
     this.studentSignedIn();
-    await this.ready;
+    await this.whenReady;
     if (pageRequest.type === LectureDownloadType.NORMAL) return this.singleFiles.save(pageRequest);
     OfflineLog.info('Starting download ', pageRequest.id);
     // If the page names no student, the lesson is for the one who is signed in.
@@ -125,7 +125,7 @@ export class DownloadedLessons {
   }
 
   async stopDownload({ id }: { id: string }): Promise<void> {
-    await this.ready;
+    await this.whenReady;
     this.singleFiles.stopSaving(id);
     const matches = [...this.entries.values()].filter(({ request }) => String(request.id) === String(id));
     const ownEntry = this.entries.get(keyOf({ id, extInfo: { uid: currentUid() } }));
@@ -135,16 +135,16 @@ export class DownloadedLessons {
 
   /** Deletes lessons, and returns the ids of those that are gone. New requests wait until this is done. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
-    const removal = this.ready.then(async () => {
+    const removal = this.whenReady.then(async () => {
       for (const id of ids) await this.cancelDownload(keyOf({ id: String(id), extInfo: { uid } }));
       return removeOffLineLectureFiles(uid, ids);
     });
-    this.ready = removal.catch(() => {});
+    this.whenReady = removal.catch(() => {});
     return removal;
   }
 
   async downloadNotes(request: NotesRequest): Promise<void> {
-    await this.ready;
+    await this.whenReady;
     await this.singleFiles.saveNotes(request);
   }
 
@@ -231,9 +231,9 @@ export class DownloadedLessons {
     // If half of the lesson is left behind in a former folder, the store keeps that path: it is needed to delete that
     // half.
     this.setStatus(entry, ING, formerFolder ? request : { ...request, path: download.path });
-    this.running = { key: keyOf(request), download };
+    this.runningDownload = { key: keyOf(request), download };
     const result = await download.start();
-    this.running = undefined;
+    this.runningDownload = undefined;
     return result;
   }
 
@@ -269,7 +269,7 @@ export class DownloadedLessons {
     const { request } = entry;
     OfflineLog.info('pause', request.id, status);
     // The running download may belong to an earlier entry for the same lesson.
-    if (this.running?.key === keyOf(request)) void this.running.download.stop();
+    if (this.runningDownload?.key === keyOf(request)) void this.runningDownload.download.stop();
     else if (entry.status === ERROR) this.pageNews.reportStop(request.id);
     if (entry.status !== FINISH) this.setStatus(entry, status);
   }
@@ -280,7 +280,7 @@ export class DownloadedLessons {
     this.entries.delete(key);
     // A lesson whose folder can't be deleted stays in the list, as paused.
     if (entry?.status === PENDING || entry?.status === ING) this.pause(entry, USERPAUSE);
-    if (this.running?.key === key) await this.running.download.stop();
+    if (this.runningDownload?.key === key) await this.runningDownload.download.stop();
   }
 
   /** Changes the status in the store too, where pages that are loaded later read it. */

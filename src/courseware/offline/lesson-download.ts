@@ -254,18 +254,23 @@ export class LectureDownloader {
       fileName,
       targetPath: folder,
     }));
-    const missing: BatchEntry[] = [];
+    const missingSegments: BatchEntry[] = [];
     let foundBytes = 0;
     for (const entry of entries) {
       const size = await this.sizeOfFilm(entry);
       if (size > 0) foundBytes += size;
-      else missing.push(entry);
+      else missingSegments.push(entry);
     }
     this.bytesBefore += foundBytes;
     this.bytes += foundBytes;
-    OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, foundBytes);
-    if (missing.length > 0 && !this.isOver) await this.fetchAll(missing);
-    for (const entry of missing) {
+    OfflineLog.info(
+      'download ts file ',
+      entries.length,
+      `${missingSegments.length} files need download`,
+      foundBytes,
+    );
+    if (missingSegments.length > 0 && !this.isOver) await this.fetchAll(missingSegments);
+    for (const entry of missingSegments) {
       if (this.isOver) return;
       if ((await this.sizeOfFilm(entry)) === 0) throw new LessonError(Failed, `${entry.fileName} is no film`);
     }
@@ -286,10 +291,10 @@ export class LectureDownloader {
     }
   }
 
-  private async fetchAll(missing: BatchEntry[]): Promise<void> {
+  private async fetchAll(missingSegments: BatchEntry[]): Promise<void> {
     let failure: Error | undefined;
     const batch = new BatchDownload(
-      missing,
+      missingSegments,
       { parallel: threadsOf(this.request), whenErrorStop: true },
       {
         onEndSingle: ({ downloadedSize }) => this.countSegment(downloadedSize),

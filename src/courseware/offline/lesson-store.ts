@@ -44,8 +44,9 @@ export const isLessonPlaylist = (path: string): boolean =>
   Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
 
 /**
- * The store's key of one lesson. A lesson that is being downloaded is noted every two seconds, and each page hears of it:
- * with all lessons of a school year in one value, that would be megabytes. A dot in an id would lead elsewhere.
+ * The store's key of one lesson. A lesson that is being downloaded changes every two seconds, and the store sends each
+ * changed value to all pages: with the lessons of a school year in one value, that would be megabytes. Undefined if an id
+ * has a dot, because dots separate the parts of a key.
  */
 function keyOf({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): string | undefined {
   const names = [String(extInfo.uid), String(id)];
