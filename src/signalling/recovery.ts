@@ -55,7 +55,7 @@ export class Recovery {
 
   constructor(
     private readonly connection: Connection,
-    private readonly note: NoteChannel,
+    private readonly noteChannel: NoteChannel,
     private readonly identity: { streamid: string; from_uid: string | number | undefined },
     clock: Clock,
     private readonly time: () => number,
@@ -70,7 +70,7 @@ export class Recovery {
     // A room's page that reloads starts its class again. The place in the stream is known then, and notes that were
     // held now would never be released.
     if (this.finishLast) return;
-    this.note.isPullBlocked = true;
+    this.noteChannel.isPullBlocked = true;
     this.limitStart = this.time();
     const headStart = new Promise<void>(resolve => this.headStartTimer.start(HEAD_START_MS, resolve));
     await Promise.race([this.recover(), headStart]);
@@ -81,7 +81,7 @@ export class Recovery {
     const recovered = await this.getLastSignalData();
     if (this.finishLast) return;
     if (!recovered) return this.tryLater();
-    this.note.setLastSignalId(recovered.lastId);
+    this.noteChannel.setLastSignalId(recovered.lastId);
     if (recovered.signals.length > 0) this.restore(recovered.signals);
     SocketServiceLog.info('6信道 - 信令恢复完成');
     this.finish();
@@ -92,7 +92,7 @@ export class Recovery {
     this.finishLast = true;
     this.headStartTimer.stop();
     this.retryTimer.stop();
-    this.note.allowPulls();
+    this.noteChannel.allowPulls();
   }
 
   /** Ends the recovery when the class's first note is pushed: the student was there in time, and has missed nothing. */
@@ -112,7 +112,7 @@ export class Recovery {
   }
 
   private restore(signals: ClassSignal[]): void {
-    this.note.restore(signals);
+    this.noteChannel.restore(signals);
     this.connection.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
   }
 

@@ -154,9 +154,9 @@ export class ZozodAdContainerBiz {
    * page closes meanwhile stays closed: the student has jumped elsewhere.
    */
   private async dispatch(signals: ClassSignal[], channel: string): Promise<void> {
-    const closedBefore = this.closedNames.length;
+    const closedCount = this.closedNames.length;
     await this.permanentStatus;
-    const closedNames = this.closedNames.slice(closedBefore);
+    const closedNames = this.closedNames.slice(closedCount);
     const containerSignals = this.ownSignals(signals).filter(signal => !this.hasClosed(closedNames, signal));
     for (const signal of containerSignals) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));

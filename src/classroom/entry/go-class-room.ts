@@ -177,7 +177,7 @@ export class GoClassRoomEntry {
     const { urlArguments } = request;
     const ruleArguments = list.length === 1 ? ['', list[0]] : [...list];
     // The service is asked twice, one after the other.
-    const waitNotice = setTimeout(
+    const waitNoticeTimer = setTimeout(
       () => this.isUnderway && showWaitNotice(2 * ANSWER_LIMIT_MS),
       SPLASH_AFTER_MS,
     );
@@ -201,7 +201,7 @@ export class GoClassRoomEntry {
       await switches;
       return undefined;
     } finally {
-      clearTimeout(waitNotice);
+      clearTimeout(waitNoticeTimer);
     }
   }
 

@@ -86,7 +86,7 @@ export class LectureDownloader {
   private readonly film: Film;
   /** The rooms, if the lesson was held in several. Each has its own recording. */
   private readonly rooms: NonNullable<LessonInfo['files']>;
-  private readonly progress: Throttled<LessonProgress>;
+  private readonly reportProgress: Throttled<LessonProgress>;
   private transfer: { stop(): void } | undefined;
   /** Settles when nothing writes to the lesson's folder any more. */
   private pendingWrites: Promise<unknown> = Promise.resolve();
@@ -110,7 +110,10 @@ export class LectureDownloader {
     this.film = { url, folder: this.folder, playlist: playlistNameOf(url) };
     this.path = join(this.folder, this.film.playlist);
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
-    this.progress = throttle(PROGRESS_INTERVAL_MS, progress => this.isOver || listener.progress(progress));
+    this.reportProgress = throttle(
+      PROGRESS_INTERVAL_MS,
+      progress => this.isOver || listener.progress(progress),
+    );
   }
 
   /** Downloads the lesson, and returns how that has ended. Complete files stay for the next start. */
@@ -123,11 +126,11 @@ export class LectureDownloader {
 
   private async downloadLesson(): Promise<void> {
     try {
-      const sidePackages = this.downloadSidePackages();
-      const film = this.downloadFilms();
-      this.pendingWrites = film.catch(() => {});
-      const path = await film;
-      await sidePackages;
+      const sidePackageDownloads = this.downloadSidePackages();
+      const filmDownloads = this.downloadFilms();
+      this.pendingWrites = filmDownloads.catch(() => {});
+      const path = await filmDownloads;
+      await sidePackageDownloads;
       const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
       this.finish({ is: 'whole', file: { code: SUCCESS, path, total: size, current: size } });
     } catch (error) {
@@ -145,7 +148,7 @@ export class LectureDownloader {
   private cancel(): void {
     if (this.isOver) return;
     this.isOver = true;
-    this.progress.cancel();
+    this.reportProgress.cancel();
     this.transfer?.stop();
     setTimeout(() => this.resolveResult({ is: 'stopped' }), STOP_TIME_MS);
   }
@@ -158,7 +161,7 @@ export class LectureDownloader {
   private finish(result: LessonResult): void {
     if (this.isOver) return;
     this.isOver = true;
-    this.progress.cancel();
+    this.reportProgress.cancel();
     this.resolveResult(result);
   }
 
@@ -257,7 +260,7 @@ export class LectureDownloader {
     const missingSegments: BatchEntry[] = [];
     let foundBytes = 0;
     for (const entry of entries) {
-      const size = await this.sizeOfFilm(entry);
+      const size = await this.sizeOfSegment(entry);
       if (size > 0) foundBytes += size;
       else missingSegments.push(entry);
     }
@@ -269,10 +272,11 @@ export class LectureDownloader {
       `${missingSegments.length} files need download`,
       foundBytes,
     );
-    if (missingSegments.length > 0 && !this.isOver) await this.fetchAll(missingSegments);
+    if (missingSegments.length > 0 && !this.isOver) await this.fetchSegments(missingSegments);
     for (const entry of missingSegments) {
       if (this.isOver) return;
-      if ((await this.sizeOfFilm(entry)) === 0) throw new LessonError(Failed, `${entry.fileName} is no film`);
+      if ((await this.sizeOfSegment(entry)) === 0)
+        throw new LessonError(Failed, `${entry.fileName} is no film`);
     }
   }
 
@@ -280,7 +284,7 @@ export class LectureDownloader {
    * Size of a segment that is on the disk, else 0. A file of text counts as missing: the network of a hotel may have
    * sent its sign-in page in place of the segment, or a server an error.
    */
-  private async sizeOfFilm({ fileName, targetPath }: BatchEntry): Promise<number> {
+  private async sizeOfSegment({ fileName, targetPath }: BatchEntry): Promise<number> {
     const file = await open(join(targetPath, fileName)).catch(() => undefined);
     if (!file) return 0;
     try {
@@ -291,7 +295,7 @@ export class LectureDownloader {
     }
   }
 
-  private async fetchAll(missingSegments: BatchEntry[]): Promise<void> {
+  private async fetchSegments(missingSegments: BatchEntry[]): Promise<void> {
     let failure: Error | undefined;
     const batch = new BatchDownload(
       missingSegments,
@@ -316,7 +320,7 @@ export class LectureDownloader {
     this.lastSegmentAt = now;
     this.bytes += downloaded;
     const fetchedBytes = this.bytes - this.bytesBefore;
-    this.progress({
+    this.reportProgress({
       type: 'progress',
       path: this.path,
       total:
