@@ -52,7 +52,7 @@ export class SignalPlayerManager {
   _bootstrap(config: SignalConfig, window: SignalWindow): void {
     this._stop();
     this.config = config;
-    const { clock, filter, trace, lcs, signals } = this.needs;
+    const { clock, filter, trace } = this.needs;
     filter._bootstrap(config);
     this.deliverer = new PureSignalManager(window, trace);
     const announceOn = (channel: SOCKET_CHANNEL) => (dueSignals: ClassSignal[]) =>
@@ -63,8 +63,8 @@ export class SignalPlayerManager {
     const isRecorded = config.enableLocalSignalPlayer && !config.isAI;
     const lesson = isRecorded ? recordedLesson(config) : EMPTY_RECORDING;
     this.localPlayer = new LocalSignalPlayer(window, lesson, announceOn(SOCKET_CHANNEL.LOCAL));
-    lcs.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    signals.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
+    this.needs.lcs.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    this.needs.signals.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
   }
 
   /** Starts the notes when the containers are there. */
@@ -75,12 +75,12 @@ export class SignalPlayerManager {
   /** Ends the class's players, and removes the listeners that `_bootstrap` has added. */
   _stop(): void {
     if (!this.deliverer) return;
-    const { filter, lcs, signals } = this.needs;
+    const { filter } = this.needs;
     this.notePlayer?.stop();
     this.localPlayer?.stop();
     this.deliverer.reset();
-    lcs.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    signals.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
+    this.needs.lcs.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    this.needs.signals.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
     filter._stop();
     this.notePlayer = this.localPlayer = this.deliverer = undefined;
   }
