@@ -36,8 +36,8 @@ class StatsConsole {
   groupRecords(): void {
     console.log('_QM_RECORDS_GROUP_');
     console.group('已打点位');
-    this.logsCache.forEach(({ name, lnc, pageUUID }, place) => {
-      console.log(place, name, lnc, pageUUID);
+    this.logsCache.forEach(({ name, lnc, pageUUID }, index) => {
+      console.log(index, name, lnc, pageUUID);
     });
     console.groupEnd();
   }

@@ -9,7 +9,7 @@ import { DataPoolManager } from './rules/data-pool';
 import type { StatsConfig } from './settings';
 
 /** A record that the page itself sends. */
-interface Tracked {
+interface TrackedEvent {
   name: string;
   params: Fields;
   /** Ties the record to the steps that are reported to a tester; empty if no tester's run is on. */
@@ -25,7 +25,7 @@ export class StatsCore {
   /** Opens when the common fields are known; no record goes out before. */
   private readonly gate = new ReadyGate();
   private isSuspended = false;
-  private held: Tracked[] = [];
+  private heldEvents: TrackedEvent[] = [];
 
   constructor(readonly platform: WebPlatform) {
     this.logger = new StatsLogger(this.config, platform);
@@ -55,7 +55,7 @@ export class StatsCore {
     if (!isAutomatic()) this.gate.init();
   }
 
-  track({ name, ...rest }: Tracked): void {
+  track({ name, ...rest }: TrackedEvent): void {
     this.deliver({ name: name.trim(), ...rest });
   }
 
@@ -67,15 +67,15 @@ export class StatsCore {
   start(): void {
     this.isSuspended = false;
     this.composer.start();
-    for (const tracked of this.held.splice(0)) this.deliver(tracked);
+    for (const event of this.heldEvents.splice(0)) this.deliver(event);
   }
 
-  private deliver(tracked: Tracked): void {
+  private deliver(event: TrackedEvent): void {
     if (this.isSuspended) {
-      this.held.push(tracked);
+      this.heldEvents.push(event);
       return;
     }
-    const { name, params, gid } = tracked;
+    const { name, params, gid } = event;
     this.gate.ready(() => {
       const { global, route } = this.dataPoolManager;
       const record: Fields = { ...global, name, ...params, t: Date.now(), gid };

@@ -15,7 +15,7 @@ const VERSION = '0.1.30';
 const LONGEST_WAIT_MS = 1000;
 
 /** Fields that only this package fills in: `global` ignores values for them. */
-const OWN_FIELDS = new Set(
+const RESERVED_FIELDS = new Set(
   'i idfa imei oaid name t paid fr s sdkVersion ip pageUUID zpID act sdkType conVersion sz'.split(' '),
 );
 
@@ -83,20 +83,20 @@ export class qelStats {
   }
 
   /** Adds these fields to every record from now on. */
-  async global(given: object): Promise<void> {
-    statsConsole.log('设置全局参数', given);
+  async global(fields: object): Promise<void> {
+    statsConsole.log('设置全局参数', fields);
     attempt('_global error ', () => {
-      const fields = asRecord(given);
-      const others = Object.entries(fields).filter(
-        ([name, value]) => !(OWN_FIELDS.has(name) && hasValue(value)),
+      const record = asRecord(fields);
+      const allowedFields = Object.entries(record).filter(
+        ([name, value]) => !(RESERVED_FIELDS.has(name) && hasValue(value)),
       );
-      this.sm.dataPoolManager.setGlobal(recordOf(others));
+      this.sm.dataPoolManager.setGlobal(recordOf(allowedFields));
     });
   }
 
   /** Sets the client's id in all records from now on, and by default stores it for later visits. */
-  setCuid(id: string, isStored = true): void {
-    this.identify('i', 'cuid', id, isStored);
+  setCuid(id: string, shouldStore = true): void {
+    this.identify('i', 'cuid', id, shouldStore);
   }
 
   /** Returns the client's id that is stored in this browser. */
@@ -105,14 +105,14 @@ export class qelStats {
   }
 
   /** Sets the student's id in all records from now on, and by default stores it for later visits. */
-  login(uid: string | number = '-1', isStored = true): void {
-    this.identify('paid', 'uid', uid, isStored);
+  login(uid: string | number = '-1', shouldStore = true): void {
+    this.identify('paid', 'uid', uid, shouldStore);
   }
 
   /** Sends a record with this name and these fields. Records from before `config` are sent once it is called. */
-  track(name: string, given?: object | null): void {
+  track(name: string, fields?: object | null): void {
     attempt('track error ', () => {
-      const params = asRecord(given ?? {});
+      const params = asRecord(fields ?? {});
       if (!this.cfg.logUrl) {
         this.trackCbk.push({ name, params });
         return;
@@ -164,8 +164,8 @@ export class qelStats {
 
   private configure(config: StatsConfig): void {
     // Keeps the collector that the project's rules may have named already.
-    const known = isAutomatic() ? this.cfg.logUrl : undefined;
-    const logUrl = config.logUrl || known || collectorFor(config.env);
+    const publishedLogUrl = isAutomatic() ? this.cfg.logUrl : undefined;
+    const logUrl = config.logUrl || publishedLogUrl || collectorFor(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
     const { plat, zpID, ruleDomain = '' } = this.cfg;
     this.sm.dataPoolManager.setGlobal({ plat, zpID, sdkType: 'h5', sdkVersion: VERSION });
@@ -183,11 +183,16 @@ export class qelStats {
     void within(answer, Math.min(limit, LONGEST_WAIT_MS), false).then(() => this.start());
   }
 
-  private identify(field: 'i' | 'paid', key: 'cuid' | 'uid', id: string | number, isStored: boolean): void {
+  private identify(
+    field: 'i' | 'paid',
+    key: 'cuid' | 'uid',
+    id: string | number,
+    shouldStore: boolean,
+  ): void {
     attempt(`${key} error`, () => {
       const text = String(id);
       this.sm.dataPoolManager.setGlobal({ [field]: text });
-      if (isStored) this.sm.platform.setStore(key, text);
+      if (shouldStore) this.sm.platform.setStore(key, text);
     });
   }
 }

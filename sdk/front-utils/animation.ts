@@ -41,9 +41,17 @@ export class Animation {
 
   constructor(options: AnimationOptions);
   constructor(duration: number, step: Step, easing?: Easing | string, complete?: Step);
-  constructor(first?: number | AnimationOptions, step?: Step, easing?: Easing | string, complete?: Step) {
-    if (first === undefined) throw new Error('[Animation Exception]: No arguments.');
-    this.options = typeof first === 'object' ? first : { duration: first, step, easing, complete };
+  constructor(
+    durationOrOptions?: number | AnimationOptions,
+    step?: Step,
+    easing?: Easing | string,
+    complete?: Step,
+  ) {
+    if (durationOrOptions === undefined) throw new Error('[Animation Exception]: No arguments.');
+    this.options =
+      typeof durationOrOptions === 'object'
+        ? durationOrOptions
+        : { duration: durationOrOptions, step, easing, complete };
     this.delay = this.options.delay ?? 0;
     this.resume();
   }
@@ -64,13 +72,13 @@ export class Animation {
     return this.progress;
   }
 
-  private draw(now: number, before: number): void {
+  private draw(now: number, elapsedBefore: number): void {
     const { startedAt } = this;
     const running = now - startedAt - this.delay;
-    if (running >= 0) this.advance(before + running);
+    if (running >= 0) this.advance(elapsedBefore + running);
     // The `complete` callback may have restarted the animation.
     if (this.state === 'PLAYING' && this.startedAt === startedAt)
-      this.frameId = this.frame.raf(next => this.draw(next, before));
+      this.frameId = this.frame.raf(next => this.draw(next, elapsedBefore));
   }
 
   private advance(elapsed: number): void {

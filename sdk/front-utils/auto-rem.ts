@@ -18,20 +18,20 @@ export function rootSize(width: number, height: number, options: RemOptions = {}
 /** Lets the page grow and shrink with its window. */
 export function autoRem(options: RemOptions = {}): void {
   const root = document.documentElement;
-  const measure = () => {
+  const updateRootSize = () => {
     const size = rootSize(root.clientWidth, root.clientHeight, options);
     root.style.fontSize = `${size}px`;
-    const width = widthOfUnit();
+    const width = widthOfRem();
     // The browser may enforce a minimum font size, or the student has set a larger one: 1rem is then wider than
     // intended.
     if (width && width !== size) root.style.fontSize = `${size ** 2 / width}px`;
   };
-  measure();
-  addEventListener('resize', measure);
+  updateRootSize();
+  addEventListener('resize', updateRootSize);
   root.dataset.dpr = String(Math.max(1, Math.min(3, Math.floor(devicePixelRatio || 1))));
 }
 
-function widthOfUnit(): number {
+function widthOfRem(): number {
   const probe = document.createElement('div');
   Object.assign(probe.style, { width: '1rem', visibility: 'hidden', position: 'absolute' });
   // A script in the page's head runs before there is a body.

@@ -39,19 +39,22 @@ export class Calendar extends EventList {
     return this.getFinalData();
   }
 
-  toLastMonth: Move = announce => this.answer(this.toCalendarDate(-1), announce);
-  toNextMonth: Move = announce => this.answer(this.toCalendarDate(1), announce);
-  toLastYear: Move = announce => this.answer(this.toCalendarDate(-12), announce);
-  toNextYear: Move = announce => this.answer(this.toCalendarDate(12), announce);
+  toLastMonth: Move = shouldEmit => this.emitOrReturn(this.toCalendarDate(-1), shouldEmit);
+  toNextMonth: Move = shouldEmit => this.emitOrReturn(this.toCalendarDate(1), shouldEmit);
+  toLastYear: Move = shouldEmit => this.emitOrReturn(this.toCalendarDate(-12), shouldEmit);
+  toNextYear: Move = shouldEmit => this.emitOrReturn(this.toCalendarDate(12), shouldEmit);
 
-  setCurrentDate<Announce extends boolean = false>(date: Date | number, announce?: Announce) {
+  setCurrentDate<ShouldEmit extends boolean = false>(date: Date | number, shouldEmit?: ShouldEmit) {
     this.selected = new Date(date);
-    return this.answer(this.getFinalData(), announce);
+    return this.emitOrReturn(this.getFinalData(), shouldEmit);
   }
 
-  private answer<Announce extends boolean>(data: MonthData, announce?: Announce): Answer<Announce> {
-    if (announce) this.emit('dateChange', data);
-    return (announce ? undefined : data) as Answer<Announce>;
+  private emitOrReturn<ShouldEmit extends boolean>(
+    data: MonthData,
+    shouldEmit?: ShouldEmit,
+  ): Answer<ShouldEmit> {
+    if (shouldEmit) this.emit('dateChange', data);
+    return (shouldEmit ? undefined : data) as Answer<ShouldEmit>;
   }
 
   getFinalData() {
@@ -62,15 +65,15 @@ export class Calendar extends EventList {
       this.selected.getDate(),
     ] as const;
     const weekday = this.selected.getDay();
-    const first = new Date(year, month, 1).getDay();
-    const lead = firstColumnIsWeekend ? first : (first || 7) - 1;
-    const length = new Date(year, month + 1, 0).getDate();
-    const before = new Date(year, month, 0).getDate();
-    const sign = 2 * (month + 1) - (day < SIGN_DAYS[month]! ? 2 : 0);
+    const firstWeekday = new Date(year, month, 1).getDay();
+    const leadingDays = firstColumnIsWeekend ? firstWeekday : (firstWeekday || 7) - 1;
+    const monthLength = new Date(year, month + 1, 0).getDate();
+    const lastMonthLength = new Date(year, month, 0).getDate();
+    const signStart = 2 * (month + 1) - (day < SIGN_DAYS[month]! ? 2 : 0);
     return {
-      lastMonth: days(before - lead + 1, lead),
-      thisMonth: days(1, length),
-      nextMonth: days(1, Math.max(0, dayCount - length - lead)),
+      lastMonth: days(lastMonthLength - leadingDays + 1, leadingDays),
+      thisMonth: days(1, monthLength),
+      nextMonth: days(1, Math.max(0, dayCount - monthLength - leadingDays)),
       currentYear: year,
       currentMonth: month + 1,
       currentDay: day,
@@ -78,17 +81,17 @@ export class Calendar extends EventList {
       animal: ANIMALS[(year - 4) % 12]!,
       cweek: `星期${WEEKDAYS[weekday]}`,
       season: seasonOf(month + 1),
-      constellation: SIGNS.slice(sign, sign + 2),
+      constellation: SIGNS.slice(signStart, signStart + 2),
       today: [this.madeAt.getFullYear(), this.madeAt.getMonth() + 1, this.madeAt.getDate()].join('/'),
     };
   }
 }
 export type MonthData = ReturnType<Calendar['getFinalData']>;
-/** With `announce`, the data goes to the listeners of "dateChange" instead of the caller. */
-type Answer<Announce extends boolean> = Announce extends true ? undefined : MonthData;
-type Move = <Announce extends boolean = false>(announce?: Announce) => Answer<Announce>;
+/** With `shouldEmit`, the data goes to the listeners of "dateChange" instead of the caller. */
+type Answer<ShouldEmit extends boolean> = ShouldEmit extends true ? undefined : MonthData;
+type Move = <ShouldEmit extends boolean = false>(shouldEmit?: ShouldEmit) => Answer<ShouldEmit>;
 
-const days = (from: number, count: number) => Array.from({ length: count }, (_, at) => from + at);
+const days = (from: number, count: number) => Array.from({ length: count }, (_, index) => from + index);
 
 function seasonOf(month: number): string {
   if (month < 3 || month > 11) return '寒';

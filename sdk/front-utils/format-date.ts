@@ -7,15 +7,15 @@ const LETTERS = [
 ] as const;
 
 /** "yyyy-MM-dd hh:mm:ss", in local time. Only the first run of each letter counts; a single one leaves out the zero. */
-export function formatDate(given: Date | number, format: string): string {
-  const date = new Date(given);
+export function formatDate(time: Date | number, format: string): string {
+  const date = new Date(time);
   const year = String(date.getFullYear());
-  const dated = format.replace(/y+/, run => year.slice(-run.length));
+  const withYear = format.replace(/y+/, run => year.slice(-run.length));
   return LETTERS.reduce(
-    (text, [letter, read]) =>
+    (text, [letter, partOf]) =>
       text.replace(new RegExp(`${letter}+`), run =>
-        String(read(date)).padStart(Math.min(run.length, 2), '0'),
+        String(partOf(date)).padStart(Math.min(run.length, 2), '0'),
       ),
-    dated,
+    withYear,
   );
 }

@@ -69,9 +69,9 @@ test('a stopped animation resumes where it stopped, and calls its complete callb
 
 test('refused requests ask the student once to sign in again, and a failed one can show the error page', async () => {
   vi.stubGlobal('location', { href: 'https://x/?__tips__=1', hash: '' });
-  const asked: URL[] = [];
+  const requests: URL[] = [];
   vi.stubGlobal('fetch', async (url: string) => {
-    asked.push(new URL(url));
+    requests.push(new URL(url));
     return new Response(url.includes('/gone') ? 'gone' : '{"errNo":3}', {
       status: url.includes('/gone') ? 404 : 200,
     });
@@ -87,7 +87,7 @@ test('refused requests ask the student once to sign in again, and a failed one c
     { errNo: 3 },
     { errNo: 3 },
   ]);
-  expect(Object.fromEntries(asked[0]!.searchParams)).toMatchObject({ id: '7', __tips__: '1' });
+  expect(Object.fromEntries(requests[0]!.searchParams)).toMatchObject({ id: '7', __tips__: '1' });
   expect(reLoginDialog).toHaveBeenCalledOnce();
   reLoginDialog.mock.calls[0]![1]({ res: 1 });
   expect(reLoginCallback).toHaveBeenCalledOnce();

@@ -23,7 +23,7 @@ export interface HttpFailure {
   errstr: string;
 }
 
-const TEXTS: Record<number, string> = {
+const ERROR_TEXTS: Record<number, string> = {
   400: '错误请求',
   401: '未授权，请重新登录',
   403: '拒绝访问',
@@ -37,10 +37,10 @@ const TEXTS: Record<number, string> = {
   504: '网络超时',
   505: 'http版本不支持该请求',
 };
-const SIGNED_OUT = [3, 99];
+const SIGNED_OUT_CODES = [3, 99];
 
 interface Needs {
-  reLoginDialog(options: { needCallBack: 1 }, hear: (answer?: { res?: number } | null) => void): void;
+  reLoginDialog(options: { needCallBack: 1 }, onAnswer: (answer?: { res?: number } | null) => void): void;
   prompt: Pick<StrongPrompt, 'showPrompt'>;
 }
 
@@ -70,7 +70,7 @@ export function createHttp({ reLoginDialog, prompt }: Needs) {
   ): Promise<Answer> {
     try {
       const answer = await send<Answer & { errNo?: number }>(request, data, options);
-      if (SIGNED_OUT.includes(answer?.errNo ?? 0)) askForSignIn(options);
+      if (SIGNED_OUT_CODES.includes(answer?.errNo ?? 0)) askForSignIn(options);
       return answer;
     } catch (error) {
       if (options.strongPrompt) prompt.showPrompt(options.strongPromptOptions);
@@ -85,15 +85,15 @@ async function send<Answer>(
   { timeout = 10_000, withCredentials, headers, ...others }: HttpOptions,
 ): Promise<Answer> {
   const isGet = method.toLowerCase() === 'get';
-  const given = data instanceof URLSearchParams || data instanceof FormData ? recordOf(data) : data;
-  const parameters = formOf({ _: Date.now(), ...testParameters(), ...given });
-  const type: Record<string, string> = isGet
+  const fields = data instanceof URLSearchParams || data instanceof FormData ? recordOf(data) : data;
+  const parameters = formOf({ _: Date.now(), ...testParameters(), ...fields });
+  const defaultHeaders: Record<string, string> = isGet
     ? { Accept: 'application/json' }
     : { 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' };
   const answer = await fetch(isGet ? `${url}${url.includes('?') ? '&' : '?'}${parameters}` : url, {
     method: method.toUpperCase() || 'POST',
     body: isGet ? undefined : parameters,
-    headers: { 'X-Requested-With': 'XMLHttpRequest', ...type, ...headers },
+    headers: { 'X-Requested-With': 'XMLHttpRequest', ...defaultHeaders, ...headers },
     credentials: withCredentials ? 'include' : 'same-origin',
     signal: timeLimit(timeout),
     ...others,
@@ -104,7 +104,7 @@ async function send<Answer>(
 }
 
 function failureOf(answer: Response | undefined): HttpFailure {
-  const errstr = answer ? (TEXTS[answer.status] ?? `连接错误!${answer.status}`) : '连接到服务器失败';
+  const errstr = answer ? (ERROR_TEXTS[answer.status] ?? `连接错误!${answer.status}`) : '连接到服务器失败';
   return { errNo: 1, errResponse: answer, errstr };
 }
 

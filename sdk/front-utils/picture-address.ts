@@ -1,12 +1,12 @@
 import { hostOf, QUESTION_IMAGE_HOST } from './picture-host';
 
-const isWhole = (value: string) => /^https?:\/\/.*\.(jpe?g|png|gif|bmp)$/i.test(value);
+const isPictureUrl = (value: string) => /^https?:\/\/.*\.(jpe?g|png|gif|bmp)$/i.test(value);
 
 /** The address of a picture of which only the id is known. `prefix` is for ids that don't begin with a host's name. */
 export function qelImgSrc(value?: string | null, prefix?: string, isAlternate?: boolean): string {
   if (!value) return '';
-  if (isWhole(value)) return value;
+  if (isPictureUrl(value)) return value;
   const folder = isAlternate === true ? 'pic' : 'abpic';
-  const place = hostOf(value) || prefix || `${QUESTION_IMAGE_HOST}${folder}/item/`;
-  return place + value + (/jpg|jpeg|png|gif|bmp/.test(value) ? '' : '.jpg');
+  const baseUrl = hostOf(value) || prefix || `${QUESTION_IMAGE_HOST}${folder}/item/`;
+  return baseUrl + value + (/jpg|jpeg|png|gif|bmp/.test(value) ? '' : '.jpg');
 }

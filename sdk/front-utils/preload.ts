@@ -3,7 +3,7 @@ import { timeLimit } from './time-limit';
 
 export type PreloadItem = string | { src: string; id?: string; timeout?: number };
 
-interface Loaded {
+interface LoadedFile {
   id: string;
   result: HTMLImageElement | HTMLAudioElement;
   /** The bytes of a sound, the blob of a picture. */
@@ -12,7 +12,7 @@ interface Loaded {
   arraybuffer?: ArrayBuffer;
 }
 
-const LIMIT_MS = 10_000;
+const DEFAULT_LIMIT_MS = 10_000;
 const KINDS = { picture: /\.(png|jpe?g)$/i, sound: /\.(mp4|mp3|wave)$/i };
 
 /**
@@ -20,35 +20,35 @@ const KINDS = { picture: /\.(png|jpe?g)$/i, sound: /\.(mp4|mp3|wave)$/i };
  * "FILE_COMPLETE" at the end.
  */
 export class Preload extends EventList {
-  private readonly results = new Map<string, Loaded>();
-  private batch: Loaded[] = [];
-  private running = 0;
+  private readonly results = new Map<string, LoadedFile>();
+  private batch: LoadedFile[] = [];
+  private loadingCount = 0;
 
   loadFile(item: PreloadItem): void {
     this.loadFileList([item]);
   }
 
   loadFileList(items: readonly PreloadItem[]): void {
-    const wanted = items
+    const files = items
       .map(item => (typeof item === 'string' ? { src: item } : item))
       .filter(({ src }) => KINDS.picture.test(pathOf(src)) || KINDS.sound.test(pathOf(src)));
-    this.running += wanted.length;
-    for (const item of wanted) void this.load(item);
+    this.loadingCount += files.length;
+    for (const item of files) void this.load(item);
     // Later, because the page may add its listeners after this call.
-    if (wanted.length === 0) void Promise.resolve().then(() => this.complete());
+    if (files.length === 0) void Promise.resolve().then(() => this.complete());
   }
 
-  getResult(id: string): Loaded | undefined {
+  getResult(id: string): LoadedFile | undefined {
     return this.results.get(id);
   }
 
   destroy(): void {
     this.results.clear();
-    this.forget();
+    this.endBatch();
   }
 
   /** Removes the listeners, which are for one batch only. */
-  private forget(): void {
+  private endBatch(): void {
     for (const name of Object.keys(this.eventList)) this.off(name);
     this.batch = [];
   }
@@ -64,7 +64,7 @@ export class Preload extends EventList {
     } catch (error) {
       event = ['FILE_ERROR', { id, src, error }];
     }
-    this.running--;
+    this.loadingCount--;
     try {
       this.emit(...event);
     } finally {
@@ -73,11 +73,11 @@ export class Preload extends EventList {
   }
 
   private complete(): void {
-    if (this.running > 0) return;
+    if (this.loadingCount > 0) return;
     const { batch } = this;
     const listeners = this.eventList.FILE_COMPLETE ?? [];
     // First, because a listener may begin the next batch.
-    this.forget();
+    this.endBatch();
     for (const { handler } of listeners) handler(batch);
   }
 }
@@ -87,8 +87,8 @@ const pathOf = (src: string) => src.replace(/[?#].*/, '');
 async function fetchItem({
   src,
   id = src,
-  timeout = LIMIT_MS,
-}: Exclude<PreloadItem, string>): Promise<Loaded> {
+  timeout = DEFAULT_LIMIT_MS,
+}: Exclude<PreloadItem, string>): Promise<LoadedFile> {
   const answer = await fetch(src, { signal: timeLimit(timeout) });
   if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
   const blob = await answer.blob();

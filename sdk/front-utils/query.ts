@@ -10,21 +10,21 @@ export function queryToJson(
   url = location.href.replace(location.hash, ''),
   { shouldDecode = true } = {},
 ): Query {
-  const read = (text: string) => {
-    const found = new Map<string, string | string[]>();
+  const parse = (text: string) => {
+    const values = new Map<string, string | string[]>();
     for (const [name, value] of text.split('&').map(pair => pair.split('='))) {
       if (value === undefined) continue;
       const key = name!.trim();
-      const plain = shouldDecode ? decoded(value) : value;
-      const before = found.get(key);
-      found.set(key, before === undefined ? plain : ([] as string[]).concat(before, plain));
+      const decodedValue = shouldDecode ? decode(value) : value;
+      const earlier = values.get(key);
+      values.set(key, earlier === undefined ? decodedValue : ([] as string[]).concat(earlier, decodedValue));
     }
-    return recordOf(found);
+    return recordOf(values);
   };
-  return Object.assign({}, ...url.split('?').map(read));
+  return Object.assign({}, ...url.split('?').map(parse));
 }
 
-function decoded(value: string): string {
+function decode(value: string): string {
   try {
     return decodeURIComponent(value);
   } catch {

@@ -5,19 +5,19 @@ type Action = (...values: unknown[]) => void;
  * A function, or a list of a function and its arguments, in which "$el" and "$event" stand for the element and the
  * event.
  */
-type Bound = Action | [Action, ...unknown[]] | undefined;
+type TapValue = Action | [Action, ...unknown[]] | undefined;
 
-/** Limits of a tap: how far the finger may move (pixels), and how long it may rest (milliseconds). */
-const MOST_MOVED = 20;
-const LONGEST = 300;
-/** Browsers may send a click up to this long after a touch (milliseconds). */
-const CLICK_DELAY = 500;
+/** A touch that moves further, in pixels, is a swipe; one that lasts longer is a long press. */
+const MAX_MOVEMENT = 20;
+const MAX_TOUCH_MS = 300;
+/** Browsers may send a click up to this long after a touch. */
+const CLICK_DELAY_MS = 500;
 
 /** The values of the directive, by the elements that are in the page. */
-const bindings = new WeakMap<HTMLElement, Bound>();
+const bindings = new WeakMap<HTMLElement, TapValue>();
 
 /** `v-tap`: a click, or a touch that is neither a swipe nor a long press. */
-export function createTap(): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
+export function createTap(): Directive<HTMLElement, TapValue, 'stop' | 'prevent'> {
   let touchedAt = 0;
   const noteTouch = () => {
     touchedAt = Date.now();
@@ -28,28 +28,29 @@ export function createTap(): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
   return {
     mounted(element, { value, modifiers }) {
       bindings.set(element, value);
-      const listen = (name: string, hear: (event: Event) => void) => {
+      const listen = (name: string, handler: (event: Event) => void) => {
         element.addEventListener(name, event => {
           if (!bindings.has(element)) return;
           if (modifiers.stop) event.stopPropagation();
           if (modifiers.prevent) event.preventDefault();
-          hear(event);
+          handler(event);
         });
       };
-      const act = (event: Event) => run(element, bindings.get(element), event, Boolean(modifiers.prevent));
+      const runAction = (event: Event) =>
+        run(element, bindings.get(element), event, Boolean(modifiers.prevent));
       listen('click', event => {
-        if (Date.now() - touchedAt > CLICK_DELAY) act(event);
+        if (Date.now() - touchedAt > CLICK_DELAY_MS) runAction(event);
       });
-      let start = { x: 0, y: 0, at: 0 };
+      let start = { x: 0, y: 0, time: 0 };
       listen('touchstart', event => {
-        start = placeOf(event as TouchEvent);
+        start = touchPoint(event as TouchEvent);
       });
       listen('touchend', event => {
-        const end = placeOf(event as TouchEvent);
+        const end = touchPoint(event as TouchEvent);
         const moved = Math.abs(end.x - start.x) + Math.abs(end.y - start.y);
-        if (end.at - start.at >= LONGEST || moved >= MOST_MOVED) return;
+        if (end.time - start.time >= MAX_TOUCH_MS || moved >= MAX_MOVEMENT) return;
         event.preventDefault();
-        act(event);
+        runAction(event);
       });
     },
     updated: (element, { value }) => void bindings.set(element, value),
@@ -57,17 +58,19 @@ export function createTap(): Directive<HTMLElement, Bound, 'stop' | 'prevent'> {
   };
 }
 
-function placeOf({ changedTouches }: TouchEvent) {
+function touchPoint({ changedTouches }: TouchEvent) {
   const { clientX: x = 0, clientY: y = 0 } = changedTouches[0] ?? {};
-  return { x, y, at: Date.now() };
+  return { x, y, time: Date.now() };
 }
 
-function run(element: HTMLElement, value: Bound, event: Event, isPrevented: boolean): void {
+function run(element: HTMLElement, value: TapValue, event: Event, isPrevented: boolean): void {
   const { href } = element as HTMLAnchorElement;
   if (typeof value === 'function') value();
   else if (Array.isArray(value)) {
     const [action, ...values] = value;
-    action(...values.map(one => (one === '$el' ? element : one === '$event' ? event : one)));
+    action(
+      ...values.map(argument => (argument === '$el' ? element : argument === '$event' ? event : argument)),
+    );
   } else if (!value && href && !isPrevented) location.href = href;
   else console.warn('v-tap has nothing to do', value, element);
 }

@@ -4,7 +4,7 @@
  */
 export function timeLimit(milliseconds: number): AbortSignal | undefined {
   if (!milliseconds || typeof AbortController === 'undefined') return undefined;
-  const aborting = new AbortController();
-  setTimeout(() => aborting.abort(), milliseconds);
-  return aborting.signal;
+  const controller = new AbortController();
+  setTimeout(() => controller.abort(), milliseconds);
+  return controller.signal;
 }

@@ -3,7 +3,7 @@
  * fails, its text is logged as an error and nothing is sent. Pages without types may omit every argument.
  */
 import type { Data, Handler } from '../native/reply';
-import { createHybridCallback, hybrid, reportNobody } from './transport';
+import { createHybridCallback, hybrid, reportMissingApp } from './transport';
 
 /** What the call of an action returns: `undefined`, or `false` from some actions if an argument is missing. */
 type Outcome = false | undefined;
@@ -32,15 +32,15 @@ export const check = (passes: Check['passes'], text: string, outcome?: false): C
   text,
   outcome,
 });
-export const has = (name: string, text: string, outcome?: false): Check =>
+export const requireField = (name: string, text: string, outcome?: false): Check =>
   check(data => data?.[name], text, outcome);
-export const hasData = (text: string, outcome?: false): Check => check(data => data, text, outcome);
-export const hasHandler = (text: string, outcome?: false): Check =>
+export const requireData = (text: string, outcome?: false): Check => check(data => data, text, outcome);
+export const requireHandler = (text: string, outcome?: false): Check =>
   check((_data, handler) => typeof handler === 'function', text, outcome);
 
 export function send(action: string, data?: Data, handler?: Handler): void {
   if (hybrid) hybrid(action, data, handler);
-  else reportNobody();
+  else reportMissingApp();
 }
 
 export function sendChecked(

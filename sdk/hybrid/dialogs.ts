@@ -6,16 +6,19 @@ import {
   actionWithReply,
   check,
   fixedAction,
-  has,
-  hasData,
-  hasHandler,
+  requireData,
+  requireField,
+  requireHandler,
   sendChecked,
   type With,
 } from './action';
 
 const NO_CALLBACK = 'callback is not function';
 
-export const toast = actionWithData<With<'text'>>('toast', has('text', 'toast text is undefined', false));
+export const toast = actionWithData<With<'text'>>(
+  'toast',
+  requireField('text', 'toast text is undefined', false),
+);
 
 export interface DialogOptions {
   description?: string;
@@ -49,18 +52,18 @@ export function share(data: Data, handler?: Handler): void {
   const isShare = data?.is_share === 'true';
   if (data && !data.is_cache && !isShare) data.is_share = 'false';
   const action = data?.is_cache ? 'showCacheActivityShare' : isShare ? 'show_share' : 'share';
-  sendChecked(action, [hasData('share param is undefined')], data, handler);
+  sendChecked(action, [requireData('share param is undefined')], data, handler);
 }
 
 export const showCalendar = (data: Data = {}, handler?: Handler) =>
-  sendChecked('AddToCalendarWebAction', [hasData('calendarWeb data is required', false)], data, handler);
+  sendChecked('AddToCalendarWebAction', [requireData('calendarWeb data is required', false)], data, handler);
 export const interceptSaveAddress = (data: Data = {}) =>
-  sendChecked('afterSaveAddressAction', [hasData('parameter is undefined!', false)], data);
+  sendChecked('afterSaveAddressAction', [requireData('parameter is undefined!', false)], data);
 
 export const commentReply = actionWithReply<With<'atNickname'>>(
   'commentReply',
-  has('atNickname', 'atNickname is undefined'),
-  hasHandler(NO_CALLBACK),
+  requireField('atNickname', 'atNickname is undefined'),
+  requireHandler(NO_CALLBACK),
 );
 export const teacherCommentDetail = actionWithData<With<'url' | 'msgId'>>(
   'teacherMessageDetail',
@@ -68,36 +71,39 @@ export const teacherCommentDetail = actionWithData<With<'url' | 'msgId'>>(
 );
 export const chatWithRobot = actionWithData<With<'url' | 'fr'>>(
   'openRobotChat',
-  has('url', 'chat url is undefined', false),
-  has('fr', 'chat fr is undefined', false),
+  requireField('url', 'chat url is undefined', false),
+  requireField('fr', 'chat fr is undefined', false),
 );
 
 export const commonPay = actionWithReply(
   'liveCommonFePayPay',
-  hasData('options is undefined', false),
-  hasHandler(NO_CALLBACK, false),
+  requireData('options is undefined', false),
+  requireHandler(NO_CALLBACK, false),
 );
 export const rechargeCoin = (coins: { studyCoin: unknown }) =>
-  sendChecked('liveFePayRecharge', [has('studyCoin', 'studyCoin is undefined', false)], {
+  sendChecked('liveFePayRecharge', [requireField('studyCoin', 'studyCoin is undefined', false)], {
     studyCoin: coins?.studyCoin,
   });
 /** Opens the page for paying. `ablePayZero`: the course may cost nothing. */
 export const redirectToPayPage = (options: { useFePayUrl: unknown; ablePayZero?: unknown }) =>
   sendChecked(
     options?.ablePayZero ? 'payLiveCourse' : 'payLiveCourseWith',
-    [has('useFePayUrl', 'useFePayUrl is undefined')],
+    [requireField('useFePayUrl', 'useFePayUrl is undefined')],
     { useFePayUrl: options?.useFePayUrl },
   );
 
-export const showRealNameAlert = actionForReply('liveShowRealNameAlert', hasHandler(NO_CALLBACK, false));
+export const showRealNameAlert = actionForReply('liveShowRealNameAlert', requireHandler(NO_CALLBACK, false));
 export const saveUserInformation = actionWithReply(
   'liveSavePhoneToContact',
-  hasData('liveSavePhoneToContact data is required', false),
+  requireData('liveSavePhoneToContact data is required', false),
 );
-export const gotoBindPhone = actionForReply('goBindPhone', hasHandler(NO_CALLBACK));
-export const callPhoneKeyboard = actionWithData<With<'phone'>>('dial', has('phone', 'phone is undefined'));
+export const gotoBindPhone = actionForReply('goBindPhone', requireHandler(NO_CALLBACK));
+export const callPhoneKeyboard = actionWithData<With<'phone'>>(
+  'dial',
+  requireField('phone', 'phone is undefined'),
+);
 export const photoQuestion = fixedAction('openCamera');
 export const photoUpload = actionWithReply<Data | undefined>(
   'cameraUpload',
-  hasHandler('callback is not a function'),
+  requireHandler('callback is not a function'),
 );

@@ -7,8 +7,8 @@ const systemName = isIPhone ? 'iphone' : isIPad ? 'ipad' : isAndroid ? 'android'
 
 /** The client's user agent has "V_elmora_vc/273 V_elmora_vcname/6.7.0". */
 function versionAfter(label: string): string {
-  const found = new RegExp(`${production}_${label}/([\\d.]+)`, 'i').exec(navigator.userAgent);
-  return found?.[1] ?? '';
+  const match = new RegExp(`${production}_${label}/([\\d.]+)`, 'i').exec(navigator.userAgent);
+  return match?.[1] ?? '';
 }
 
 export const checkSystem = { isAndroid, isIPhone, isIPad };

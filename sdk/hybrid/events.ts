@@ -80,7 +80,7 @@ export const listenPageDestory = listenTo(customKeySet.PAGE_DESTORY);
 
 /** Listeners that pass the client's events on to the bus: one for each event name, however many handlers it has. */
 const forwarders = new Map<string, Listener>();
-const client = () => page.DacetClient as EventSource | undefined;
+const getClient = () => page.DacetClient as EventSource | undefined;
 
 /** Calls `handler` at each event of this name. With `isLocal` only the page itself triggers it, not the app. */
 export function on(name: string, handler: Listener, isLocal = false): void {
@@ -89,9 +89,9 @@ export function on(name: string, handler: Listener, isLocal = false): void {
   if (isLocal) return;
   const forward = (data: unknown) => void HybridEventBus.trigger(name, data);
   if (isMobile) page[name] = forward;
-  else if (client() && !forwarders.has(name)) {
+  else if (getClient() && !forwarders.has(name)) {
     forwarders.set(name, forward);
-    client()!.addEventListener(name, forward);
+    getClient()!.addEventListener(name, forward);
   }
 }
 
@@ -104,7 +104,7 @@ export function off(name: string, handler: Listener, isLocal = false): void {
   const forward = forwarders.get(name);
   if (!forward || events.has(name)) return;
   forwarders.delete(name);
-  client()?.removeEventListener(name, forward);
+  getClient()?.removeEventListener(name, forward);
 }
 
 /**
@@ -134,7 +134,7 @@ interface NativeCallback {
   /** False on a dispatcher that can't be replaced and calls later ones itself. It must not be called back. */
   writable?: false;
 }
-const earlier = page.NATIVE_CALLBACK as NativeCallback | undefined;
+const earlierCallback = page.NATIVE_CALLBACK as NativeCallback | undefined;
 const dispatch: NativeCallback = message => {
   console.log('NATIVE_CALLBACK', message);
   if (!message?.action_type) {
@@ -142,7 +142,7 @@ const dispatch: NativeCallback = message => {
     return;
   }
   const event = eventOf(message.action_type);
-  const isHeard = event && HybridEventBus.trigger(event, message.data || '') !== false;
-  if (!isHeard && earlier?.writable !== false) earlier?.(message);
+  const isHandled = event && HybridEventBus.trigger(event, message.data || '') !== false;
+  if (!isHandled && earlierCallback?.writable !== false) earlierCallback?.(message);
 };
 page.NATIVE_CALLBACK = dispatch;

@@ -3,8 +3,8 @@ import { IN_CLIENT, ON_ANDROID, ON_IPHONE, showPage } from '../../test/support/s
 
 type Sdk = typeof import('.');
 const load = () => import('.');
-const report = vi.spyOn(console, 'error').mockImplementation(() => {});
-beforeEach(() => void report.mockClear());
+const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {});
+beforeEach(() => void consoleError.mockClear());
 afterAll(() => void vi.unstubAllGlobals());
 
 test.for([
@@ -75,7 +75,7 @@ test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, 
   expect(asked.map(([action, data]) => [action, data])).toEqual(
     expected.map(([action, data]) => [action, { ...data, ...key }]),
   );
-  expect(report).not.toHaveBeenCalled();
+  expect(consoleError).not.toHaveBeenCalled();
 });
 
 test('goBack sends no frame key, and leaves the page only if exit is exactly true', async () => {
@@ -96,7 +96,7 @@ test.for<[text: string, outcome: false | undefined, call: (sdk: Sdk) => unknown]
 ])('an invalid call logs "%s" and sends nothing', async ([text, outcome, call]) => {
   const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
   expect(call(sdk)).toBe(outcome);
-  expect(report).toHaveBeenCalledExactlyOnceWith(text);
+  expect(consoleError).toHaveBeenCalledExactlyOnceWith(text);
   expect(asked).toEqual([]);
 });
 
@@ -104,7 +104,7 @@ test('an action logs an error if neither an app nor a page around this one takes
   for (const userAgent of [IN_CLIENT, 'Chrome']) {
     const { sdk } = await showPage(load, { userAgent, isRelayed: false });
     sdk.exitH5();
-    expect(report).toHaveBeenLastCalledWith('hybrid is undefined');
+    expect(consoleError).toHaveBeenLastCalledWith('hybrid is undefined');
   }
   const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
   const fromElsewhere = {
@@ -114,17 +114,17 @@ test('an action logs an error if neither an app nor a page around this one takes
   };
   vi.stubGlobal('parent', fromElsewhere);
   sdk.exitH5();
-  expect(report).toHaveBeenCalledTimes(3);
+  expect(consoleError).toHaveBeenCalledTimes(3);
 });
 
 test('on Android, answers come by the callback name in the address, and a sound keeps its callback until interrupted', async () => {
   const { sdk, frames, globals } = await showPage(load, { userAgent: ON_ANDROID });
-  const heard: string[] = [];
+  const calls: string[] = [];
   const play = (name: string) =>
     sdk.playAudio({
       data: { srcName: name },
-      success: () => heard.push(`${name} plays`),
-      interrupt: () => heard.push(`${name} is interrupted`),
+      success: () => calls.push(`${name} plays`),
+      interrupt: () => calls.push(`${name} is interrupted`),
     });
   play('first');
   play('second');
@@ -133,7 +133,7 @@ test('on Android, answers come by the callback name in the address, and a sound 
   globals[first]({ code: 200 });
   globals[second]({ code: 200 });
   globals[first]({ code: 403 });
-  expect(heard).toEqual(['first plays', 'second plays', 'first is interrupted']);
+  expect(calls).toEqual(['first plays', 'second plays', 'first is interrupted']);
   expect([globals[first], typeof globals[second]]).toEqual([undefined, 'function']);
 });
 
@@ -146,12 +146,12 @@ test.for([
   [undefined, ON_ANDROID, []],
 ] as const)('the event "%s" from "%s" calls %j', async ([action_type, userAgent, expected]) => {
   const { sdk, globals } = await showPage(load, { userAgent });
-  const heard: string[] = [];
-  sdk.listenPageEnter(() => heard.push('enter'));
-  sdk.listenPageDestory(() => heard.push('end'));
-  sdk.listenNativeExit(data => heard.push(`exit with "${data}"`));
+  const calls: string[] = [];
+  sdk.listenPageEnter(() => calls.push('enter'));
+  sdk.listenPageDestory(() => calls.push('end'));
+  sdk.listenNativeExit(data => calls.push(`exit with "${data}"`));
   globals.NATIVE_CALLBACK({ action_type });
-  expect(heard).toEqual(expected);
+  expect(calls).toEqual(expected);
 });
 
 test('in the client, an event calls each listener once, and the last listener to go removes the forwarder', async () => {
@@ -164,9 +164,9 @@ test('in the client, an event calls each listener once, and the last listener to
   const [first, second] = [vi.fn(), vi.fn()];
   sdk.on('RetMax', first);
   sdk.on('RetMax', second);
-  for (const tell of listeners) tell('news');
+  for (const listener of listeners) listener('news');
   sdk.off('RetMax', first);
-  for (const tell of listeners) tell('more');
+  for (const listener of listeners) listener('more');
   expect([first.mock.calls, second.mock.calls]).toEqual([[['news']], [['news'], ['more']]]);
   sdk.off('RetMax', second);
   expect(listeners.size).toBe(0);

@@ -8,7 +8,7 @@ import {
   type Choice,
   check,
   fixedAction,
-  hasData,
+  requireData,
   send,
   sendChecked,
   type With,
@@ -23,11 +23,11 @@ export const stopAudioQel = fixedAction('QelStopPlayAudio');
 // biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
 type Reply = any;
 
-/** A handler for several replies. `hear` returns whether more may come; after the last the page global is deleted. */
-function lasting(hear: (reply: Reply, name?: string) => boolean): Handler {
+/** A handler for several replies. `onReply` returns whether more may come; the last one deletes the page global. */
+function repeatedHandler(onReply: (reply: Reply, name?: string) => boolean): Handler {
   let isAwaited = false;
   const handler: Handler = (reply, name) => {
-    isAwaited = hear(reply, name);
+    isAwaited = onReply(reply, name);
   };
   handler.remove = name => {
     if (!isAwaited) delete page[name];
@@ -38,7 +38,7 @@ function lasting(hear: (reply: Reply, name?: string) => boolean): Handler {
 /** Plays a sound. `handler` gets each reply: after the codes 1 and 2 others follow, 3 and 4 are the last. */
 export function playAudioQel(data?: Data, handler?: Handler): void {
   let isAwaited = false;
-  const hear = lasting(reply => {
+  const replyHandler = repeatedHandler(reply => {
     console.log('playAudioQel', reply);
     const code = Number.parseInt(reply?.code, 10) || 0;
     if (code < 1 || code > 4) return isAwaited;
@@ -46,7 +46,7 @@ export function playAudioQel(data?: Data, handler?: Handler): void {
     handler?.(reply);
     return isAwaited;
   });
-  send('QelPlayAudio', data, hear);
+  send('QelPlayAudio', data, replyHandler);
 }
 
 export interface AudioRequest {
@@ -62,7 +62,7 @@ export interface AudioRequest {
 }
 
 /** The page's sounds that play now, each by the name of the page global that gets its replies. */
-const playing: string[] = [];
+const playingNames: string[] = [];
 
 export function playAudio(request: AudioRequest): void {
   const { data, success, error, complete, notFound, interrupt } = request ?? {};
@@ -73,32 +73,32 @@ export function playAudio(request: AudioRequest): void {
     [HybridStatus.SUCCESS, success],
     [HybridStatus.INTERRUPT, interrupt],
   ] as const);
-  const hear = lasting((reply, name) => {
+  const replyHandler = repeatedHandler((reply, name) => {
     const isAwaited = followSound(reply?.code, name);
     const handler = handlers.get(reply?.code);
     if (typeof handler === 'function') handler(reply);
     return isAwaited;
   });
-  const isHeard = [success, complete, error].some(handler => typeof handler === 'function');
-  const namesSound = check(
-    given => typeof given?.srcName === 'string' && given.srcName.trim(),
+  const needsReply = [success, complete, error].some(handler => typeof handler === 'function');
+  const requireSound = check(
+    fields => typeof fields?.srcName === 'string' && fields.srcName.trim(),
     'srcName is undefined',
   );
-  sendChecked('playAudio', [namesSound], data, isHeard ? hear : undefined);
+  sendChecked('playAudio', [requireSound], data, needsReply ? replyHandler : undefined);
 }
 
 /** Returns whether more replies may come for a sound. A sound that begins interrupts the one before it. */
 function followSound(code: number | undefined, name = ''): boolean {
   if (code === HybridStatus.SUCCESS) {
-    playing.push(name);
+    playingNames.push(name);
     return true;
   }
-  if (code === HybridStatus.INTERRUPT && playing.length > 0) {
-    const [interrupted] = playing.splice(Math.max(playing.length - 2, 0), 1);
+  if (code === HybridStatus.INTERRUPT && playingNames.length > 0) {
+    const [interrupted] = playingNames.splice(Math.max(playingNames.length - 2, 0), 1);
     delete page[interrupted!];
     return true;
   }
-  playing.length = 0;
+  playingNames.length = 0;
   return false;
 }
 
@@ -113,7 +113,7 @@ const PLAYERS: Readonly<Record<string, string>> = {
   pure: 'playPureVideo',
 };
 export const playVideo = (data: Data) =>
-  sendChecked(PLAYERS[String(data?.type)] ?? 'playVideo', [hasData('param is undefined!', false)], data);
+  sendChecked(PLAYERS[String(data?.type)] ?? 'playVideo', [requireData('param is undefined!', false)], data);
 
 export const exerciseFinish = actionWithOutcomes('webExerciseFinish');
 export const liveCourseAnswerResult = actionWithReply('liveCourseAnswerResult');

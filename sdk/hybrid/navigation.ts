@@ -10,38 +10,38 @@ import {
   type Choice,
   check,
   fixedAction,
-  has,
+  requireField,
   send,
   sendChecked,
   type With,
 } from './action';
 import { production } from './environment';
-import { createHybridCallback, hybrid, reportNobody } from './transport';
+import { createHybridCallback, hybrid, reportMissingApp } from './transport';
 
 export const exitH5 = fixedAction('webExit');
 /** Sends an action of the app by its name, for actions that have no function here. */
 export const gotoPage = (step: { action: string; data?: Data }): void => send(step?.action, step?.data);
 export const navigate = actionWithOutcomes<With<'url'>>(
   'openAppRuoterPage',
-  has('url', 'navigate api data.url is  undefined'),
+  requireField('url', 'navigate api data.url is  undefined'),
 );
 
 export function openWxApp(choice: Choice<With<'userName' | 'path'>>): void {
   const { data, success, notFound } = choice ?? {};
   if (data) data.type ??= 0;
-  const names = check(
-    given => given?.userName && given.path,
+  const requireApp = check(
+    fields => fields?.userName && fields.path,
     'openWxApp api data.userName or data.path is undefined',
   );
-  sendChecked('liveOpenWxApplet', [names], data, createHybridCallback(success, notFound));
+  sendChecked('liveOpenWxApplet', [requireApp], data, createHybridCallback(success, notFound));
 }
 
 export const liveOpenApp = actionWithOutcomes<With<'packageName'>>(
   'liveOpenApp',
-  has('packageName', 'packageName is required!'),
+  requireField('packageName', 'packageName is required!'),
 );
 export const commonJumpPage = (page: { url: string }) =>
-  sendChecked('APPJumpProtocol', [has('protocolString', 'protocol is undefined')], {
+  sendChecked('APPJumpProtocol', [requireField('protocolString', 'protocol is undefined')], {
     protocolString: page?.url,
   });
 export const openWebPage = actionWithData('liveOpenWebPage');
@@ -72,18 +72,18 @@ export function openWindow(options: WindowOptions, handler?: Handler) {
     dialogCloseBtn,
     hideNav,
   };
-  return sendChecked('openWindow', [has('url', 'url is required', false)], data, handler);
+  return sendChecked('openWindow', [requireField('url', 'url is required', false)], data, handler);
 }
 
 export const openLiveWindow = actionWithReply<With<'url'>>(
   'openLiveWindow',
-  has('url', 'url is required', false),
+  requireField('url', 'url is required', false),
 );
 
 const REFRESH_ORDERS = 'javascript:void(window.orderListPageRefresh && window.orderListPageRefresh())';
 /** Opens an order in a window. When that has closed, the app runs the script `evalStr` in this page. */
 export const openOrderWindow = (order: { url: string; evalStr?: string }) =>
-  sendChecked('openOrderWindow', [has('url', 'openOrderWindow url is not function')], {
+  sendChecked('openOrderWindow', [requireField('url', 'openOrderWindow url is not function')], {
     url: order?.url,
     evalStr: order?.evalStr ?? REFRESH_ORDERS,
   });
@@ -102,7 +102,7 @@ export const hideTitleBar = fixedAction('commonHideTitleBar', { is_hide: 1 });
 export const showTitleBar = fixedAction('commonHideTitleBar', { is_hide: 0 });
 export const editBarTitle = actionWithData<With<'title'>>(
   'commonUpdateBarTitle',
-  has('title', 'title is undefined'),
+  requireField('title', 'title is undefined'),
 );
 export const disableBack = (handler?: Handler): void =>
   send('webCacheForbidBack', { forbidBack: true }, handler);
@@ -111,14 +111,14 @@ export const ableBack = (handler?: Handler): void =>
 
 /** Sends the actions that leave a page. Unlike all others they reach the client without the page's key. */
 function leave(...steps: [action: string, data?: Data][]): void {
-  const entry = isMobile ? hybrid : production === UNKNOWN_PRODUCT ? undefined : parentAction();
-  if (!entry) reportNobody();
-  for (const step of steps) entry?.(...step);
+  const sendAction = isMobile ? hybrid : production === UNKNOWN_PRODUCT ? undefined : parentAction();
+  if (!sendAction) reportMissingApp();
+  for (const step of steps) sendAction?.(...step);
 }
 
 /** Goes back. `exit` closes the page itself, too; `noteach` is for pages outside a lesson. */
-export function goBack(way?: { exit?: boolean; noteach?: unknown }): void {
-  const { exit, noteach } = way ?? {};
+export function goBack(options?: { exit?: boolean; noteach?: unknown }): void {
+  const { exit, noteach } = options ?? {};
   const data = { finishPage: exit === true ? 1 : 0 };
   if (noteach) leave(['exit', data]);
   else leave(['webCacheFinishPage', data], ['closeWebCacheVc']);
@@ -128,7 +128,7 @@ export function goBack(way?: { exit?: boolean; noteach?: unknown }): void {
 export const setBackMode = (finishesPage?: unknown): void =>
   leave(['webCacheFinishPage', { finishPage: finishesPage ? 1 : 0 }]);
 
-const roomBy =
+const roomOpener =
   (method: string) =>
   (room: { url: string }): void => {
     const url = room?.url;
@@ -142,7 +142,7 @@ const roomBy =
  * Enters the live classroom at `url`. On a phone this page navigates there. In the client an older classroom opens, whose
  * page runs the class by itself.
  */
-export const enterLiveRoom = roomBy('GoClassRoom');
+export const enterLiveRoom = roomOpener('GoClassRoom');
 /** Opens the recorded lesson at `url`, in the same way as `enterLiveRoom`. */
-export const enterPlayBackRoom = roomBy('GoVideoShow');
+export const enterPlayBackRoom = roomOpener('GoVideoShow');
 export const enterTest = actionWithData('enterModiTest');

@@ -6,9 +6,9 @@ import {
   actionWithOutcomes,
   actionWithReply,
   check,
-  has,
-  hasData,
-  hasHandler,
+  requireData,
+  requireField,
+  requireHandler,
   send,
   sendChecked,
   type With,
@@ -19,7 +19,7 @@ const NO_CALLBACK = 'callback is not function';
 export function getCommonParameters(handler: Handler): false | undefined {
   console.log('trigger  getCommonParameters');
   console.log('handleHybrid');
-  return sendChecked('common', [hasHandler(NO_CALLBACK, false)], {}, handler);
+  return sendChecked('common', [requireHandler(NO_CALLBACK, false)], {}, handler);
 }
 
 const updateScore = actionWithOutcomes('scoreUpdate');
@@ -46,9 +46,9 @@ export interface HttpRequest extends Data {
 /** Sends a request through the app. Only POST is supported. `handler` is called with the app's reply. */
 export function request(options: HttpRequest, handler?: Handler): void {
   const checks = [
-    has('type', 'http type is required'),
+    requireField('type', 'http type is required'),
     check(data => data?.type === 'post', 'http type only support post'),
-    has('url', 'http url is required'),
+    requireField('url', 'http url is required'),
   ];
   if (options) options.params ??= {};
   sendChecked('httpRequst', checks, options, handler);
@@ -56,57 +56,57 @@ export function request(options: HttpRequest, handler?: Handler): void {
 
 export const timeSync = actionWithReply<Data | undefined>(
   'TimeSynchronization',
-  hasHandler(NO_CALLBACK, false),
+  requireHandler(NO_CALLBACK, false),
 );
 
 export interface StoredValue extends Data {
   saveKey: string;
   saveType: '1' | '2';
 }
-const namesStoredValue = [
-  has('saveKey', 'saveKey is required'),
-  has('saveType', 'saveType is required'),
+const storedValueChecks = [
+  requireField('saveKey', 'saveKey is required'),
+  requireField('saveType', 'saveType is required'),
   check(data => data?.saveType === '1' || data?.saveType === '2', 'saveType must be 1 or 2'),
 ];
-export const setStorage = actionWithData<StoredValue>('storage', ...namesStoredValue);
-export const getStorage = actionWithReply<StoredValue>('getStorageValue', ...namesStoredValue);
+export const setStorage = actionWithData<StoredValue>('storage', ...storedValueChecks);
+export const getStorage = actionWithReply<StoredValue>('getStorageValue', ...storedValueChecks);
 
 interface MemoryKey {
   key: string;
   /** Whether the app's other pages see the value, too. */
   global?: unknown;
 }
-const hasKey = has('k', 'key is undefined');
+const requireKey = requireField('k', 'key is undefined');
 /** Stores `value` in the app's memory under `key`. */
 export const setMemory = (entry: MemoryKey & { value: unknown }) =>
-  sendChecked('memData', [hasKey], { op: 'set', k: entry?.key, v: entry?.value, g: entry?.global });
+  sendChecked('memData', [requireKey], { op: 'set', k: entry?.key, v: entry?.value, g: entry?.global });
 /** Asks the app for the value that `setMemory` has stored under `key`. */
 export function getMemory(entry: MemoryKey, handler: Handler) {
   const data = { op: 'get', k: entry?.key, g: entry?.global };
-  return sendChecked('memData', [hasKey, hasHandler(NO_CALLBACK, false)], data, handler);
+  return sendChecked('memData', [requireKey, requireHandler(NO_CALLBACK, false)], data, handler);
 }
 
 export const download = actionWithReply<With<'url' | 'type'>>(
   'downloadMedia',
-  hasData('data is undefined', false),
-  has('url', 'url is undefined', false),
-  has('type', 'type is undefined', false),
+  requireData('data is undefined', false),
+  requireField('url', 'url is undefined', false),
+  requireField('type', 'type is undefined', false),
 );
 export const copyToClipboard = actionWithData<With<'content'>>(
   'copyToClipboard',
-  has('content', 'content is undefined', false),
+  requireField('content', 'content is undefined', false),
 );
 
-export const isWifi = actionForReply('isWIFI', hasHandler(NO_CALLBACK, false));
-export const getSelectGrade = actionForReply('getSelectGrade', hasHandler('callback is not a function'));
-export const getLocation = actionForReply('getLocation', hasHandler('callback is not a function', false));
+export const isWifi = actionForReply('isWIFI', requireHandler(NO_CALLBACK, false));
+export const getSelectGrade = actionForReply('getSelectGrade', requireHandler('callback is not a function'));
+export const getLocation = actionForReply('getLocation', requireHandler('callback is not a function', false));
 export const getUserinfo = actionForReply(
   'getuserinfo',
-  hasHandler('getuserinfo callback is not a function', false),
+  requireHandler('getuserinfo callback is not a function', false),
 );
 export const checkIsLogin = actionForReply(
   'is_login',
-  hasHandler('checkIsLogin callback is not a function', false),
+  requireHandler('checkIsLogin callback is not a function', false),
 );
 
 export interface LoginRequest {
@@ -121,6 +121,6 @@ export function login(request?: LoginRequest): false | undefined {
   const { action = 'login', data, callback } = request ?? {};
   if (action === 'mall') return sendChecked('loginMall', [], {}, callback);
   if (action !== 'for-result') return sendChecked(action, [], data, callback);
-  const isHeard = hasHandler('loginForResult callback is not a function', false);
-  return sendChecked('loginForResult', [isHeard], data, callback);
+  const requireCallback = requireHandler('loginForResult callback is not a function', false);
+  return sendChecked('loginForResult', [requireCallback], data, callback);
 }

@@ -1,11 +1,11 @@
 import { isMobile, UNKNOWN_PRODUCT } from '../native/device';
 import { frameTransport } from '../native/frame-transport';
 import { isLocalOrigin } from '../native/page';
-import { askParent } from '../native/parent-relay';
-import { type Handler, HybridStatus, readCall, type Transport } from '../native/reply';
+import { sendToParent } from '../native/parent-relay';
+import { type Handler, HybridStatus, readArguments, type Transport } from '../native/reply';
 import { production } from './environment';
 
-export const reportNobody = () => console.error('hybrid is undefined');
+export const reportMissingApp = () => console.error('hybrid is undefined');
 
 /** Sends an action to the app around the page by its name. Undefined in a plain browser. */
 export const hybrid: Transport | undefined = chooseTransport();
@@ -17,7 +17,7 @@ function chooseTransport(): Transport | undefined {
 }
 
 function relay(...[action, ...call]: Parameters<Transport>): void {
-  if (!askParent(action, ...readCall(...call))) reportNobody();
+  if (!sendToParent(action, ...readArguments(...call))) reportMissingApp();
 }
 
 /**

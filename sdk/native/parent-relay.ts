@@ -19,10 +19,10 @@ export function parentAction(): PluginAction | undefined {
 }
 
 /** Sends an action to the page around this one, and returns false if that takes none. Adds the page's key to `data`. */
-export function askParent(action: string, data: Data = {}, handler?: Handler): boolean {
-  const ask = parentAction();
-  if (!ask) return false;
+export function sendToParent(action: string, data: Data = {}, handler?: Handler): boolean {
+  const sendAction = parentAction();
+  if (!sendAction) return false;
   data[PAGE_KEY] = page[PAGE_KEY];
-  ask(action, data, handler);
+  sendAction(action, data, handler);
   return true;
 }

@@ -18,7 +18,7 @@ export type Data = Record<string, any>;
  */
 export interface Handler {
   // biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
-  (reply: any, ...more: any[]): unknown;
+  (reply: any, ...rest: any[]): unknown;
   remove?: (name: string) => unknown;
 }
 
@@ -28,7 +28,7 @@ export type Transport = (action: string, data?: Data | Handler, handler?: Handle
  * Callers without data may pass the handler in its place: the data are then an empty record. Pages without types may
  * also pass null.
  */
-export function readCall<Options extends object>(
+export function readArguments<Options extends object>(
   data?: Options | Handler | null,
   handler?: Handler,
 ): [data: Options | undefined, handler: Handler | undefined] {

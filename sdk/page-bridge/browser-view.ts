@@ -20,15 +20,15 @@ export class BridgeBrowserView {
   id: number | undefined = -1;
   name: string | undefined = '';
   private state: BridgeBrowserViewState = 'Init';
-  private place: ViewBounding | undefined = { x: 0, y: 0, width: 0, height: 0 };
-  private address: string | undefined = '';
+  private currentBounding: ViewBounding | undefined = { x: 0, y: 0, width: 0, height: 0 };
+  private currentUrl: string | undefined = '';
   private window: { bwId?: number; bwName?: string } = { bwId: -1, bwName: '' };
 
   constructor(
     options: ViewRequest,
     private readonly host: Pick<HostV2, 'bvManager'> | undefined = JSBridage.apiV2,
   ) {
-    reported(this.create(options));
+    logFailure(this.create(options));
   }
 
   /** `Init` until the client has made the view, then `Loaded`, and `Destroy` after `destory`. */
@@ -43,16 +43,16 @@ export class BridgeBrowserView {
   }
   /** The view's rectangle. A new value can be read only after the client has answered; the same holds for `url`. */
   get bounding(): ViewBounding | undefined {
-    return this.place;
+    return this.currentBounding;
   }
   set bounding(rect: ViewBounding) {
-    reported(this.updateBounding(rect));
+    logFailure(this.updateBounding(rect));
   }
   get url(): string | undefined {
-    return this.address;
+    return this.currentUrl;
   }
   set url(url: string) {
-    reported(this.updateURL(url));
+    logFailure(this.updateURL(url));
   }
 
   /** Asks the client to make the view. The constructor does this already. */
@@ -61,10 +61,10 @@ export class BridgeBrowserView {
     if (!answer.data) throw new Error(`the view "${options.name}" was not made: ${answer.errMsg}`);
     const { url, name, id, bounding } = answer.data;
     const { bwId, bwName } = answer.data as typeof this.window;
-    this.address = url;
+    this.currentUrl = url;
     this.name = name;
     this.id = id;
-    this.place = bounding;
+    this.currentBounding = bounding;
     this.window = { bwId, bwName };
     this.state = 'Loaded';
     log('[FE_创建BV]:', answer);
@@ -84,14 +84,14 @@ export class BridgeBrowserView {
       return undefined;
     }
     const answer = await this.views.updateBrowserView({ ...this.identifier, bounding: rect });
-    this.place = rect;
+    this.currentBounding = rect;
     return log(BOUNDING_LOG, answer);
   }
 
   /** Opens another page in the view. */
   async updateURL(url: string) {
     const answer = await this.views.updateBrowserView({ ...this.identifier, url });
-    this.address = url;
+    this.currentUrl = url;
     return log(BOUNDING_LOG, answer);
   }
 
@@ -136,12 +136,12 @@ export class BridgeBrowserView {
   }
 }
 
-function log<Answer>(what: string, answer: Answer): Answer {
-  console.log(what + JSON.stringify(answer));
+function log<Answer>(label: string, answer: Answer): Answer {
+  console.log(label + JSON.stringify(answer));
   return answer;
 }
 
 /** Logs the failure of work that nobody awaits, so that it is no unhandled rejection. */
-function reported(work: Promise<unknown>): void {
+function logFailure(work: Promise<unknown>): void {
   work.catch(error => console.error('[BridgeBrowserView]', error));
 }

@@ -24,8 +24,8 @@ export function createJSBridage(page: HostPage = globalThis as unknown as HostPa
   // A view of the client lies in a frame too, but is a page of its own: there `parent` is the page itself.
   const isFrame = page.parent !== page;
   console.log(LOG, '当前执行上下文环境为iframe:', isFrame);
-  const own = { apiV1: page.DacetClient, apiV2: page.EV2Client };
-  if (!isFrame) return own;
+  const ownObjects = { apiV1: page.DacetClient, apiV2: page.EV2Client };
+  if (!isFrame) return ownObjects;
   try {
     const { parent } = page;
     const { DacetClient: apiV1, EV2Client: host } = parent;
@@ -33,7 +33,7 @@ export function createJSBridage(page: HostPage = globalThis as unknown as HostPa
   } catch (error) {
     // The page around this one is from another origin.
     console.log(LOG, 'JSBridage:', error);
-    return own;
+    return ownObjects;
   }
 }
 

@@ -3,9 +3,9 @@ import { BridgeBrowserView } from './browser-view';
 import { createJSBridage, type HostPage, type HostV2 } from './host-objects';
 
 const hostWith = (parts: object) => parts as HostV2;
-const place = { x: -5, y: 0, width: 10, height: 10 };
+const bounding = { x: -5, y: 0, width: 10, height: 10 };
 
-function made(answer: object) {
+function createView(answer: object) {
   const update = vi.fn(async (_request: unknown) => ({ errNo: 0 }));
   const bvManager = { createBrowserView: async () => answer, updateBrowserView: update };
   return { view: new BridgeBrowserView({ name: 'a', url: 'b' }, hostWith({ bvManager })), update };
@@ -22,31 +22,28 @@ test('a frame uses the host objects and the event bus of the page around it', ()
 
 test('a frame that may not access the page around it uses its own host objects', () => {
   const own = hostWith({});
-  const stranger = new Proxy({} as HostPage, {
+  const foreignPage = new Proxy({} as HostPage, {
     get() {
       throw new Error('another origin');
     },
   });
-  expect(createJSBridage({ parent: stranger, EV2Client: own }).apiV2).toBe(own);
+  expect(createJSBridage({ parent: foreignPage, EV2Client: own }).apiV2).toBe(own);
 });
 
 test("a view's address changes only after the host has answered, and half pixels are never sent", async () => {
-  const { view, update } = made({ errNo: 0, data: { id: 3, name: 'a', url: 'b', bounding: place } });
+  const { view, update } = createView({ errNo: 0, data: { id: 3, name: 'a', url: 'b', bounding } });
   await vi.waitFor(() => expect(view.status).toBe('Loaded'));
   view.url = 'c';
   expect(view.url).toBe('b');
   await vi.waitFor(() => expect(view.url).toBe('c'));
-  expect(await view.updateBounding({ ...place, width: 10.5 })).toBeUndefined();
-  await view.updateBounding(place);
-  expect(update.mock.calls).toEqual([
-    [{ id: 3, name: 'a', url: 'c' }],
-    [{ id: 3, name: 'a', bounding: place }],
-  ]);
+  expect(await view.updateBounding({ ...bounding, width: 10.5 })).toBeUndefined();
+  await view.updateBounding(bounding);
+  expect(update.mock.calls).toEqual([[{ id: 3, name: 'a', url: 'c' }], [{ id: 3, name: 'a', bounding }]]);
 });
 
 test('a view that cannot be created logs an error, and causes no unhandled rejection', async () => {
   const report = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { view } = made({ errNo: 1, errMsg: 'bv name 重复！' });
+  const { view } = createView({ errNo: 1, errMsg: 'bv name 重复！' });
   await vi.waitFor(() => expect(String(report.mock.calls[0]?.[1])).toContain('重复'));
   expect(view.status).toBe('Init');
 });

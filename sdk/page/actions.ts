@@ -1,5 +1,5 @@
 /** One function for each thing that the app around a page can do. */
-import { type Data, type Handler, readCall } from '../native/reply';
+import { type Data, type Handler, readArguments } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
 import type { Edition, Shared, WindowButtons, WindowLook } from './edition';
@@ -15,35 +15,46 @@ export function createActions(edition: Edition, core: Core) {
   const { call, jsBridgeInfo, postMessageHybrid } = core;
   const classNames = createClassNames(edition, core);
 
-  const act =
-    <Options extends object = Data>(action: string, complete = (options: Options): object => options) =>
-    (...given: [options?: Options | Handler, answer?: Handler]) => {
-      const [options, answer] = readCall(...given);
-      const whole = complete(options ?? ({} as Options)) as Data;
-      return call(action, edition.prepare[action]?.(whole) ?? whole, answer);
+  const actionWithOptions =
+    <Options extends object = Data>(
+      action: string,
+      completeOptions = (options: Options): object => options,
+    ) =>
+    (...args: [options?: Options | Handler, handler?: Handler]) => {
+      const [options, handler] = readArguments(...args);
+      const data = completeOptions(options ?? ({} as Options)) as Data;
+      return call(action, edition.prepare[action]?.(data) ?? data, handler);
     };
   /** An action that sends no data and only asks for an answer. */
-  const hear = (action: string) => (answer?: Handler) => call(action, undefined, answer);
+  const actionForReply = (action: string) => (handler?: Handler) => call(action, undefined, handler);
 
   /** Opens the page at `pageUrl` in a new window of the app. */
-  const openWindow = act<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);
+  const openWindow = actionWithOptions<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);
   /** Opens a page that the app knows by its key: `pageKey` is, for example, "qel://course/page/detail?id=3". */
-  const openUrl = act<WindowOptions & { pageKey?: string }>('core_openUrl', classNames.ofAddress);
+  const openUrl = actionWithOptions<WindowOptions & { pageKey?: string }>(
+    'core_openUrl',
+    classNames.ofAddress,
+  );
   /** Goes back. With `backWindow: 1` the page's window closes. */
-  const goBack = act<Data & { backWindow?: number }>('core_exit', options => ({ backWindow: 0, ...options }));
-  const share = act<Shared>('core_share');
-  const login = act('core_login');
-  const showDialog = act<Data & { title?: string }>('core_showDialog');
-  const getCommonParameters = hear('core_commonData');
+  const goBack = actionWithOptions<Data & { backWindow?: number }>('core_exit', options => ({
+    backWindow: 0,
+    ...options,
+  }));
+  const share = actionWithOptions<Shared>('core_share');
+  const login = actionWithOptions('core_login');
+  const showDialog = actionWithOptions<Data & { title?: string }>('core_showDialog');
+  const getCommonParameters = actionForReply('core_commonData');
 
   /**
    * Sets the title, the look and the buttons of the page's window. `shareCallBack` and `dialogCallback` are called
    * each time that the share button or the back button is pressed.
    */
-  function windowConfig(...given: [options?: WindowConfig | Handler, answer?: Handler]) {
-    const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, answer] = readCall(...given);
-    return outcomeOf(answer, settle => {
-      const hearWindow: Handler = (reply: Answer) => {
+  function windowConfig(...args: [options?: WindowConfig | Handler, handler?: Handler]) {
+    const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, handler] = readArguments(
+      ...args,
+    );
+    return outcomeOf(handler, settle => {
+      const onReply: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
         const button = buttonOf(data);
         if (!edition.handlesButtons) settle(judge(reply));
@@ -51,26 +62,26 @@ export function createActions(edition: Edition, core: Core) {
         if (button === 'share') shareCallBack?.(data);
         if (button === 'back') dialogCallback?.(data);
       };
-      hearWindow.remove = () => {};
-      postMessageHybrid('core_windowConfig', options, hearWindow);
+      onReply.remove = () => {};
+      postMessageHybrid('core_windowConfig', options, onReply);
     });
   }
 
   /** The older edition's default for `dialogCallback`: closes the window after the question before leaving. */
   const leaveWindow = edition.handlesButtons ? () => void goBack({ backWindow: 1 }) : undefined;
 
-  function openBrowser(...given: [options?: Data | Handler, answer?: Handler]) {
+  function openBrowser(...args: [options?: Data | Handler, handler?: Handler]) {
     return edition.judgesHybrid
-      ? act('core_openBrowser')(...given)
-      : postMessageHybrid('core_openBrowser', given[0]);
+      ? actionWithOptions('core_openBrowser')(...args)
+      : postMessageHybrid('core_openBrowser', args[0]);
   }
 
   /** Starts a payment in the app. In the older edition it rejects with code 404 if the app's bridge is too old. */
-  function commonPay(...given: [options?: Data | Handler, answer?: Handler]): Promise<Outcome['value']> {
-    const [options, answer] = readCall(...given);
+  function commonPay(...args: [options?: Data | Handler, handler?: Handler]): Promise<Outcome['value']> {
+    const [options, handler] = readArguments(...args);
     const canPay = !edition.checksPayment || (jsBridgeInfo.jsBridge_vcnum ?? 0) >= 210;
-    if (canPay) return call('core_FIRE', options, answer);
-    return outcomeOf(answer, settle => settle({ isGood: false, value: { code: 404, errcode: 404 } }));
+    if (canPay) return call('core_FIRE', options, handler);
+    return outcomeOf(handler, settle => settle({ isSuccess: false, value: { code: 404, errcode: 404 } }));
   }
 
   return {
@@ -86,24 +97,24 @@ export function createActions(edition: Edition, core: Core) {
     core_share: share,
     login,
     core_login: login,
-    checkLogin: hear('core_isLogin'),
-    nativeLog: act('core_nlog'),
-    fetchImg: act('core_fetchImg'),
-    dial: act('core_dial'),
-    downloader: act<Data & { url?: string; type?: number }>('core_downloader'),
-    copyText: act<Data & { content?: string; hint?: string }>('core_copyToClipboard'),
-    imgBrowser: act('core_showImgBrowser'),
+    checkLogin: actionForReply('core_isLogin'),
+    nativeLog: actionWithOptions('core_nlog'),
+    fetchImg: actionWithOptions('core_fetchImg'),
+    dial: actionWithOptions('core_dial'),
+    downloader: actionWithOptions<Data & { url?: string; type?: number }>('core_downloader'),
+    copyText: actionWithOptions<Data & { content?: string; hint?: string }>('core_copyToClipboard'),
+    imgBrowser: actionWithOptions('core_showImgBrowser'),
     showDialog,
     core_showDialog: showDialog,
-    netType: hear('core_netStatus'),
+    netType: actionForReply('core_netStatus'),
     getCommonParameters,
     core_getCommonParameters: getCommonParameters,
-    isAppInstalled: act<Data & { url?: string }>('core_isAppInstalled'),
-    removeNativeLoading: hear('core_removeLoading'),
+    isAppInstalled: actionWithOptions<Data & { url?: string }>('core_isAppInstalled'),
+    removeNativeLoading: actionForReply('core_removeLoading'),
     commonPay,
-    setStorage: act('core_storage'),
-    getStorage: act('core_getStorage'),
-    showDebuger: hear('core_showDebuger'),
+    setStorage: actionWithOptions('core_storage'),
+    getStorage: actionWithOptions('core_getStorage'),
+    showDebuger: actionForReply('core_showDebuger'),
   };
 }
 

@@ -21,33 +21,33 @@ export interface WindowOptions extends Data {
 }
 
 export function createClassNames(edition: Edition, { jsBridgeInfo, trace }: Core) {
-  const ask = () => (page.getOpenWindowClassName as (() => Data | undefined) | undefined)?.();
-  const own = edition.defaultClassNames(jsBridgeInfo);
-  const atLoad = ask() ?? own;
-  let found: Data | undefined;
+  const requestNames = () => (page.getOpenWindowClassName as (() => Data | undefined) | undefined)?.();
+  const defaultNames = edition.defaultClassNames(jsBridgeInfo);
+  const namesAtLoad = requestNames() ?? defaultNames;
+  let laterNames: Data | undefined;
 
-  function defaults(): Data | undefined {
-    if (!edition.asksClassNamesLate) return atLoad;
-    if (!found) {
+  function currentNames(): Data | undefined {
+    if (!edition.asksClassNamesLate) return namesAtLoad;
+    if (!laterNames) {
       trace('调用winClassName');
-      found = ask();
-      trace('最终winClassName', found ?? own);
+      laterNames = requestNames();
+      trace('最终winClassName', laterNames ?? defaultNames);
     }
-    return found ?? own;
+    return laterNames ?? defaultNames;
   }
 
-  const complete = ({ businessData, ...options }: WindowOptions, names: Data | undefined): Data => {
+  const withNames = ({ businessData, ...options }: WindowOptions, names: Data | undefined): Data => {
     if (!businessData) return { ...options, businessData: names ?? null };
-    const { classType: { ios, android } = {}, ...given } = businessData;
-    const wanted = {
+    const { classType: { ios, android } = {}, ...fields } = businessData;
+    const chosenNames = {
       ...(ios !== undefined && { className_ios: CLASS_NAMES[ios] }),
       ...(android !== undefined && { className_android: CLASS_NAMES[android] }),
     };
-    return { ...options, businessData: { ...names, ...given, ...wanted } };
+    return { ...options, businessData: { ...names, ...fields, ...chosenNames } };
   };
 
   return {
-    ofWindow: (options: WindowOptions) => complete(options, defaults()),
-    ofAddress: (options: WindowOptions) => complete(options, atLoad),
+    ofWindow: (options: WindowOptions) => withNames(options, currentNames()),
+    ofAddress: (options: WindowOptions) => withNames(options, namesAtLoad),
   };
 }

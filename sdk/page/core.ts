@@ -4,8 +4,8 @@
  */
 import { frameTransport } from '../native/frame-transport';
 import { isLocalOrigin, page } from '../native/page';
-import { askParent } from '../native/parent-relay';
-import { type Data, type Handler, readCall, type Transport } from '../native/reply';
+import { sendToParent } from '../native/parent-relay';
+import { type Data, type Handler, readArguments, type Transport } from '../native/reply';
 import type { Edition } from './edition';
 import { appPostBox, isOldAndroid, readBridgeInfo } from './environment';
 import { type Answer, judge, outcomeOf, type Result } from './result';
@@ -15,7 +15,7 @@ interface JsBridge {
   callbackPool: Record<string, Handler | undefined>;
   /** The number of the next answer key. */
   ack_no: number;
-  invoke(action: string, params?: Data, answer?: Handler): string | undefined;
+  invoke(action: string, params?: Data, handler?: Handler): string | undefined;
   callback(answer: Answer): void;
   param(message: object): string;
 }
@@ -28,30 +28,34 @@ export type Core = ReturnType<typeof createCore>;
 export function createCore(edition: Edition) {
   const jsBridgeInfo = edition.completeInfo(readBridgeInfo());
   const isOld = isOldAndroid(jsBridgeInfo);
-  const trace = (...what: unknown[]) => {
-    if (edition.isTalkative) console.log(...what);
+  const trace = (...values: unknown[]) => {
+    if (edition.logsSteps) console.log(...values);
   };
   const iframeHybrid = chooseTransport(edition, trace);
   const bridge = installBridge();
 
   function installBridge(): JsBridge {
-    const earlier = edition.keepsBridge && (page.__jsBridge as JsBridge | undefined);
-    const own = Object.assign(earlier || { callbackPool: {}, ack_no: 1 }, { invoke, callback, param });
-    page.__jsBridge = own;
-    return own;
+    const earlierBridge = edition.sharesBridge && (page.__jsBridge as JsBridge | undefined);
+    const newBridge = Object.assign(earlierBridge || { callbackPool: {}, ack_no: 1 }, {
+      invoke,
+      callback,
+      param,
+    });
+    page.__jsBridge = newBridge;
+    return newBridge;
   }
 
-  function invoke(action: string, params?: Data, answer?: Handler): string | undefined {
-    const message: Data = { action, param: params ?? edition.noParams };
-    const key = answer && `cbk_${bridge.ack_no++}`;
+  function invoke(action: string, params?: Data, handler?: Handler): string | undefined {
+    const message: Data = { action, param: params ?? edition.defaultParams };
+    const key = handler && `cbk_${bridge.ack_no++}`;
     if (key) {
       message.callbackKey = key;
-      bridge.callbackPool[key] = answer;
-      if (action === WINDOW_CONFIG) bridge.callbackPool[action] = answer;
+      bridge.callbackPool[key] = handler;
+      if (action === WINDOW_CONFIG) bridge.callbackPool[action] = handler;
     }
     const postBox = appPostBox();
     if (postBox) postBox.postMessage(bridge.param(message));
-    else iframeHybrid(action, params, asAnswer(answer));
+    else iframeHybrid(action, params, wrapHandler(handler));
     return key;
   }
 
@@ -69,41 +73,43 @@ export function createCore(edition: Edition) {
       delete answer.errcode;
     }
     handler(answer);
-    if (edition.keepsAnswers) return;
+    if (edition.keepsHandlers) return;
     if (handler.remove) handler.remove(key);
     else delete bridge.callbackPool[key];
   }
 
-  function asAnswer(handler: Handler | undefined): Handler | undefined {
-    if (!handler || !edition.wrapsOthers) return handler;
-    return sameLife(handler, data => handler({ code: 200, data }));
+  function wrapHandler(handler: Handler | undefined): Handler | undefined {
+    if (!handler || !edition.wrapsPlainAnswers) return handler;
+    return shareRemove(handler, data => handler({ code: 200, data }));
   }
 
-  function postMessageHybrid(action: string, ...call: [params?: Data | Handler, answer?: Handler]) {
-    const [params, answer] = readCall(...call);
+  function postMessageHybrid(action: string, ...args: [params?: Data | Handler, handler?: Handler]) {
+    const [params, handler] = readArguments(...args);
     if (isOld) {
-      iframeHybrid(action, params, asAnswer(answer));
+      iframeHybrid(action, params, wrapHandler(handler));
       return undefined;
     }
     // Some apps answer by calling a page global with the action's name.
-    if (answer) page[action] = answer;
-    return bridge.invoke(action, params, answer);
+    if (handler) page[action] = handler;
+    return bridge.invoke(action, params, handler);
   }
 
-  /** Sends an action. The promise resolves or rejects as `judge` reads the answer; `answer` gets the same value. */
-  function call(action: string, ...given: [params?: Data | Handler, answer?: Handler]): Result {
+  /** Sends an action. The promise resolves or rejects as `judge` reads the answer; `handler` gets the same value. */
+  function call(action: string, ...args: [params?: Data | Handler, handler?: Handler]): Result {
     const isCore = action.startsWith('core_');
-    const [params, answer] = readCall(...given);
+    const [params, handler] = readArguments(...args);
     let key: string | undefined;
-    const result = outcomeOf(answer, settle => {
-      const hear = sameLife(answer, reply => settle(isCore ? judge(reply) : { isGood: true, value: reply }));
-      if (isCore) key = postMessageHybrid(action, params, hear);
-      else iframeHybrid(action, params, hear);
+    const result = outcomeOf(handler, settle => {
+      const onReply = shareRemove(handler, reply =>
+        settle(isCore ? judge(reply) : { isSuccess: true, value: reply }),
+      );
+      if (isCore) key = postMessageHybrid(action, params, onReply);
+      else iframeHybrid(action, params, onReply);
     });
     return Object.assign(result, {
       _action_name: action,
       _action_params: params,
-      _action_callback: answer,
+      _action_callback: handler,
       _action_callback_key: key,
     });
   }
@@ -125,8 +131,8 @@ const param = (message: object): string => {
 };
 
 /** Gives a wrapper the `remove` of the page's handler, so that it stays registered as long as the handler would. */
-function sameLife(own: Handler | undefined, wrapper: Handler): Handler {
-  if (own?.remove) wrapper.remove = name => own.remove?.(name);
+function shareRemove(handler: Handler | undefined, wrapper: Handler): Handler {
+  if (handler?.remove) wrapper.remove = name => handler.remove?.(name);
   return wrapper;
 }
 
@@ -135,13 +141,13 @@ function chooseTransport(edition: Edition, trace: (text: string) => void): Trans
   if (isLocalOrigin || edition.isInApp) {
     return frameTransport({
       nameReply: (action, id, count) => `__cb__${action}__${id}__${count}`,
-      readAnswer: edition.wrapsOthers ? readServedAnswer : undefined,
+      readAnswer: edition.wrapsPlainAnswers ? readServedAnswer : undefined,
     });
   }
   if (!edition.isInClient) return () => {};
-  return (action, ...call) => {
-    const isHeard = askParent(action, ...readCall(...call));
-    if (!isHeard && edition.needsParent) throw new Error('parent.h5PluginAction is not a function');
+  return (action, ...args) => {
+    const isSent = sendToParent(action, ...readArguments(...args));
+    if (!isSent && edition.needsParent) throw new Error('parent.h5PluginAction is not a function');
   };
 }
 

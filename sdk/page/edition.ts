@@ -13,24 +13,24 @@ export interface Edition {
   /** If the page is neither in an app nor in the client, actions are dropped. */
   isInClient: boolean;
   /** Each step is logged to the console. */
-  isTalkative: boolean;
+  logsSteps: boolean;
   completeInfo(info: BridgeInfo): BridgeInfo;
   /**
-   * Whether the app takes messages and is new enough. `wanted` is the lowest version of its bridge in the older
+   * Whether the app takes messages and is new enough. `required` is the lowest version of its bridge in the older
    * edition, and the name of a function of this SDK in the newer one.
    */
-  canUseCommon(info: BridgeInfo, wanted?: number | string): boolean;
+  canUseCommon(info: BridgeInfo, required?: number | string): boolean;
 
   /** Shares `__jsBridge` with an earlier copy of the SDK on the page, which thus still gets its answers. */
-  keepsBridge: boolean;
-  /** True: every answer function stays registered, so the app can answer again. False: only those with a `remove`. */
-  keepsAnswers: boolean;
+  sharesBridge: boolean;
+  /** True: every handler stays registered, so the app can answer again. False: only those with a `remove`. */
+  keepsHandlers: boolean;
   /** The parameters that are sent if the caller gives none. */
-  noParams: Data | undefined;
+  defaultParams: Data | undefined;
   /** An answer's `errcode` becomes its `code`. */
   movesErrcode: boolean;
   /** An answer that doesn't come as a message is only the data of a good answer, and is wrapped into one. */
-  wrapsOthers: boolean;
+  wrapsPlainAnswers: boolean;
   /** True: in the client an action fails if the page around this one takes none. False: it is then never answered. */
   needsParent: boolean;
   /** True: `hybrid` returns a promise, and `judge` reads the answers. False: no promise, and answers come unchanged. */
@@ -57,7 +57,7 @@ export interface Edition {
   handlesButtons: boolean;
 }
 
-const over = (defaults: Data) => (options: Data) => ({ ...defaults, ...options });
+const withDefaults = (defaults: Data) => (options: Data) => ({ ...defaults, ...options });
 
 const WINDOW = {
   pageUrl: '',
@@ -100,27 +100,27 @@ const isInPhoneApp = isMobile && userAgent.toLowerCase().indexOf('_vc') > 0;
 export const OLDER: Edition = {
   isInApp: isInPhoneApp,
   isInClient: productAmong(['velmora', 'qelapp'], isInPhoneApp) !== UNKNOWN_PRODUCT,
-  isTalkative: true,
+  logsSteps: true,
   completeInfo: info => (info.jsBridge_isNewJsBridge === '1' ? { ...info, isNewJsBridge: true } : info),
   canUseCommon: (info, version) =>
     !isOldAndroid(info) &&
     Number(info.jsBridge_isNewJsBridge) === 1 &&
     (info.jsBridge_vcnum ?? Number.NaN) >= Number(version),
-  keepsBridge: false,
-  keepsAnswers: true,
-  noParams: undefined,
+  sharesBridge: false,
+  keepsHandlers: true,
+  defaultParams: undefined,
   movesErrcode: false,
-  wrapsOthers: false,
+  wrapsPlainAnswers: false,
   needsParent: true,
   judgesHybrid: false,
   chainsNativeCallback: false,
   prepare: {
-    core_openWindow: over(WINDOW),
-    core_share: over(SHARE),
-    core_downloader: over({ url: '', type: 0 }),
-    core_copyToClipboard: over({ content: '', hint: '' }),
-    core_showDialog: over({ title: '' }),
-    core_httpRequest: over({ type: 'post', url: '', params: {} }),
+    core_openWindow: withDefaults(WINDOW),
+    core_share: withDefaults(SHARE),
+    core_downloader: withDefaults({ url: '', type: 0 }),
+    core_copyToClipboard: withDefaults({ content: '', hint: '' }),
+    core_showDialog: withDefaults({ title: '' }),
+    core_httpRequest: withDefaults({ type: 'post', url: '', params: {} }),
     core_isAppInstalled: ({ url }) => ({ url }),
   },
   defaultClassNames: () => undefined,
@@ -134,7 +134,7 @@ export const OLDER: Edition = {
 export const NEWER: Edition = {
   isInApp: terminalCheck.isInApp(),
   isInClient: terminalCheck.isProduction() !== UNKNOWN_PRODUCT,
-  isTalkative: isTraced(),
+  logsSteps: isTraced(),
   completeInfo(info) {
     const isNew = /(qel_jsbridge|jsBridge_isNewJsBridge)\/1/i.test(userAgent);
     return { ...info, jsBridge_isNewJsBridge: isNew, isNewJsBridge: isNew };
@@ -146,11 +146,11 @@ export const NEWER: Edition = {
     const minimum = MINIMUM_VERSIONS.get(String(name));
     return minimum !== undefined && minimum <= version;
   },
-  keepsBridge: true,
-  keepsAnswers: false,
-  noParams: {},
+  sharesBridge: true,
+  keepsHandlers: false,
+  defaultParams: {},
   movesErrcode: true,
-  wrapsOthers: true,
+  wrapsPlainAnswers: true,
   needsParent: false,
   judgesHybrid: true,
   chainsNativeCallback: true,

@@ -3,7 +3,7 @@ import { isAndroid, isIPad, isIPhone, isMobile, UNKNOWN_PRODUCT } from '../nativ
 import { page, userAgent } from '../native/page';
 import { recordOf } from '../native/record-of';
 
-const contains = (text: string) => userAgent.toLowerCase().includes(text);
+const isInUserAgent = (text: string) => userAgent.toLowerCase().includes(text);
 
 export interface BridgeInfo {
   jsBridge_isNewJsBridge?: string | boolean;
@@ -14,12 +14,12 @@ export interface BridgeInfo {
   jsBridge_os_version?: string;
 }
 
-const TOLD = ['jsBridge_isNewJsBridge', 'jsBridge_vc', 'jsBridge_os_version'] as const;
+const INFO_NAMES = ['jsBridge_isNewJsBridge', 'jsBridge_vc', 'jsBridge_os_version'] as const;
 
 export function readBridgeInfo(): BridgeInfo {
   const info: BridgeInfo = {};
   for (const token of userAgent.split(' ')) {
-    const name = TOLD.find(one => token.includes(`${one}/`));
+    const name = INFO_NAMES.find(infoName => token.includes(`${infoName}/`));
     if (name) info[name] = token.split('/')[1];
   }
   if (info.jsBridge_vc) info.jsBridge_vcnum = Number(info.jsBridge_vc.replace(/\./g, ''));
@@ -67,35 +67,36 @@ const APPS = {
   isInVrell: { token: 'vrell_vc', plat: 'VRELL', classNames: { ios: 'WebViewController' } },
 } satisfies Record<string, App>;
 
-export const appAround = (): App | undefined => Object.values(APPS).find(({ token }) => contains(token));
+export const appAround = (): App | undefined => Object.values(APPS).find(({ token }) => isInUserAgent(token));
 
 function getPlat(): string {
   const app = appAround();
   if (app) return app.plat;
-  if (contains('jsbridge_vc')) return 'commonAPP';
-  if (contains('v_elmora_vc')) return 'EXE';
-  if (contains('micromessenger')) return 'Wechat';
+  if (isInUserAgent('jsbridge_vc')) return 'commonAPP';
+  if (isInUserAgent('v_elmora_vc')) return 'EXE';
+  if (isInUserAgent('micromessenger')) return 'Wechat';
   if (/android|webos|iphone|ipod|blackberry/i.test(userAgent)) return 'WAP';
-  return contains('xcx') ? 'XCX' : 'PC';
+  return isInUserAgent('xcx') ? 'XCX' : 'PC';
 }
 
 const appChecks = recordOf(
-  Object.entries(APPS).map(([name, { token }]) => [name, () => contains(token)]),
+  Object.entries(APPS).map(([name, { token }]) => [name, () => isInUserAgent(token)]),
 ) as Record<keyof typeof APPS, () => boolean>;
 
 export const terminalCheck = {
-  isProduction: () => (contains('elmora') ? 'elmora' : contains('elapp') ? 'elapp' : UNKNOWN_PRODUCT),
+  isProduction: () =>
+    isInUserAgent('elmora') ? 'elmora' : isInUserAgent('elapp') ? 'elapp' : UNKNOWN_PRODUCT,
   getSystem: () => (isAndroid ? 'android' : isIPhone ? 'iphone' : isIPad ? 'ipad' : 'windows'),
   getPlat,
   isInApp: () => isMobile && (appAround() !== undefined || getPlat() === 'commonAPP'),
   isInCommonApp: () => getPlat() === 'commonAPP',
   isInEXEApp: () => getPlat() === 'EXE',
-  isInWeixin: () => contains('micromessenger'),
-  isInQQ: () => contains('qq/'),
-  isInWeibo: () => contains('weibo'),
+  isInWeixin: () => isInUserAgent('micromessenger'),
+  isInQQ: () => isInUserAgent('qq/'),
+  isInWeibo: () => isInUserAgent('weibo'),
   isInMobile: () => isMobile,
   isInIos: () => isIPhone || isIPad,
-  isInXCX: () => contains('xcx'),
+  isInXCX: () => isInUserAgent('xcx'),
   isAndroid: () => isAndroid,
   isIPhone: () => isIPhone,
   isIPad: () => isIPad,

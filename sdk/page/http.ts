@@ -20,7 +20,7 @@ export interface HttpResponse {
 }
 
 /** The type of a text such as "a=1&b=2". By default `fetch` calls it plain text, in which servers look for no fields. */
-const FORM = 'application/x-www-form-urlencoded';
+const FORM_TYPE = 'application/x-www-form-urlencoded';
 
 /**
  * Sends a request from the page itself. Rejects if the server can't be reached, or if it answers with an error status.
@@ -28,12 +28,12 @@ const FORM = 'application/x-www-form-urlencoded';
  */
 export async function http(request: HttpRequest): Promise<HttpResponse> {
   const { method = 'get', url, baseURL, data, withCredentials } = request;
-  const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joined(baseURL, url) : url;
+  const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joinUrl(baseURL, url) : url;
   const isJson = typeof data === 'object' && data !== null && isRecord(data);
   const hasBody = data !== undefined && !/^(get|head)$/i.test(method);
   // `Headers` ignores case. In a plain record, a page's "Content-Type" would be sent beside our "content-type".
   const headers = new Headers(request.headers);
-  const type = isJson ? 'application/json' : typeof data === 'string' && FORM;
+  const type = isJson ? 'application/json' : typeof data === 'string' && FORM_TYPE;
   if (hasBody && type && !headers.has('content-type')) headers.set('content-type', type);
   const answer = await fetch(address, {
     method: method.toUpperCase(),
@@ -52,7 +52,7 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   throw Object.assign(new Error(`Request failed with status code ${answer.status}`), { response });
 }
 
-const joined = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
+const joinUrl = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
 /**
  * False for data that are sent unchanged: forms, files and streams. Compares the names of the classes, because objects
  * from another frame aren't instances of this frame's classes.

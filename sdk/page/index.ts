@@ -13,7 +13,7 @@ interface BridgeCall {
 const sdk = createPageSdk(NEWER);
 
 /**
- * Opens a page of the service: in an app in a new window, elsewhere in place of this page. `answer` gets the app's
+ * Opens a page of the service: in an app in a new window, elsewhere in place of this page. `handler` gets the app's
  * answer. Outside the apps `fallback` is called instead, if it is given.
  */
 export const pageTo = createPageTo({

@@ -1,19 +1,19 @@
 /** The lowest version of the app's bridge with which each export works. */
 import { isAndroid } from '../native/device';
 
-const FIRST = 210;
-const of = (android: number, others: number) => (isAndroid ? android : others);
+const FIRST_VERSION = 210;
+const byPlatform = (android: number, others: number) => (isAndroid ? android : others);
 
-const LATER = {
-  core_goBack: of(FIRST, 231),
-  goBack: of(FIRST, 231),
-  core_request: of(231, 230),
-  request: of(231, 230),
-  pageTo: of(FIRST, 230),
+const LATER_EXPORTS = {
+  core_goBack: byPlatform(FIRST_VERSION, 231),
+  goBack: byPlatform(FIRST_VERSION, 231),
+  core_request: byPlatform(231, 230),
+  request: byPlatform(231, 230),
+  pageTo: byPlatform(FIRST_VERSION, 230),
   setStorage: 234,
   getStorage: 234,
 };
-const FROM_THE_FIRST = [
+const FIRST_EXPORTS = [
   ...['openBrowser', 'windowConfig', 'core_openWindow', 'openWindow', 'core_share', 'share', 'checkLogin'],
   ...['core_login', 'login', 'nativeLog', 'fetchImg', 'dial', 'downloader', 'copyText', 'imgBrowser'],
   ...['core_audio', 'audio', 'core_showDialog', 'showDialog', 'netType', 'core_getCommonParameters'],
@@ -22,6 +22,6 @@ const FROM_THE_FIRST = [
 ];
 
 export const MINIMUM_VERSIONS: ReadonlyMap<string, number> = new Map([
-  ...Object.entries(LATER),
-  ...FROM_THE_FIRST.map((name): [string, number] => [name, FIRST]),
+  ...Object.entries(LATER_EXPORTS),
+  ...FIRST_EXPORTS.map((name): [string, number] => [name, FIRST_VERSION]),
 ]);

@@ -41,8 +41,8 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
   function remove(type: string, listener?: Listener): false | undefined {
     const listeners = lists[type];
     if (!listeners) return false;
-    for (let at = listeners.length - 1; at >= 0; at--)
-      if (listeners[at] === listener) listeners.splice(at, 1);
+    for (let index = listeners.length - 1; index >= 0; index--)
+      if (listeners[index] === listener) listeners.splice(index, 1);
     return undefined;
   }
 
@@ -83,25 +83,25 @@ function installNativeCallback(
 ) {
   if (!edition.chainsNativeCallback) {
     const extras = extraTypes();
-    const known: readonly string[] = Object.values(ActionType);
+    const knownTypes: readonly string[] = Object.values(ActionType);
     const dispatch: NativeCallback = ({ action_type: type, data }) => {
-      if (known.includes(type) || extras.includes(type)) trigger(type, data);
+      if (knownTypes.includes(type) || extras.includes(type)) trigger(type, data);
       else console.log(`unknown action_type: ${type}`);
     };
     // If a newer copy is on the page, its dispatcher stays in place and calls this one.
     Reflect.set(page, 'NATIVE_CALLBACK', dispatch);
     return;
   }
-  const earlier = page.NATIVE_CALLBACK as NativeCallback | undefined;
-  let later: NativeCallback | undefined;
-  let passedOn: NativeMessage | undefined;
+  const earlierCallback = page.NATIVE_CALLBACK as NativeCallback | undefined;
+  let laterCallback: NativeCallback | undefined;
+  let passedMessage: NativeMessage | undefined;
   const dispatch: NativeCallback = message => {
     // A later dispatcher may call this one with the same message again.
-    if (trigger(message.action_type, message.data) !== false || message === passedOn) return;
-    passedOn = message;
-    if (earlier?.writable !== false) earlier?.(message);
-    later?.(message);
-    passedOn = undefined;
+    if (trigger(message.action_type, message.data) !== false || message === passedMessage) return;
+    passedMessage = message;
+    if (earlierCallback?.writable !== false) earlierCallback?.(message);
+    laterCallback?.(message);
+    passedMessage = undefined;
   };
   dispatch.writable = false;
   Reflect.defineProperty(page, 'callbackList', { value: page.callbackList, writable: false });
@@ -109,7 +109,7 @@ function installNativeCallback(
   Reflect.defineProperty(page, 'NATIVE_CALLBACK', {
     get: () => dispatch,
     set: (next: NativeCallback | undefined) => {
-      later = next;
+      laterCallback = next;
     },
   });
 }

@@ -10,31 +10,30 @@ import { createSound } from './sound';
 
 /**
  * Apps cover a page until it calls `removeNativeLoading`. The SDK does so after this time, in case the page forgets.
- * Milliseconds.
  */
-const LOADING_TIME = 3000;
+const LOADING_LIMIT_MS = 3000;
 
 export function createPageSdk(edition: Edition) {
   const core = createCore(edition);
   const { jsBridgeInfo, iframeHybrid, postMessageHybrid, call, removeCallback } = core;
-  const canUseCommon = (wanted?: number | string) => edition.canUseCommon(jsBridgeInfo, wanted);
+  const canUseCommon = (required?: number | string) => edition.canUseCommon(jsBridgeInfo, required);
   const actions = createActions(edition, core);
   const { listen, trigger, remove, ...listeners } = createPageEvents(edition, core);
   const audio = createSound(edition, core);
 
   /** Sends any action by its name: those that begin with `core_` as messages, others by `iframeHybrid`. */
-  function hybrid(action: string, params?: Data | Handler, answer?: Handler) {
-    if (edition.judgesHybrid) return call(action, params, answer);
+  function hybrid(action: string, params?: Data | Handler, handler?: Handler) {
+    if (edition.judgesHybrid) return call(action, params, handler);
     const send = action.startsWith('core_') ? postMessageHybrid : iframeHybrid;
-    send(action, params, answer);
+    send(action, params, handler);
     return undefined;
   }
 
-  const isShown = edition.judgesHybrid ? canUseCommon : () => jsBridgeInfo.isNewJsBridge;
+  const canRemoveLoading = edition.judgesHybrid ? canUseCommon : () => jsBridgeInfo.isNewJsBridge;
   if (edition.isInApp) {
     setTimeout(() => {
-      if (isShown()) actions.removeNativeLoading().catch(() => {});
-    }, LOADING_TIME);
+      if (canRemoveLoading()) actions.removeNativeLoading().catch(() => {});
+    }, LOADING_LIMIT_MS);
   }
 
   return {

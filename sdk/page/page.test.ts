@@ -29,14 +29,14 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
     ['good', { code: 1, data: { a: 1 }, ...key }],
   ],
 ])('the answer %j gives %j in older pages and %j in newer ones', async ([answer, ...expected]) => {
-  for (const [place, load] of [older, newer].entries()) {
+  for (const [index, load] of [older, newer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
-    const hear = vi.fn();
-    const outcome = settled(sdk.fetchImg({ a: 1 }, hear));
+    const onAnswer = vi.fn();
+    const outcome = settled(sdk.fetchImg({ a: 1 }, onAnswer));
     expect(messages).toEqual([{ action: 'core_fetchImg', param: { a: 1 }, callbackKey: 'cbk_1' }]);
     globals.__jsBridge.callback({ callbackKey: 'cbk_1', ...answer });
-    expect(await outcome).toEqual(expected[place]);
-    expect(hear).toHaveBeenCalledExactlyOnceWith((expected[place] as unknown[])[1]);
+    expect(await outcome).toEqual(expected[index]);
+    expect(onAnswer).toHaveBeenCalledExactlyOnceWith((expected[index] as unknown[])[1]);
   }
 });
 
@@ -46,11 +46,11 @@ test('an action without parameters can take just a callback; only older pages pa
     [newer, 1],
   ] as const) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
-    const hear = vi.fn();
-    void sdk.hybrid('core_isLogin', hear);
+    const onAnswer = vi.fn();
+    void sdk.hybrid('core_isLogin', onAnswer);
     expect(messages).toEqual([{ action: 'core_isLogin', param: {}, callbackKey: 'cbk_1' }]);
     for (const code of [200, 200]) globals.__jsBridge.callback({ callbackKey: 'cbk_1', code });
-    expect(hear).toHaveBeenCalledTimes(times);
+    expect(onAnswer).toHaveBeenCalledTimes(times);
   }
 });
 
@@ -94,15 +94,15 @@ test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
   ['ends, with an answer that has no code', { data: { code: 202 } }, ['complete'], ['error']],
   ['is missing, with an answer that has no data', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
 ])('handlers that are called for a sound that %s', async ([, answer, ...expected]) => {
-  for (const [place, load] of [older, newer].entries()) {
+  for (const [index, load] of [older, newer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
-    const heard: string[] = [];
+    const calls: string[] = [];
     const names = ['success', 'complete', 'interrupt', 'error', 'notFound'];
-    const handlers = Object.fromEntries(names.map(name => [name, () => heard.push(name)]));
+    const handlers = Object.fromEntries(names.map(name => [name, () => calls.push(name)]));
     sdk.audio({ data: { srcName: 'a.mp3' }, ...handlers });
     expect(messages[0].param).toEqual({ playStatus: 1, url: 'a.mp3', loop: 0, interrupt: 1 });
     for (const callbackKey of ['cbk_1', 'cbk_1']) globals.__jsBridge.callback({ callbackKey, ...answer });
-    expect(heard).toEqual([...expected[place]!, ...expected[place]!]);
+    expect(calls).toEqual([...expected[index]!, ...expected[index]!]);
   }
 });
 
@@ -147,11 +147,11 @@ test('openWindow names the native class in which the new window opens', async ()
 
 test('in the client, commonPay of older pages fails at once, and a callback that throws is called only once', async () => {
   const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
-  const hear = vi.fn(() => {
+  const onAnswer = vi.fn(() => {
     throw new Error('a mistake in the page');
   });
-  expect(await settled(sdk.commonPay({}, hear))).toEqual(['bad', { code: 404, errcode: 404 }]);
-  expect([asked, hear.mock.calls.length]).toEqual([[], 1]);
+  expect(await settled(sdk.commonPay({}, onAnswer))).toEqual(['bad', { code: 404, errcode: 404 }]);
+  expect([asked, onAnswer.mock.calls.length]).toEqual([[], 1]);
 });
 
 test('NATIVE_CALLBACK passes unknown events on to other copies, and a listener that removes itself skips no other', async () => {
@@ -170,8 +170,8 @@ test('NATIVE_CALLBACK passes unknown events on to other copies, and a listener t
   globals.NATIVE_CALLBACK({ action_type: 'onPageActive', data: 1 });
   globals.NATIVE_CALLBACK({ action_type: 'other' });
   expect(next).toHaveBeenCalledExactlyOnceWith(1);
-  for (const other of [earlier, later])
-    expect(other).toHaveBeenCalledExactlyOnceWith({ action_type: 'other' });
+  for (const callback of [earlier, later])
+    expect(callback).toHaveBeenCalledExactlyOnceWith({ action_type: 'other' });
 });
 
 test('in a browser requests are sent by the page, and one that fails rejects', async () => {
@@ -180,9 +180,9 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
     Response.json({ a: 1 }, { status: url.endsWith('/b') ? 200 : 500 }),
   );
   vi.stubGlobal('fetch', send);
-  const hear = vi.fn();
+  const onAnswer = vi.fn();
   const request = { type: 'post', baseUrl: 'https://host/', url: '/b', params: { q: 1 } };
-  expect(await sdk.request(request, hear)).toMatchObject({
+  expect(await sdk.request(request, onAnswer)).toMatchObject({
     env: 'web',
     errorTips: '',
     status: 200,
@@ -197,21 +197,21 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
   await sdk.pureRequest({ ...request, params: 'q=1' });
   const types = send.mock.calls.map(([, { headers }]) => new Headers(headers).get('content-type'));
   expect(types).toEqual(['application/json', type, 'application/x-www-form-urlencoded']);
-  await expect(sdk.request({ url: 'https://host/c' }, hear)).rejects.toMatchObject({
+  await expect(sdk.request({ url: 'https://host/c' }, onAnswer)).rejects.toMatchObject({
     response: { status: 500 },
   });
-  expect(hear).toHaveBeenCalledOnce();
+  expect(onAnswer).toHaveBeenCalledOnce();
 });
 
 test('a failure that is passed to a callback causes no unhandled rejection', async () => {
-  const hear = vi.fn();
+  const onAnswer = vi.fn();
   const old = await showPage(older, { userAgent: IN_CLIENT });
-  void old.sdk.commonPay({}, hear);
+  void old.sdk.commonPay({}, onAnswer);
   const { sdk, messages, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
-  void sdk.windowConfig({}, hear);
-  void sdk.request({ url: '/a' }, hear);
+  void sdk.windowConfig({}, onAnswer);
+  void sdk.request({ url: '/a' }, onAnswer);
   for (const { callbackKey } of messages) globals.__jsBridge.callback({ callbackKey, code: 404 });
-  expect(hear.mock.calls.map(([{ code }]) => code)).toEqual([404, 404, 404]);
+  expect(onAnswer.mock.calls.map(([{ code }]) => code)).toEqual([404, 404, 404]);
 });
 
 test('requests that the app sends are recorded in __nativeProxyRequests__', async () => {

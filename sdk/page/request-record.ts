@@ -3,7 +3,7 @@ import { page } from '../native/page';
 import { recordOf } from '../native/record-of';
 import type { Data } from '../native/reply';
 
-interface Recorded {
+interface RequestRecord {
   id: string;
   timeline: { feBeforeActionInvoke: number; feAfterActionCallback?: number };
   /** Without the query. */
@@ -27,7 +27,7 @@ export interface AppRequest {
   params?: unknown;
 }
 
-const records = () => page.__nativeProxyRequests__ as Record<string, Recorded> | undefined;
+const getRecords = () => page.__nativeProxyRequests__ as Record<string, RequestRecord> | undefined;
 const clock = () => {
   const { timeOrigin } = performance;
   return timeOrigin ? timeOrigin + performance.now() : Date.now();
@@ -37,15 +37,16 @@ const clock = () => {
 export function recordRequest(key: string | undefined, request: AppRequest): (value: Data) => void {
   const { type = '', url = '', headers, params } = request;
   const startTime = clock();
-  const viewer = page.qelNativeProxyNetwork as NetworkConsole | undefined;
-  const id = viewer?.getUniqueID();
+  const networkConsole = page.qelNativeProxyNetwork as NetworkConsole | undefined;
+  const id = networkConsole?.getUniqueID();
   if (id !== undefined) {
-    viewer?.updateRequest(id, { readyState: 1, responseType: 'json', startTime, status: 0 });
+    networkConsole?.updateRequest(id, { readyState: 1, responseType: 'json', startTime, status: 0 });
   }
   const method = type.toLowerCase();
-  const begun = { id: String(startTime), timeline: { feBeforeActionInvoke: startTime } };
-  const list = records();
-  if (list && key) list[key] = { ...begun, url: type ? url : '', method: type ? method : '', status: 0 };
+  const newRecord = { id: String(startTime), timeline: { feBeforeActionInvoke: startTime } };
+  const recordsAtStart = getRecords();
+  if (recordsAtStart && key)
+    recordsAtStart[key] = { ...newRecord, url: type ? url : '', method: type ? method : '', status: 0 };
 
   return value => {
     const endTime = clock();
@@ -59,7 +60,7 @@ export function recordRequest(key: string | undefined, request: AppRequest): (va
     if (id !== undefined) {
       const times = { costTime: endTime - startTime, endTime, startTime };
       const state = { readyState: 4, responseType: 'json', status: 200 };
-      viewer?.updateRequest(id, {
+      networkConsole?.updateRequest(id, {
         ...facts,
         ...times,
         ...state,
@@ -68,15 +69,15 @@ export function recordRequest(key: string | undefined, request: AppRequest): (va
       });
     }
     const answerKey = value?.__callbackKey__;
-    const done = records();
-    if (!done || typeof answerKey !== 'string') return;
+    const recordsAtEnd = getRecords();
+    if (!recordsAtEnd || typeof answerKey !== 'string') return;
     const timeline = { feBeforeActionInvoke: startTime, feAfterActionCallback: endTime };
     const status = value.errorTips || value.errCode ? 600 : 200;
-    done[answerKey] = { id: answerKey, timeline, ...facts, method, status };
+    recordsAtEnd[answerKey] = { id: answerKey, timeline, ...facts, method, status };
   };
 }
 
 function splitOnce(text: string, mark: string): [string, string] {
-  const at = text.indexOf(mark);
-  return at < 0 ? [text, ''] : [text.slice(0, at), text.slice(at + 1)];
+  const index = text.indexOf(mark);
+  return index < 0 ? [text, ''] : [text.slice(0, index), text.slice(index + 1)];
 }

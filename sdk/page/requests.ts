@@ -1,6 +1,6 @@
 /** Requests to the service. Inside an app the app sends them, elsewhere the page itself. */
 import { page } from '../native/page';
-import { type Data, type Handler, readCall } from '../native/reply';
+import { type Data, type Handler, readArguments } from '../native/reply';
 import type { Core } from './core';
 import type { Edition } from './edition';
 import { type HttpResponse, http } from './http';
@@ -23,14 +23,14 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
   if (edition.recordsRequests) page.__nativeProxyRequests__ ??= {};
 
   /** Sends a request through the app. Rejects if the app doesn't know the action. */
-  function core_request(...given: [options?: AppRequest | Handler, answer?: Handler]) {
-    const [options = {}, answer] = readCall(...given);
+  function core_request(...args: [options?: AppRequest | Handler, handler?: Handler]) {
+    const [options = {}, handler] = readArguments(...args);
     const prepared = edition.prepare.core_httpRequest?.(options as Data) ?? { ...options };
-    if (!edition.recordsRequests) return call('core_httpRequest', prepared, answer);
+    if (!edition.recordsRequests) return call('core_httpRequest', prepared, handler);
     if (options.headers) prepared.headers = { 'User-Agent': navigator.userAgent, ...options.headers };
-    const result = call('core_httpRequest', prepared, answer);
-    const end = recordRequest(result._action_callback_key, prepared as AppRequest);
-    result.then(end, end);
+    const result = call('core_httpRequest', prepared, handler);
+    const recordEnd = recordRequest(result._action_callback_key, prepared as AppRequest);
+    result.then(recordEnd, recordEnd);
     return result;
   }
 
@@ -42,11 +42,11 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
   /** Makes a request function. Where the page itself sends the request, `read` turns the response into the result. */
   const requestAs =
     <Value>(read: (response: HttpResponse) => Value) =>
-    (options: RequestOptions, answer?: Handler): Promise<Value | Data> => {
-      if (isSentByApp()) return core_request(options, answer);
+    (options: RequestOptions, handler?: Handler): Promise<Value | Data> => {
+      if (isSentByApp()) return core_request(options, handler);
       return send(options).then(response => {
         const value = read(response);
-        answer?.(value);
+        handler?.(value);
         return value;
       });
     };

@@ -12,7 +12,7 @@ export interface Answer {
 }
 
 export interface Outcome {
-  isGood: boolean;
+  isSuccess: boolean;
   // biome-ignore lint/suspicious/noExplicitAny: every action has its own data
   value: any;
 }
@@ -22,37 +22,37 @@ export function judge(answer: Answer | undefined): Outcome {
   const { code, errcode, data } = answer ?? {};
   const isMissing = code === 404 || errcode === 404;
   if (!data || !(isMissing || code === 200 || errcode === 200)) {
-    return { isGood: !isMissing, value: answer ?? {} };
+    return { isSuccess: !isMissing, value: answer ?? {} };
   }
   const isRefused = code === 200 && data.callResult === false;
-  return { isGood: !isMissing && !isRefused, value: withKey(data, answer?.__callbackKey__) };
+  return { isSuccess: !isMissing && !isRefused, value: withKey(data, answer?.__callbackKey__) };
 }
 
 /**
- * The promise of an action. `ask` settles it; if `ask` throws, it rejects. The page's own function `answer` is called
- * with the same value, each time that `ask` settles. A page that passes `answer` needn't handle the promise: a
+ * The promise of an action. `request` settles it; if `request` throws, it rejects. The page's own `handler` is called
+ * with the same value, each time that `request` settles. A page that passes `handler` needn't handle the promise: a
  * rejection then is no unhandled one.
  */
 export function outcomeOf(
-  answer: Handler | undefined,
-  ask: (settle: (outcome: Outcome) => void) => void,
+  handler: Handler | undefined,
+  request: (settle: (outcome: Outcome) => void) => void,
 ): Promise<Outcome['value']> {
   const result = new Promise<Outcome['value']>((resolve, reject) => {
     let isSettled = false;
-    const settle = ({ isGood, value }: Outcome) => {
+    const settle = ({ isSuccess, value }: Outcome) => {
       isSettled = true;
-      if (isGood) resolve(value);
+      if (isSuccess) resolve(value);
       else reject(value);
-      answer?.(value);
+      handler?.(value);
     };
     try {
-      ask(settle);
+      request(settle);
     } catch (error) {
-      // Once it is settled, the error comes from `answer`, which isn't called a second time.
-      if (!isSettled) settle({ isGood: false, value: error });
+      // Once it is settled, the error comes from `handler`, which isn't called a second time.
+      if (!isSettled) settle({ isSuccess: false, value: error });
     }
   });
-  if (answer) result.catch(() => {});
+  if (handler) result.catch(() => {});
   return result;
 }
 

@@ -23,19 +23,23 @@ const DEFAULTS = { playStatus: 1, url: '', loop: 0, interrupt: 1 };
 export const createSound =
   (edition: Edition, { postMessageHybrid }: Core) =>
   ({ data, success, error, complete, notFound, interrupt }: SoundRequest): void => {
-    const { srcName, ...given } = { ...DEFAULTS, ...data };
+    const { srcName, ...options } = { ...DEFAULTS, ...data };
     const handlers = new Map<number, Handler | undefined>([
       [HybridStatus.SUCCESS, success],
       [HybridStatus.COMPLETE, complete],
       [HybridStatus.INTERRUPT, interrupt],
     ]);
-    const hear: Handler = (answer: Answer) => {
+    const onReply: Handler = (answer: Answer) => {
       const value = edition.keepsSoundData ? answer?.data : judge(answer).value;
       const code = value?.code;
       const handler = handlers.has(code) ? handlers.get(code) : error;
       handler?.(value);
       if ((edition.keepsSoundData ? answer?.code : code) === HybridStatus.NOT_FOUND) notFound?.(value);
     };
-    hear.remove = () => {};
-    postMessageHybrid('core_audioDisplay', srcName === undefined ? given : { ...given, url: srcName }, hear);
+    onReply.remove = () => {};
+    postMessageHybrid(
+      'core_audioDisplay',
+      srcName === undefined ? options : { ...options, url: srcName },
+      onReply,
+    );
   };

@@ -28,7 +28,7 @@ const navigate = (to: Destination): void => {
 
 export const createPageTo =
   ({ isInApp, knowsPages, core_openWindow, core_openUrl }: Surroundings) =>
-  (to: Destination, answer?: Handler, fallback: (to: Destination) => void = navigate) => {
+  (to: Destination, handler?: Handler, fallback: (to: Destination) => void = navigate) => {
     const { url, ...others } = to;
     const key = typeof url === 'string' ? PAGE_KEY.exec(url) : undefined;
     const target = key ? { ...others, module: key[1], page: key[2], params: key[3] } : to;
@@ -36,9 +36,9 @@ export const createPageTo =
       fallback(target);
       return undefined;
     }
-    if (typeof url === 'string' && !key) return core_openWindow({ ...others, pageUrl: url }, answer);
+    if (typeof url === 'string' && !key) return core_openWindow({ ...others, pageUrl: url }, handler);
     const { module: _module, page: _page, params: _params, ...options } = target;
     return knowsPages
-      ? core_openUrl({ ...options, pageKey: pageKey(target) }, answer)
-      : core_openWindow({ ...options, pageUrl: addressOf(target) }, answer);
+      ? core_openUrl({ ...options, pageKey: pageKey(target) }, handler)
+      : core_openWindow({ ...options, pageUrl: addressOf(target) }, handler);
   };

@@ -4,8 +4,8 @@ import { MAIN_HOST, PAGES, PLATFORM, ROUTE_TABLES } from './settings';
 import { pageKey, pagePath, type Target, type Windows } from './target';
 
 const BETWEEN_FETCHES_MS = 60_000;
-/** The table's address changes after this time, so that no cache on the way answers with an older one. Milliseconds. */
-const FRESHNESS = 100_000;
+/** The table's address changes after this time, so that no cache on the way answers with an older one. */
+const CACHE_TIME_MS = 100_000;
 
 export interface RouteTarget extends Target {
   prefix?: string;
@@ -35,18 +35,18 @@ export class RouteSwitcher {
    * Opens a page of the service. An app that knows pages by keys gets `to` itself, which is changed for that: the app
    * may keep the caller's record.
    */
-  readonly pageTo = (to: RouteTarget, answer?: Handler): Promise<unknown> => {
+  readonly pageTo = (to: RouteTarget, handler?: Handler): Promise<unknown> => {
     if (this.isParsingUrlByOwn) {
       const { module: _module, page: _page, params: _params, prefix: _prefix, ...options } = to;
       const copy = JSON.parse(JSON.stringify(options));
-      return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...copy }, answer);
+      return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...copy }, handler);
     }
     // At a second click many pages pass the same record again, which then has only the key.
     if (to.module) to.pageKey = pageKey(to);
     delete to.module;
     delete to.page;
     delete to.params;
-    return this.needs.core_openUrl(to, answer);
+    return this.needs.core_openUrl(to, handler);
   };
 
   parsingRoute({ prefix = PAGES, ...to }: RouteTarget): string {
@@ -97,6 +97,6 @@ export class RouteSwitcher {
       environment.type === 'docker'
         ? ROUTE_TABLES.docker(environment.name)
         : ROUTE_TABLES[environment.type]();
-    return `${folder}${PLATFORM}.json?t=${Math.floor(Date.now() / FRESHNESS)}`;
+    return `${folder}${PLATFORM}.json?t=${Math.floor(Date.now() / CACHE_TIME_MS)}`;
   }
 }

@@ -9,8 +9,8 @@ export interface Target extends Data {
 }
 
 export interface Windows {
-  core_openWindow(options: Data, answer?: Handler): Promise<unknown>;
-  core_openUrl(options: Data, answer?: Handler): Promise<unknown>;
+  core_openWindow(options: Data, handler?: Handler): Promise<unknown>;
+  core_openUrl(options: Data, handler?: Handler): Promise<unknown>;
 }
 
 /** The key by which an app knows a page; the app has the address itself. */

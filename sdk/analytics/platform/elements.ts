@@ -9,18 +9,18 @@ export interface FoundElement {
 
 const selectorOf = (id: string) => (/^[#.]/.test(id) ? id : `.${id}`);
 
-/** Returns `nothing` if `look` throws: an invalid selector in one rule must not stop the others. */
-function orNothing<T>(look: () => T, nothing: T): T {
+/** Returns `fallback` if `query` throws: an invalid selector in one rule must not stop the others. */
+function withFallback<T>(query: () => T, fallback: T): T {
   try {
-    return look();
+    return query();
   } catch {
-    return nothing;
+    return fallback;
   }
 }
 
 /** The first of the rules' `ids` that matches the element, or an empty text. */
 export const getEventId = (element: Element, ids: readonly string[]): string =>
-  ids.find(id => orNothing(() => element.matches(selectorOf(id)), false)) ?? '';
+  ids.find(id => withFallback(() => element.matches(selectorOf(id)), false)) ?? '';
 
 /** The nearest watched element, from the clicked one upwards. */
 export function getHitTargets(
@@ -39,7 +39,7 @@ export function getVisibleTargets(ids: readonly string[]) {
   const unhit: FoundElement[] = [];
   const noDomList: string[] = [];
   for (const id of ids) {
-    const elements = orNothing(() => [...document.querySelectorAll<HTMLElement>(selectorOf(id))], []);
+    const elements = withFallback(() => [...document.querySelectorAll<HTMLElement>(selectorOf(id))], []);
     if (elements.length === 0) noDomList.push(id);
     elements.forEach((element, qmQueryIndex) => {
       const list = isTargetInViewport(element.getBoundingClientRect()) ? hit : unhit;

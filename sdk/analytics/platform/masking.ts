@@ -5,8 +5,8 @@ import { recordOf } from '../../native/record-of';
 import { type Fields, isRecord } from '../records';
 
 const MOBILE = /^1(3\d|4[579]|5[0-35-9]|66|7[35-8]|8\d|9[189])\d{8}$/;
-/** The HMAC key. Every page contains it, so it is no secret: it only makes precomputed tables of digests useless. */
-const KEY = 'velmora-mobile';
+/** Every page contains this key, so it is no secret: it only makes precomputed tables of digests useless. */
+const HMAC_KEY = 'velmora-mobile';
 
 export const dataMasker = {
   /**
@@ -16,16 +16,16 @@ export const dataMasker = {
   encryptCol(text: string): string {
     const number = text.trim();
     if (!MOBILE.test(number)) return text;
-    const digest = md5.hmac(KEY, number);
-    return [...number].map((_digit, place) => digest.slice(2 * place, 2 * place + 2)).join('_');
+    const digest = md5.hmac(HMAC_KEY, number);
+    return [...number].map((_digit, index) => digest.slice(2 * index, 2 * index + 2)).join('_');
   },
 };
 
 /** The record with all its mobile numbers masked, also those in nested records and in records written as JSON. */
 export const recEncode = (record: Fields): Fields =>
-  recordOf(Object.entries(record).map(([name, value]) => [name, masked(value)]));
+  recordOf(Object.entries(record).map(([name, value]) => [name, maskValue(value)]));
 
-function masked(value: unknown): unknown {
+function maskValue(value: unknown): unknown {
   if (isRecord(value)) return recEncode(value);
   if (typeof value !== 'string') return value;
   const inner = parsed<unknown>(value, undefined);

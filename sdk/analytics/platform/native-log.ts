@@ -3,13 +3,13 @@ import { recordOf } from '../../native/record-of';
 import { statsConsole } from '../console';
 import { type Fields, hasValue, isRecord } from '../records';
 
-type Answer = (answer: unknown) => void;
-type Ask = (action: string, params: Fields, answer: Answer) => unknown;
+type AnswerHandler = (answer: unknown) => void;
+type SendAction = (action: string, params: Fields, onAnswer: AnswerHandler) => unknown;
 
-/** Sends actions to the app around the page. Without such an app `answer` is never called. */
+/** Sends actions to the app around the page. Without such an app `onAnswer` is never called. */
 export interface NativeChannel {
-  hybrid: Ask;
-  postMessageHybrid: Ask;
+  hybrid: SendAction;
+  postMessageHybrid: SendAction;
 }
 
 const LOG_ACTION = 'qelTrackerStatisticsAction';
@@ -32,13 +32,13 @@ export class NativeLog {
   canLogWithApp(): Promise<boolean> {
     statsConsole.log('try canlogWithApp call');
     return new Promise(resolve => {
-      const answer = (said: unknown) => {
-        this.canLogWithAppFlag = isRecord(said) && Boolean(said.isSuc);
+      const onAnswer = (answer: unknown) => {
+        this.canLogWithAppFlag = isRecord(answer) && Boolean(answer.isSuc);
         resolve(this.canLogWithAppFlag);
       };
       try {
         // `remove` keeps the handler registered after the first answer, because the app may change its answer later.
-        this.channel.hybrid(LOG_ACTION, {}, Object.assign(answer, { remove() {} }));
+        this.channel.hybrid(LOG_ACTION, {}, Object.assign(onAnswer, { remove() {} }));
       } catch (error) {
         console.error('canLogWithApp调用失败', error);
       }
@@ -46,13 +46,13 @@ export class NativeLog {
   }
 
   send(record: Fields): Promise<void> {
-    const rest = Object.entries(record).filter(
+    const fields = Object.entries(record).filter(
       ([name, value]) => !(NATIVE_DROPPED_FIELDS.has(name) && hasValue(value)),
     );
     const message = {
       event: record.name,
       actionType: record.act || 'view',
-      params: recordOf(rest),
+      params: recordOf(fields),
     };
     statsConsole.log('h5随端', message);
     return new Promise(resolve => {

@@ -16,18 +16,18 @@ test.each([
   ['/silent', 'failed', expect.objectContaining({ name: 'AbortError' })],
 ])(
   'the handlers of a request for %s hear that it is complete, then that it has %s',
-  async (url, end, answer) => {
-    const heard: unknown[] = [];
-    const hear = (name: string) => (answer: unknown) => heard.push([name, answer]);
+  async (url, outcome, answer) => {
+    const calls: unknown[] = [];
+    const handlerFor = (name: string) => (answer: unknown) => calls.push([name, answer]);
     const { port } = server.address() as AddressInfo;
     const request = new PendingRequest({ baseUrl: `http://127.0.0.1:${port}`, url })
-      .then(hear('succeeded'), hear('failed'))
-      .always(hear('complete'));
+      .then(handlerFor('succeeded'), handlerFor('failed'))
+      .always(handlerFor('complete'));
     if (url === '/silent') request.abort();
     await Promise.resolve(request).catch(() => {});
-    expect(heard).toEqual([
+    expect(calls).toEqual([
       ['complete', answer],
-      [end, answer],
+      [outcome, answer],
     ]);
   },
 );

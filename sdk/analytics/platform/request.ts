@@ -21,13 +21,17 @@ interface Outcome {
 /** A request under way. Its functions return it, so that calls can be chained. It can also be awaited. */
 export class PendingRequest {
   /** Undefined in old web views, which can't cancel a request. */
-  private readonly aborting = typeof AbortController === 'undefined' ? undefined : new AbortController();
+  private readonly abortController =
+    typeof AbortController === 'undefined' ? undefined : new AbortController();
   private readonly completed: Promise<Outcome>;
   /** Resolves after `completed`, so that the handlers of `always` run first. */
   private readonly settled: Promise<Outcome>;
 
   constructor(options: RequestOptions) {
-    this.completed = send(options, this.aborting?.signal).catch(answer => ({ isSuccess: false, answer }));
+    this.completed = send(options, this.abortController?.signal).catch(answer => ({
+      isSuccess: false,
+      answer,
+    }));
     this.settled = this.completed.then(outcome => outcome);
   }
 
@@ -50,7 +54,7 @@ export class PendingRequest {
   }
 
   abort(): void {
-    this.aborting?.abort();
+    this.abortController?.abort();
   }
 }
 
@@ -59,7 +63,7 @@ async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outc
   const isGet = method.toLowerCase() === 'get';
   const response = await fetch(baseUrl + (isGet ? withQuery(url, data) : url), {
     method: method.toUpperCase(),
-    headers: { ...typeOf(data, headers), ...headers },
+    headers: { ...contentTypeHeader(data, headers), ...headers },
     body: isGet ? undefined : isRecord(data) ? JSON.stringify(data) : (data as BodyInit),
     credentials: 'omit',
     signal,
@@ -69,26 +73,26 @@ async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outc
 }
 
 /** Fields without a value are left out; a list is written as its items with commas. */
-export function queryOf(fields: Fields, outer?: string): string {
+export function queryOf(fields: Fields, parentName?: string): string {
   return Object.entries(fields)
     .filter(([, value]) => hasValue(value))
     .map(([field, value]) => {
-      const name = outer ? `${outer}[${field}]` : field;
-      return isRecord(value) ? queryOf(value, name) : `${encoded(name)}=${encoded(String(value))}`;
+      const name = parentName ? `${parentName}[${field}]` : field;
+      return isRecord(value) ? queryOf(value, name) : `${encode(name)}=${encode(String(value))}`;
     })
     .filter(Boolean)
     .join('&');
 }
 
 /** Replaces half an emoji, as in a name that was cut in its middle: `encodeURIComponent` throws on a lone surrogate. */
-const encoded = (text: string) => encodeURIComponent(text.replace(/[\ud800-\udfff]/gu, '\ufffd'));
+const encode = (text: string) => encodeURIComponent(text.replace(/[\ud800-\udfff]/gu, '\ufffd'));
 
 function withQuery(url: string, data: unknown): string {
   if (!hasValue(data)) return url;
   return `${url}${url.includes('?') ? '&' : '?'}${isRecord(data) ? queryOf(data) : data}`;
 }
 
-function typeOf(data: unknown, headers: Record<string, string>): Record<string, string> {
+function contentTypeHeader(data: unknown, headers: Record<string, string>): Record<string, string> {
   if (Object.keys(headers).some(name => name.toLowerCase() === 'content-type')) return {};
   return { 'Content-Type': isRecord(data) ? 'application/json' : 'application/x-www-form-urlencoded' };
 }

@@ -12,15 +12,15 @@ export const deviceFamily = (userAgent: string): string =>
   FAMILIES.find(([, token]) => token.test(userAgent))?.[0] ?? 'others';
 
 export function systemVersion(userAgent: string): string {
-  const after = (token: RegExp) => token.exec(userAgent)?.[1]?.replace(/_/g, '.') ?? 'unknown';
+  const versionAfter = (token: RegExp) => token.exec(userAgent)?.[1]?.replace(/_/g, '.') ?? 'unknown';
   if (/\bMac/.test(userAgent)) {
-    if (userAgent.includes('iPhone')) return after(/iPhone OS ([\d_.]+)/);
-    if (userAgent.includes('iPad')) return after(/iPad.*?OS ([\d_.]+)/);
-    return after(/Mac OS X ([\d_.]+)/);
+    if (userAgent.includes('iPhone')) return versionAfter(/iPhone OS ([\d_.]+)/);
+    if (userAgent.includes('iPad')) return versionAfter(/iPad.*?OS ([\d_.]+)/);
+    return versionAfter(/Mac OS X ([\d_.]+)/);
   }
-  if (userAgent.includes('Android')) return after(/Android ([\d.]+)/);
+  if (userAgent.includes('Android')) return versionAfter(/Android ([\d.]+)/);
   if (userAgent.includes('Windows')) {
-    return `${after(/Windows NT (\d+)/)}_${/win64|x64|wow64/i.test(userAgent) ? 64 : 32}bit`;
+    return `${versionAfter(/Windows NT (\d+)/)}_${/win64|x64|wow64/i.test(userAgent) ? 64 : 32}bit`;
   }
   return 'other';
 }
@@ -36,8 +36,8 @@ const KERNELS: readonly [name: string, version: RegExp, unless?: RegExp][] = [
 
 export function browserKernel(userAgent: string): string {
   for (const [name, version, unless] of KERNELS) {
-    const found = version.exec(userAgent);
-    if (found && !unless?.test(userAgent)) return `${name}_${found[1]}`;
+    const match = version.exec(userAgent);
+    if (match && !unless?.test(userAgent)) return `${name}_${match[1]}`;
   }
   return 'other';
 }

@@ -11,11 +11,11 @@ import { type NativeChannel, NativeLog } from './native-log';
 import { PendingRequest, queryOf, type RequestOptions } from './request';
 import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
 
-/** How long records wait for the configuration host to say whether they are masked. Milliseconds. */
-const SWITCH_LIMIT = 3000;
+/** How long records wait for the configuration host to say whether they are masked. */
+const MASKING_LIMIT_MS = 3000;
 const STORE_PREFIX = '__qm_';
 
-interface Sending {
+interface LogRequest {
   url: string;
   env?: StatsEnv;
   data: Fields;
@@ -25,8 +25,8 @@ interface Sending {
 export class WebPlatform {
   readonly native: NativeLog;
   private readonly store = localStore();
-  private isMasking: Promise<boolean> | undefined;
-  private leaving: Promise<true> | undefined;
+  private maskingSwitch: Promise<boolean> | undefined;
+  private pageLeft: Promise<true> | undefined;
 
   constructor(readonly channel: NativeChannel) {
     this.native = new NativeLog(channel);
@@ -50,11 +50,11 @@ export class WebPlatform {
   }
 
   getCUID(): string {
-    const stored = this.getStore('cuid');
-    if (stored) return stored;
-    const made = newClientId();
-    this.setStore('cuid', made);
-    return made;
+    const storedId = this.getStore('cuid');
+    if (storedId) return storedId;
+    const newId = newClientId();
+    this.setStore('cuid', newId);
+    return newId;
   }
 
   getStore(key: string): string | null {
@@ -67,38 +67,40 @@ export class WebPlatform {
   }
 
   /** Resolves when the record has been handed to the app or the browser; whether it arrives is not known. */
-  async sendLog({ url, env, data, logH5Flag }: Sending): Promise<void> {
+  async sendLog({ url, env, data, logH5Flag }: LogRequest): Promise<void> {
     const withApp = this.native.canLogWithAppFlag && !logH5Flag;
     statsConsole.log('canLogWithAppFlag: ', withApp);
     if (withApp) return this.native.send(data);
-    this.isMasking ??= this.askForMasking(env);
-    this.leaving ??= leaving();
-    const record = flat(data);
-    const sent = (await Promise.race([this.isMasking, this.leaving])) ? recEncode(record) : record;
+    this.maskingSwitch ??= this.requestMaskingSwitch(env);
+    this.pageLeft ??= whenPageLeft();
+    const record = flatten(data);
+    const recordToSend = (await Promise.race([this.maskingSwitch, this.pageLeft]))
+      ? recEncode(record)
+      : record;
     // An image is fetched from another origin without a preflight request.
-    new Image().src = `${url}?${queryOf(sent)}`;
+    new Image().src = `${url}?${queryOf(recordToSend)}`;
   }
 
   /**
    * Asks whether telephone numbers are masked, once per page. Every record waits for the answer, otherwise the first
    * ones would show the numbers that later ones mask.
    */
-  private async askForMasking(env?: StatsEnv): Promise<boolean> {
+  private async requestMaskingSwitch(env?: StatsEnv): Promise<boolean> {
     const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
-    const asked = Promise.resolve(this.request({ url }));
-    const answer = asked.catch(error => console.error('get switch error', error));
-    const said = await within<unknown>(answer, SWITCH_LIMIT, undefined);
-    const state = isRecord(said) ? Number(said.state ?? 0) : 0;
+    const request = Promise.resolve(this.request({ url }));
+    const pendingAnswer = request.catch(error => console.error('get switch error', error));
+    const answer = await within<unknown>(pendingAnswer, MASKING_LIMIT_MS, undefined);
+    const state = isRecord(answer) ? Number(answer.state ?? 0) : 0;
     statsConsole.log('state: ', state);
     return state !== 0;
   }
 }
 
 /**
- * Resolves when the page is left or hidden. Records that still wait for `askForMasking` are then sent masked, because
- * the page may never run again.
+ * Resolves when the page is left or hidden. Records that still wait for `requestMaskingSwitch` are then sent masked,
+ * because the page may never run again.
  */
-const leaving = () =>
+const whenPageLeft = () =>
   new Promise<true>(resolve => {
     const leave = () => resolve(true);
     addEventListener('pagehide', leave);
@@ -106,10 +108,10 @@ const leaving = () =>
   });
 
 /** Writes nested records as JSON, because collectors take only flat ones. A circular record becomes an empty text. */
-const flat = (record: Fields): Fields =>
-  recordOf(Object.entries(record).map(([name, value]) => [name, isRecord(value) ? written(value) : value]));
+const flatten = (record: Fields): Fields =>
+  recordOf(Object.entries(record).map(([name, value]) => [name, isRecord(value) ? toJson(value) : value]));
 
-function written(value: Fields): string {
+function toJson(value: Fields): string {
   try {
     return JSON.stringify(value);
   } catch {

@@ -32,23 +32,23 @@ const contentOf = (answer: unknown): Fields => {
 };
 
 export class Composer {
-  private index: RuleIndex | undefined;
+  private ruleIndex: RuleIndex | undefined;
   private readonly gate = new ReadyGate();
   private isSuspended = false;
-  private held: Fields[] = [];
+  private heldRecords: Fields[] = [];
 
-  constructor(private readonly to: Needs) {}
+  constructor(private readonly needs: Needs) {}
 
   async update(): Promise<void> {
-    const { config, platform, statsGate } = this.to;
+    const { config, platform, statsGate } = this.needs;
     if (config.useLocalRules) {
-      this.use({ rules: [] });
+      this.useRules({ rules: [] });
       statsGate.init();
       return;
     }
-    let index: Fields;
+    let configuration: Fields;
     try {
-      index = contentOf(
+      configuration = contentOf(
         await platform.request({
           url: configurationFile(config.ruleDomain ?? '', config.zpID ?? '', config.env),
         }),
@@ -57,21 +57,21 @@ export class Composer {
       statsConsole.error('获取配置md5失败', error);
       return;
     }
-    statsConsole.log('配置参数', index);
-    this.takeSettings(index);
+    statsConsole.log('配置参数', configuration);
+    this.applySettings(configuration);
     if (isAutomatic()) statsGate.init();
-    const { fileName, md5 } = index;
+    const { fileName, md5 } = configuration;
     if (typeof fileName !== 'string' || !fileName || !md5) statsConsole.log('配置未发布');
     else await this.loadRules(fileName, md5);
   }
 
   getRulesByEt(route: string, type: EventType): ReadonlyMap<string, Rule[]> {
-    return this.index?.rulesOf(route, type) ?? new Map();
+    return this.ruleIndex?.rulesOf(route, type) ?? new Map();
   }
 
   /** The elements to watch. */
   getSuspecteds(route: string, type: EventType): string[] {
-    return this.index?.idsOf(route, type) ?? [];
+    return this.ruleIndex?.idsOf(route, type) ?? [];
   }
 
   isSuspected(route: string, type: EventType, id: string): boolean {
@@ -91,20 +91,20 @@ export class Composer {
       statsConsole.group('Compose ');
       statsConsole.log(event, rules);
       for (const trail of trails) trail.next();
-      rules.forEach((rule, place) => {
-        attempt('rule error', () => this.handleRule(rule, event, trails[place]));
+      rules.forEach((rule, index) => {
+        attempt('rule error', () => this.handleRule(rule, event, trails[index]));
       });
       statsConsole.groupEnd();
     });
   }
 
   composeBuiltin(fields: { name: string } & Fields, trail: Trail): void {
-    if (!this.to.config.buildInTraking) return;
+    if (!this.needs.config.buildInTraking) return;
     const t = Date.now();
-    this.to.statsGate.ready(() => {
+    this.needs.statsGate.ready(() => {
       trail.next();
       const act: ActType = 'view';
-      this.sendLog({ pageUUID: this.to.pool.route, act, t, gid: trail.gid, ...fields });
+      this.sendLog({ pageUUID: this.needs.pool.route, act, t, gid: trail.gid, ...fields });
       statsConsole.log('内置统计', fields.name);
     });
   }
@@ -115,18 +115,18 @@ export class Composer {
 
   start(): void {
     this.isSuspended = false;
-    for (const record of this.held.splice(0)) this.sendLog(record);
+    for (const record of this.heldRecords.splice(0)) this.sendLog(record);
   }
 
   private handleRule({ cds = [], fs = [], ...rule }: Rule, event: PageEvent, trail?: Trail): void {
-    const { pool } = this.to;
+    const { pool } = this.needs;
     const page = pool.getCurrentDataPage();
-    const holds = ({ tar, s, c }: Condition) => {
+    const isMet = ({ tar, s, c }: Condition) => {
       const result = compare(pool.getData(tar, page), s, c);
       statsConsole.log('条件：', JSON.stringify({ tar, s, c }), ', 匹配结果：', result);
       return result;
     };
-    if (!cds.every(holds)) return;
+    if (!cds.every(isMet)) return;
     trail?.next();
     const mapped = recordOf(fs.map(({ fr, to }) => [to, pool.getData(fr, page)]));
     trail?.next();
@@ -135,14 +135,14 @@ export class Composer {
   }
 
   private sendLog(record: Fields): void {
-    const { pool, send } = this.to;
-    if (this.isSuspended) this.held.push(record);
+    const { pool, send } = this.needs;
+    if (this.isSuspended) this.heldRecords.push(record);
     else send({ ...pool.global, pageUUID: pool.route, ...record });
   }
 
   /** Applies the settings that the service has published along with the rules. */
-  private takeSettings({ conVersion, plat, logUrl }: Fields): void {
-    const { config, pool } = this.to;
+  private applySettings({ conVersion, plat, logUrl }: Fields): void {
+    const { config, pool } = this.needs;
     if (conVersion) pool.setGlobal({ conVersion });
     if (!pool.global.plat) pool.setGlobal({ plat: appAround()?.plat ?? String(plat || DEFAULT_PLAT) });
     if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
@@ -150,28 +150,28 @@ export class Composer {
 
   /** Uses the stored rules if they have the published digest, otherwise fetches and stores the new ones. */
   private async loadRules(fileName: string, md5: unknown): Promise<void> {
-    const { config, platform } = this.to;
-    const place = `${config.zpID}_cache_rules`;
-    const stored = parsed<unknown>(platform.getStore(place), undefined);
-    if (isRecord(stored) && stored.md5 === md5 && this.use(stored.data)) {
+    const { config, platform } = this.needs;
+    const storeKey = `${config.zpID}_cache_rules`;
+    const storedRules = parsed<unknown>(platform.getStore(storeKey), undefined);
+    if (isRecord(storedRules) && storedRules.md5 === md5 && this.useRules(storedRules.data)) {
       statsConsole.log('已加载并使用缓存配置');
       return;
     }
     try {
       const data = contentOf(await platform.request({ url: fileName }));
       statsConsole.log('配置内容', data);
-      if (!this.use(data)) return;
+      if (!this.useRules(data)) return;
       statsConsole.log('已加载并使用远程配置');
-      platform.setStore(place, JSON.stringify({ md5, data }));
+      platform.setStore(storeKey, JSON.stringify({ md5, data }));
       statsConsole.log('配置已缓存');
     } catch (error) {
       statsConsole.error('获取配置文件失败', error);
     }
   }
 
-  private use(file: unknown): boolean {
+  private useRules(file: unknown): boolean {
     try {
-      this.index = new RuleIndex(file);
+      this.ruleIndex = new RuleIndex(file);
     } catch (error) {
       statsConsole.error('配置内容', error);
       return false;

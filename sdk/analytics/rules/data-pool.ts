@@ -4,7 +4,7 @@ import { commonFields, type Fields } from '../records';
 import { DataType, type EventType, type PageEvent, type Target } from './rule';
 
 /** How many events of an element, or entries of a request, are kept: all of them would pile up in a lesson of hours. */
-const KEPT = 1000;
+const MAX_ENTRIES = 1000;
 
 interface DataPage {
   /** The page's route, which names it in rules and records. */
@@ -37,7 +37,7 @@ export class DataPoolManager {
   }
 
   createDataPage(route: string): DataPage {
-    return { pid: route, st: Date.now(), et: 0, events: {}, networks: noLists(), contexts: {} };
+    return { pid: route, st: Date.now(), et: 0, events: {}, networks: emptyLists(), contexts: {} };
   }
 
   appendDataPage(route: string): DataPage {
@@ -67,7 +67,7 @@ export class DataPoolManager {
     else if (kind === DataType.Context) Object.assign(page.contexts, data);
     else if (kind === DataType.Event) {
       const event = data as unknown as PageEvent;
-      page.events[event.ty] ??= noLists();
+      page.events[event.ty] ??= emptyLists();
       append(page.events[event.ty]!, event.id, event);
     } else if (kind === DataType.Network) {
       const request = data as Fields;
@@ -115,11 +115,11 @@ export class DataPoolManager {
 }
 
 /** A record without a prototype, because an element may be called "constructor". */
-const noLists = (): Record<string, never[]> => Object.create(null);
+const emptyLists = (): Record<string, never[]> => Object.create(null);
 
 function append<Entry>(lists: Record<string, Entry[]>, name: string, entry: Entry): void {
   lists[name] ??= [];
-  if (lists[name].push(entry) > KEPT) lists[name].shift();
+  if (lists[name].push(entry) > MAX_ENTRIES) lists[name].shift();
 }
 
 const newest = <Entry>(list: readonly Entry[]): Entry | undefined => list[list.length - 1];

@@ -38,11 +38,11 @@ export class RuleIndex {
   }
 
   rulesOf(route: string, type: EventType): ReadonlyMap<string, Rule[]> {
-    return this.on(route, type).rules;
+    return this.watchedOn(route, type).rules;
   }
 
   idsOf(route: string, type: EventType): string[] {
-    return [...this.on(route, type).ids];
+    return [...this.watchedOn(route, type).ids];
   }
 
   private add(rule: Rule): void {
@@ -50,15 +50,15 @@ export class RuleIndex {
     const sources = [...cds.map(({ tar }) => tar), ...fs.map(({ fr }) => fr)];
     const events = [{ et, eid } as EventSource].concat(...sources.map(eventsOf));
     for (const route of ps) {
-      const { rules } = this.on(route, et);
+      const { rules } = this.watchedOn(route, et);
       rules.set(eid, [...(rules.get(eid) ?? []), rule]);
       for (const event of events) {
-        if (event.et && event.eid) this.on(route, event.et).ids.add(event.eid);
+        if (event.et && event.eid) this.watchedOn(route, event.et).ids.add(event.eid);
       }
     }
   }
 
-  private on(route: string, type: EventType): Watched {
+  private watchedOn(route: string, type: EventType): Watched {
     const key = `${type} ${route}`;
     const watched = this.watched.get(key) ?? { ids: new Set(), rules: new Map() };
     this.watched.set(key, watched);

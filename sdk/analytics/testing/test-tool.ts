@@ -14,14 +14,14 @@ import { onQuickTaps } from './taps';
 import { Trail } from './trail';
 
 const NATIVE_LIMIT_MS = 1000;
-/** How long the platform may take to answer. After that the run is given up, and the client's id restored. In ms. */
-const PLATFORM_LIMIT = 5000;
+/** How long the platform may take to answer. After that the run is given up, and the client's id restored. */
+const PLATFORM_LIMIT_MS = 5000;
 const RUN_LIMIT_MS = 3 * 60 * 60 * 1000;
 /** Letters that aren't easily mistaken for others. */
 const ID_LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678';
-const STORED_RUN = 'QAtest';
+const RUN_KEY = 'QAtest';
 
-const ASK_TO_END = '是否结束此次测试？ \n 若要重新开始测试，请再次点击(摇一摇)五次!';
+const END_QUESTION = '是否结束此次测试？ \n 若要重新开始测试，请再次点击(摇一摇)五次!';
 const CONNECTED = '设备已与平台连接~';
 const WITHOUT_POINTS = ' \n拉取到的测试点集合为空，请留意!';
 
@@ -46,7 +46,7 @@ export class QaTestTool {
     const isInApp = await within(native.canLogWithApp(), NATIVE_LIMIT_MS, false);
     statsConsole.log('自动化测试工具初始化');
     statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
-    const code = isInApp ? await this.codeOfApp() : this.codeOfAddress();
+    const code = isInApp ? await this.requestAppCode() : this.readAddressCode();
     if (!code) return;
     // In an app the app itself sends the records, to an address of its own.
     if (!isInApp) this.core.logger.testCollector = `${hostOf('collector')}/nlogtj/h5_tool_test`;
@@ -69,8 +69,8 @@ export class QaTestTool {
       method: 'post',
       data: { cuid: this.curCuid, zpid: this.core.config.zpID },
     });
-    const asked = Promise.resolve(request).catch(error => statsConsole.error('network error', error));
-    const answer = await within<unknown>(asked, PLATFORM_LIMIT, undefined);
+    const pendingAnswer = Promise.resolve(request).catch(error => statsConsole.error('network error', error));
+    const answer = await within<unknown>(pendingAnswer, PLATFORM_LIMIT_MS, undefined);
     if (!isRecord(answer) || answer.errNo !== 0) {
       const { errStr = 'network error' } = isRecord(answer) ? answer : {};
       // The run doesn't begin, so the client's id and the collector are restored.
@@ -105,7 +105,7 @@ export class QaTestTool {
         return;
       }
       statsConsole.log('已经在测试环境中，无需重复触发');
-      if (confirm(ASK_TO_END)) this.endTest();
+      if (confirm(END_QUESTION)) this.endTest();
     });
   }
 
@@ -184,7 +184,7 @@ export class QaTestTool {
       .catch(error => statsConsole.error('sendActiveQaLog error', error));
   }
 
-  private async codeOfApp(): Promise<number> {
+  private async requestAppCode(): Promise<number> {
     const answer = await new Promise<unknown>(resolve => {
       this.core.platform.channel.postMessageHybrid('tracker_getTestToolInfo', {}, resolve);
     });
@@ -198,7 +198,7 @@ export class QaTestTool {
     return 0;
   }
 
-  private codeOfAddress(): number {
+  private readAddressCode(): number {
     const code = Number.parseInt(getQueryString('connectCode') ?? '', 10);
     if (getQueryString('isTrackTest') === '1' && code) return code;
     statsConsole.log('未开启QA');
@@ -212,15 +212,15 @@ export class QaTestTool {
 
   private storeTestData(): void {
     const run = { i: this.lastCuid, curCuid: this.curCuid, time: new Date() };
-    this.core.platform.setStore(STORED_RUN, JSON.stringify(run));
+    this.core.platform.setStore(RUN_KEY, JSON.stringify(run));
   }
 
   private clearTestData(): void {
-    this.core.platform.setStore(STORED_RUN, '');
+    this.core.platform.setStore(RUN_KEY, '');
   }
 
   private storedRun(): { i: string; curCuid: number; time: string } | undefined {
-    const run = parsed<unknown>(this.core.platform.getStore(STORED_RUN), undefined);
+    const run = parsed<unknown>(this.core.platform.getStore(RUN_KEY), undefined);
     return isRecord(run) ? (run as ReturnType<QaTestTool['storedRun']>) : undefined;
   }
 }

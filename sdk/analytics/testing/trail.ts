@@ -5,12 +5,12 @@ export class Trail {
   /** Without a `gid` only the first step is reported, because the event happened before the tester's run. */
   constructor(
     readonly gid: string,
-    private readonly tell: (step: number) => void,
+    private readonly reportStep: (step: number) => void,
   ) {
-    tell(this.step);
+    reportStep(this.step);
   }
 
   next(): void {
-    if (this.gid) this.tell(++this.step);
+    if (this.gid) this.reportStep(++this.step);
   }
 }

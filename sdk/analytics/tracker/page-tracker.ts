@@ -10,8 +10,7 @@ import type { QaTestTool } from '../testing/test-tool';
 import type { Trail } from '../testing/trail';
 import { routeOf } from './route';
 
-/** The interval at which the watched elements are checked. Milliseconds. */
-const LOOK_EVERY = 250;
+const CHECK_INTERVAL_MS = 250;
 
 const keyOf = ({ id, qmQueryIndex }: FoundElement) => `${id}-${qmQueryIndex}`;
 
@@ -83,17 +82,18 @@ export class PageTracker {
   visionCheck(): void {
     this.clearVisionCheckTimer();
     const check = () => attempt('visionCheck error', () => this.checkElements());
-    this.visionCheckTimer = setInterval(check, LOOK_EVERY);
+    this.visionCheckTimer = setInterval(check, CHECK_INTERVAL_MS);
   }
 
   /** Always the same function, so that the browser adds it only once, even if a page calls `init` again. */
   private readonly onClick = ({ target }: Event) =>
-    attempt('click error', () => this.click(target as Element));
+    attempt('click error', () => this.reportClick(target as Element));
 
   private pageCheck(): void {
-    const tell = () => attempt('pageCheck error', () => (document.hidden ? this.onHide() : this.onShow()));
-    tell();
-    document.addEventListener('visibilitychange', tell);
+    const reportVisibility = () =>
+      attempt('pageCheck error', () => (document.hidden ? this.onHide() : this.onShow()));
+    reportVisibility();
+    document.addEventListener('visibilitychange', reportVisibility);
     const { fePageResume, fePagePause } = page;
     page.fePageResume = (...values) => {
       attempt('pageShow error', () => this.onShow());
@@ -117,33 +117,33 @@ export class PageTracker {
       ([] as string[]).concat(...types.map(type => composer.getSuspecteds(this.route, type))),
     );
     const { hit, unhit, noDomList } = getVisibleTargets([...ids]);
-    for (const element of hit) this.look(element, rules.get(element.id), true);
-    for (const element of unhit) this.look(element, rules.get(element.id), false);
+    for (const element of hit) this.checkElement(element, rules.get(element.id), true);
+    for (const element of unhit) this.checkElement(element, rules.get(element.id), false);
     for (const id of noDomList) this.visionCache.delete(`${id}-0`);
   }
 
-  private look(element: FoundElement, rules: readonly Rule[] = [], isInSight: boolean): void {
+  private checkElement(element: FoundElement, rules: readonly Rule[] = [], isInSight: boolean): void {
     const key = keyOf(element);
     for (const { act, et, ln } of rules) {
       if (act === 'view' && !this.viewCache.has(key)) {
         this.viewCache.add(key);
-        this.tellExposure(element, et, ln, rules.length);
+        this.reportExposure(element, et, ln, rules.length);
       }
       if (act === 'vision' && this.visionCache.has(key) !== isInSight) {
         if (isInSight) this.visionCache.add(key);
         else this.visionCache.delete(key);
-        this.tellExposure(element, isInSight ? 'viewShow' : 'viewHide', ln, rules.length);
+        this.reportExposure(element, isInSight ? 'viewShow' : 'viewHide', ln, rules.length);
       }
     }
   }
 
-  private tellExposure({ id, dataset }: FoundElement, type: EventType, name: string, count: number): void {
+  private reportExposure({ id, dataset }: FoundElement, type: EventType, name: string, count: number): void {
     const gid = this.qa.createId();
     const trails = Array.from({ length: count }, () => this.qa.follow('h5_v', name, gid));
-    this.tell(type, id, { ...dataset }, trails);
+    this.reportEvent(type, id, { ...dataset }, trails);
   }
 
-  private click(clicked: Element): void {
+  private reportClick(clicked: Element): void {
     const { composer } = this.core;
     const hit = getHitTargets(composer.getSuspecteds(this.route, 'click'), clicked);
     if (!hit) return;
@@ -151,10 +151,10 @@ export class PageTracker {
     const rules = composer.getRulesByEt(this.route, 'click').get(hit.id) ?? [];
     const trails = rules.map(({ ln }) => this.qa.follow('h5_c', ln));
     for (const trail of trails) trail.next();
-    this.tell('click', hit.id, { ...hit.dataset, ...itemOf(hit.dataset) }, trails);
+    this.reportEvent('click', hit.id, { ...hit.dataset, ...itemOf(hit.dataset) }, trails);
   }
 
-  private tell(ty: EventType, id: string, ext: Fields, trails: readonly Trail[]): void {
+  private reportEvent(ty: EventType, id: string, ext: Fields, trails: readonly Trail[]): void {
     const { composer, dataPoolManager } = this.core;
     const event: PageEvent = { ty, id, pid: this.route, t: Date.now(), ext };
     dataPoolManager.setData(DataType.Event, event);

@@ -8,6 +8,6 @@ test.each([
   ['/lesson', '#/deep', 'windows', '/deep', '/lesson#/deep'],
   ['/static/hy/live/enter-a1b2c3d4-hycache.html', '', 'windows', undefined, '/static/hy/live/enter.html'],
   ['/var/app/live/enter-a1b2c3d4-hycache.html', '', 'iphone', undefined, '/static/hy/live/enter.html'],
-])('the route of %s%s on %s, with the given route %s, is %s', (pathname, hash, family, told, route) => {
-  expect(routeOf({ pathname, hash }, family, told)).toBe(route);
+])('the route of %s%s on %s, with the given route %s, is %s', (pathname, hash, family, givenRoute, route) => {
+  expect(routeOf({ pathname, hash }, family, givenRoute)).toBe(route);
 });
