@@ -12,10 +12,10 @@ import { hostPage } from '../src/shell/windows/host-page';
 import { median, serve } from './measuring';
 
 /**
- * How much longer than the bare browser the client may take: `added` milliseconds, or `share` of the bare browser's time if
- * that is more. On a fast computer the difference doesn't shrink, and on a busy one it grows with that time.
+ * How much longer than the bare browser the client may take: `addedMs`, or `share` of the bare browser's time if that is
+ * more. On a fast computer the difference doesn't shrink, and on a busy one it grows with that time.
  */
-export const LIMITS = { added: 120, share: 0.25 };
+export const LIMITS = { addedMs: 120, share: 0.25 };
 
 const ROUNDS = 21;
 
@@ -26,28 +26,28 @@ const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force
  * How long a bare browser takes from the start until a script of the first page reaches the server, and how much longer
  * the shell takes. Milliseconds.
  */
-export async function measureBrowserStart(): Promise<{ bare: number; added: number }> {
-  let arrived = () => {};
+export async function measureBrowserStart(): Promise<{ browserTime: number; added: number }> {
+  let onFirstScript = () => {};
   const { address, close } = await serve(({ url }, response) => {
-    if (url === '/first') arrived();
+    if (url === '/first') onFirstScript();
     response.setHeader('content-type', 'text/html');
     response.end('<script>fetch("/first")</script>');
   });
   const folders = [newFolder(), newFolder()] as const;
 
-  const untilFirstScript = async (start: () => Promise<() => Promise<unknown>>) => {
+  const timeToFirstScript = async (start: () => Promise<() => Promise<unknown>>) => {
     const script = new Promise<void>(resolve => {
-      arrived = resolve;
+      onFirstScript = resolve;
     });
     const begin = performance.now();
     const end = await start();
     await script;
-    const took = performance.now() - begin;
+    const duration = performance.now() - begin;
     await end();
-    return took;
+    return duration;
   };
-  const bare = () =>
-    untilFirstScript(async () => {
+  const timeOfBrowser = () =>
+    timeToFirstScript(async () => {
       const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
       const args = [
         ...root,
@@ -62,8 +62,8 @@ export async function measureBrowserStart(): Promise<{ bare: number; added: numb
         return once(child, 'exit');
       };
     });
-  const shell = () =>
-    untilFirstScript(async () => {
+  const timeOfShell = () =>
+    timeToFirstScript(async () => {
       const { shell, engine } = await openShell(folders[1]);
       shell.windows
         .create()
@@ -73,19 +73,19 @@ export async function measureBrowserStart(): Promise<{ bare: number; added: numb
     });
 
   // The first starts don't count, because they fill the profiles.
-  await bare();
-  await shell();
+  await timeOfBrowser();
+  await timeOfShell();
   const times: number[] = [];
   // Only neighbouring starts are compared, because the computer may be busier a few rounds later.
   const differences: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    const time = await bare();
+    const time = await timeOfBrowser();
     times.push(time);
-    differences.push((await shell()) - time);
+    differences.push((await timeOfShell()) - time);
   }
   close();
   folders.forEach(removeFolder);
-  return { bare: median(times), added: median(differences) };
+  return { browserTime: median(times), added: median(differences) };
 }
 
 async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {

@@ -11,19 +11,19 @@ import { openClient } from './client';
 import { median } from './measuring';
 
 /**
- * Milliseconds, not counting the service's two answers: its rules, and then all the rest. A client's first entry takes
- * longer: it fills caches, and asks for the lesson's switches, too.
+ * The service's two answers don't count: its rules, and then all the rest. A client's first entry takes longer: it fills
+ * caches, and asks for the lesson's switches, too.
  */
-export const LIMITS = { first: 300, later: 250 };
+export const LIMITS_MS = { first: 300, later: 250 };
 
 /** Each has a first entry. */
 const CLIENTS = 3;
 /** Of the last client. */
 const LATER_ENTRIES = 7;
-/** Milliseconds in which the client does the work that a sign-in brings. */
-const AFTER_SIGN_IN = 3000;
-/** Milliseconds between two entries: the client holds back a request that comes within five seconds of the last one. */
-const BETWEEN_ENTRIES = 5200;
+/** For the work that the client does after a sign-in. */
+const SIGN_IN_WORK_MS = 3000;
+/** The client holds back a request that comes within five seconds of the last one. */
+const BETWEEN_ENTRIES_MS = 5200;
 /** How long a distant service takes for each answer. If the client waited for a third one after these, it would show. */
 const SERVICE_MS = 300;
 
@@ -34,7 +34,7 @@ const SCRIPTS_BEGIN = `performance.timeOrigin +
   performance.getEntriesByType('navigation')[0].domInteractive`;
 
 /** The median times of several entries into a classroom, in milliseconds. */
-export async function measureEntries(): Promise<typeof LIMITS> {
+export async function measureEntries(): Promise<typeof LIMITS_MS> {
   const first: number[] = [];
   const later: number[] = [];
   settings.pace.delay = SERVICE_MS;
@@ -58,7 +58,7 @@ async function withStudent(measure: (enter: () => Promise<number>) => Promise<vo
     await client.type(id, '[name=tel]', '13800138006');
     await client.type(id, '[name=code]', '2468');
     await client.click(id, 'form .button');
-    await delay(AFTER_SIGN_IN);
+    await delay(SIGN_IN_WORK_MS);
     await measure(() => enter(client, id));
   } finally {
     await client.quit();
@@ -69,11 +69,11 @@ async function withStudent(measure: (enter: () => Promise<number>) => Promise<vo
 
 async function enter(client: DrivenClient, home: number): Promise<number> {
   await client.until(home, `${OPEN_LESSON} !== null`);
-  const clicked = (await client.run(home, CLICK)) as number;
+  const clickTime = (await client.run(home, CLICK)) as number;
   const room = await client.page('/student/mix-room-live/enter');
-  const begun = (await client.run(room.id, SCRIPTS_BEGIN)) as number;
+  const scriptsStartTime = (await client.run(room.id, SCRIPTS_BEGIN)) as number;
   // The home page hears only of students who leave by the room's page. Until then its button is disabled.
   await client.run(room.id, 'void EV2Client.invokeMethod.exitClassRoom()');
-  await delay(BETWEEN_ENTRIES);
-  return begun - clicked;
+  await delay(BETWEEN_ENTRIES_MS);
+  return scriptsStartTime - clickTime;
 }

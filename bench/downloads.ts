@@ -16,16 +16,16 @@ import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
 import { inTurns, serve } from './measuring';
 
-/** `curl`, `unzip`: how many times as long as these programs it may take. `call`: milliseconds for a page's call. */
-export const LIMITS = { curl: 1.25, unzip: 1.25, call: 16 };
+/** `curl`, `unzip`: how many times as long as these programs it may take. `callMs`: the time for a page's call. */
+export const LIMITS = { curl: 1.25, unzip: 1.25, callMs: 16 };
 
 const ROUNDS = 5;
 const ROUNDS_WITH_CALLS = 2;
 /**
- * Bytes a millisecond on a gigabit line, which is more than most families have. Loopback without a limit would take the
+ * The speed of a gigabit line, which is more than most families have. Loopback without a limit would take the
  * processor's time, and so disturb the calls that are measured.
  */
-const LINE = 125_000;
+const BYTES_PER_MS = 125_000;
 const PICTURES = 400;
 const SCRIPTS = 4000;
 const REST_MS = 5000;
@@ -33,36 +33,36 @@ const CALL = `DacetClient.invokeMethodV3('getLocalData', { key: 'none' })`;
 
 export async function measureDownloads() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-downloads-'));
-  const at = (name: string) => join(folder, name);
-  const digest = await makePackage(at('package.zip'));
+  const pathOf = (name: string) => join(folder, name);
+  const digest = await makePackage(pathOf('package.zip'));
   const { address, close } = await serve(({ url }, response) => {
-    response.setHeader('content-length', statSync(at('package.zip')).size);
-    const file = createReadStream(at('package.zip'), { highWaterMark: 256 * 1024 });
+    response.setHeader('content-length', statSync(pathOf('package.zip')).size);
+    const file = createReadStream(pathOf('package.zip'), { highWaterMark: 256 * 1024 });
     // A client may close the connection at any time.
-    pipeline(file, url === '/by-line' ? atPaceOfLine : new PassThrough(), response).catch(() => {});
+    pipeline(file, url === '/by-line' ? throttleToLine : new PassThrough(), response).catch(() => {});
   });
-  const service = await startStandIn(at('runtime.json'));
+  const service = await startStandIn(pathOf('runtime.json'));
   const client = openClient(folder);
   try {
     const home = await client.page('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
-    const results = at('results');
-    const ways = (from: string) => [
+    const results = pathOf('results');
+    const workWith = (url: string) => [
       // The client checks the digest, too. On a fast disk that takes longer than the download.
-      () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', join(results, 'by-curl.zip'), from),
-      () => client.scene('download', from, results, digest),
-      () => run('unzip', '-qo', at('package.zip'), '-d', join(results, 'by-unzip')),
-      () => client.scene('unpack', at('package.zip'), join(results, 'by-client')),
+      () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', join(results, 'by-curl.zip'), url),
+      () => client.scene('download', url, results, digest),
+      () => run('unzip', '-qo', pathOf('package.zip'), '-d', join(results, 'by-unzip')),
+      () => client.scene('unpack', pathOf('package.zip'), join(results, 'by-client')),
     ];
-    const [curl, download, unzip, unpack] = await inTurns(ROUNDS, ...ways(address).map(timed(results)));
+    const [curl, download, unzip, unpack] = await inTurns(ROUNDS, ...workWith(address).map(timed(results)));
     const calls = [[], [], [], []] as number[][];
     for (let round = 0; round < ROUNDS_WITH_CALLS; round++) {
-      for (const [way, work] of ways(`${address}/by-line`).entries()) {
-        const times = client.run(home.id, callsUntilTold);
+      for (const [index, work] of workWith(`${address}/by-line`).entries()) {
+        const times = client.run(home.id, callUntilStopped);
         await work();
         await client.run(home.id, 'stopCalls = true');
-        calls[way]!.push(...((await times) as number[]));
+        calls[index]!.push(...((await times) as number[]));
       }
     }
     const [besideCurl, besideDownload, besideUnzip, besideUnpack] = calls.map(percentile99);
@@ -80,13 +80,13 @@ export async function measureDownloads() {
   }
 }
 
-async function* atPaceOfLine(file: AsyncIterable<Buffer>) {
+async function* throttleToLine(file: AsyncIterable<Buffer>) {
   const start = performance.now();
   let sent = 0;
-  for await (const piece of file) {
-    yield piece;
-    sent += piece.length;
-    await delay(start + sent / LINE - performance.now());
+  for await (const chunk of file) {
+    yield chunk;
+    sent += chunk.length;
+    await delay(start + sent / BYTES_PER_MS - performance.now());
   }
 }
 
@@ -94,7 +94,7 @@ const percentile99 = (times: number[]): number =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)]!;
 
 /** Makes one call after the other until it is told to stop, as a page in use does. Returns how long each has taken. */
-const callsUntilTold = `(async () => {
+const callUntilStopped = `(async () => {
   globalThis.stopCalls = false;
   const times = [];
   while (!stopCalls) {

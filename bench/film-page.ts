@@ -21,8 +21,8 @@ function box(left: number, width: number, height: number): HTMLElement {
   return element;
 }
 
-function play(player: PlayerEngine, place: string, picture: HTMLElement = player.element): Film {
-  void player.pullAndPlay(1, { cdn_url: place, start_pos: 0, current_pos_interval: 1000 });
+function play(player: PlayerEngine, url: string, picture: HTMLElement = player.element): Film {
+  void player.pullAndPlay(1, { cdn_url: url, start_pos: 0, current_pos_interval: 1000 });
   return {
     video: player.element,
     picture,
@@ -31,22 +31,22 @@ function play(player: PlayerEngine, place: string, picture: HTMLElement = player
   };
 }
 
-const OPEN = {
-  ours: (place: string): Film => play(new PlayerEngine(), place),
+const PLAYERS = {
+  client: (url: string): Film => play(new PlayerEngine(), url),
   /** As in the room for downloaded lessons, which shows two parts of the film. */
-  room(address: string): Film {
+  room(url: string): Film {
     const player = new PlayerEngine();
     const [courseware, teacher] = [box(0, 838, 600), box(838, 208, 160)];
     showVideo(courseware, player.element, COURSEWARE, 'fill');
     copyPart(teacher, player.element, TEACHER, 'fill');
     const picture = document.createElement('div');
     picture.append(courseware, teacher);
-    return play(player, address, picture);
+    return play(player, url, picture);
   },
-  bare(place: string): Film {
+  browser(url: string): Film {
     const video = document.createElement('video');
-    // The playlist lies beside the page, where the browser finds the pieces by itself.
-    video.src = place.split('/').at(-1)!;
+    // The playlist lies beside the page, where the browser finds the segments by itself.
+    video.src = url.split('/').at(-1)!;
     void video.play();
     return {
       video,
@@ -61,29 +61,29 @@ const OPEN = {
     };
   },
 };
-type Kind = keyof typeof OPEN;
+type Kind = keyof typeof PLAYERS;
 
 let film: Film | undefined;
 
 /** Opens the film. Resolves with the milliseconds until its first frame is shown. */
-async function open(kind: Kind, place: string): Promise<number> {
-  const asked = performance.now();
-  film = OPEN[kind](place);
+async function open(kind: Kind, url: string): Promise<number> {
+  const start = performance.now();
+  film = PLAYERS[kind](url);
   const { video, picture } = film;
   Object.assign(picture.style, { position: 'fixed', inset: 0, width: '100%', height: '100%' });
   document.body.append(picture);
   await new Promise(resolve => video.requestVideoFrameCallback(resolve));
-  return performance.now() - asked;
+  return performance.now() - start;
 }
 
 /** Seeks to the given second of the film. Resolves with the milliseconds until the player has found it. */
 async function seek(second: number): Promise<number> {
   const { video } = film!;
-  const asked = performance.now();
-  const found = new Promise(resolve => video.addEventListener('seeked', resolve, { once: true }));
+  const start = performance.now();
+  const seeked = new Promise(resolve => video.addEventListener('seeked', resolve, { once: true }));
   film!.seek(second);
-  await found;
-  return performance.now() - asked;
+  await seeked;
+  return performance.now() - start;
 }
 
 function close(): void {

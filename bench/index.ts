@@ -10,72 +10,72 @@ export interface Row {
 const GROUPS: Record<string, () => Promise<Row[]>> = {
   async 'start-up'() {
     const { LIMITS, measureBrowserStart } = await import('./browser-start');
-    const { LIMIT, measureStartUp } = await import('./start-up');
-    const { bare, added } = await measureBrowserStart();
+    const { LIMIT_MS, measureStartUp } = await import('./start-up');
+    const { browserTime, added } = await measureBrowserStart();
     return [
       {
-        name: `added by the client to the start of the browser (bare ${bare.toFixed(0)})`,
+        name: `added by the client to the start of the browser (bare ${browserTime.toFixed(0)})`,
         value: added,
         unit: 'ms',
-        limit: Math.max(LIMITS.added, LIMITS.share * bare),
+        limit: Math.max(LIMITS.addedMs, LIMITS.share * browserTime),
       },
       {
         name: 'main process busy until the home page request',
         value: await measureStartUp(),
         unit: 'ms',
-        limit: LIMIT,
+        limit: LIMIT_MS,
       },
     ];
   },
   async requests() {
     const { LIMITS, measureRequests } = await import('./requests');
-    const { ours, bare } = await measureRequests();
+    const { inClient, inBrowser } = await measureRequests();
     return [
       {
-        name: `300 small files of a page (bare browser ${bare.files.toFixed(0)})`,
-        value: ours.files,
+        name: `300 small files of a page (bare browser ${inBrowser.files.toFixed(0)})`,
+        value: inClient.files,
         unit: 'ms',
-        limit: LIMITS.files * bare.files,
+        limit: LIMITS.files * inBrowser.files,
       },
       {
-        name: `a page's call to its service (bare browser ${bare.call.toFixed(1)})`,
-        value: ours.call,
+        name: `a page's call to its service (bare browser ${inBrowser.call.toFixed(1)})`,
+        value: inClient.call,
         unit: 'ms',
-        limit: bare.call + LIMITS.call,
+        limit: inBrowser.call + LIMITS.callMs,
       },
     ];
   },
   async classroom() {
-    const { LIMITS, measureEntries } = await import('./classroom');
+    const { LIMITS_MS, measureEntries } = await import('./classroom');
     const { first, later } = await measureEntries();
     return [
-      { name: "a client's first entry into a classroom", value: first, unit: 'ms', limit: LIMITS.first },
-      { name: 'later entries', value: later, unit: 'ms', limit: LIMITS.later },
+      { name: "a client's first entry into a classroom", value: first, unit: 'ms', limit: LIMITS_MS.first },
+      { name: 'later entries', value: later, unit: 'ms', limit: LIMITS_MS.later },
     ];
   },
   async lesson() {
-    const { LIMIT, measureLesson } = await import('./lesson');
-    const { ours, bare } = await measureLesson();
-    const name = `a teacher's signal to the courseware (bare socket ${bare.toFixed(1)})`;
-    return [{ name, value: ours, unit: 'ms', limit: LIMIT }];
+    const { LIMIT_MS, measureLesson } = await import('./lesson');
+    const { inClient, overSocket } = await measureLesson();
+    const name = `a teacher's signal to the courseware (bare socket ${overSocket.toFixed(1)})`;
+    return [{ name, value: inClient, unit: 'ms', limit: LIMIT_MS }];
   },
   async overlays() {
     const { LIMITS, measureOverlays } = await import('./overlays');
     const { shown, shownEmpty, empty, animated, animatedOnWeak } = await measureOverlays();
     // On a busy computer even an empty view appears late and gets fewer frames, so the limits depend on the empty view.
     const share = Math.min(1, empty / LIMITS.frames);
-    const frame = (name: string, frames: number, wanted: number) => ({
+    const frame = (name: string, frames: number, requiredRate: number) => ({
       name: `${name} (empty page ${(1000 / empty).toFixed(1)})`,
       value: 1000 / frames,
       unit: 'ms a frame',
-      limit: (1000 / (wanted * share)) * 1.1,
+      limit: (1000 / (requiredRate * share)) * 1.1,
     });
     return [
       {
         name: `from the click to an overlay (empty view ${shownEmpty.toFixed(0)})`,
         value: shown,
         unit: 'ms',
-        limit: Math.max(LIMITS.shown, 2 * shownEmpty),
+        limit: Math.max(LIMITS.shownMs, 2 * shownEmpty),
       },
       frame('animations over courseware', animated, LIMITS.frames),
       frame('simpler animations for weak computers', animatedOnWeak, LIMITS.framesOnWeak),
@@ -83,12 +83,12 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
   async live() {
     const { LIMITS, measureLive } = await import('./live');
-    const { ours, bare } = await measureLive();
-    const row = (name: string, of: keyof typeof ours) => ({
-      name: `${name} (bare browser ${bare[of].toFixed(0)})`,
-      value: ours[of],
+    const { inClient, inBrowser } = await measureLive();
+    const row = (name: string, key: keyof typeof inClient) => ({
+      name: `${name} (bare browser ${inBrowser[key].toFixed(0)})`,
+      value: inClient[key],
       unit: 'ms',
-      limit: LIMITS[of] * bare[of],
+      limit: LIMITS[key] * inBrowser[key],
     });
     return [
       row("a live teacher's first picture", 'first'),
@@ -123,7 +123,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
         name: `page calls during both, 99th percentile (beside curl and unzip ${callBesideOthers.toFixed(1)})`,
         value: call,
         unit: 'ms',
-        limit: Math.max(LIMITS.call, callBesideOthers * 1.25),
+        limit: Math.max(LIMITS.callMs, callBesideOthers * 1.25),
       },
     ];
   },

@@ -12,8 +12,8 @@ import { classServer } from '../service/peers/class';
 import { openClient } from './client';
 import { median } from './measuring';
 
-/** Milliseconds: the time of two frames at 60 a second. A child doesn't notice less. */
-export const LIMIT = 33;
+/** The time of two frames at 60 a second. A child doesn't notice less. */
+export const LIMIT_MS = 33;
 
 const SIGNALS = 60;
 
@@ -25,12 +25,12 @@ export async function measureLesson() {
   const client = openClient(folder);
   try {
     const question = await openLesson(client);
-    const room = await teacher(client);
-    const ours = await arrivals(client, question, () =>
+    const room = await classRoomOf(client);
+    const inClient = await measureArrival(client, question, () =>
       room.send(solve('choice', { solution: 1 }), 'NORMAL'),
     );
-    const bare = await overBareSocket(client, question);
-    return { ours, bare };
+    const overSocket = await overBareSocket(client, question);
+    return { inClient, overSocket };
   } finally {
     await client.quit();
     await service.close();
@@ -38,7 +38,7 @@ export async function measureLesson() {
   }
 }
 
-export async function teacher(client: DrivenClient) {
+export async function classRoomOf(client: DrivenClient) {
   const { url } = await client.page('/student/mix-room-live/room', 30_000);
   return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
 }
@@ -50,7 +50,7 @@ export async function openLesson(client: DrivenClient): Promise<number> {
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
   await client.click(id, 'li.open[data-kind=live] .button');
-  const room = await teacher(client);
+  const room = await classRoomOf(client);
   await client.page(`/${sourceTypes.pages}_`, 30_000);
   room.stop();
   room.send(turnTo(1));
@@ -61,24 +61,24 @@ export async function openLesson(client: DrivenClient): Promise<number> {
   await client.until(question.id, `document.querySelector('label') !== null`);
   await client.run(
     question.id,
-    `globalThis.heard = []; globalThis.note = () => heard.push(performance.timeOrigin + performance.now());
+    `globalThis.arrivalTimes = []; globalThis.note = () => arrivalTimes.push(performance.timeOrigin + performance.now());
 const receive = receiveSignal; globalThis.receiveSignal = signals => { note(); receive(signals); }; true`,
   );
   return question.id;
 }
 
 /** The median time until the page's script hears what was sent. Milliseconds. */
-async function arrivals(client: DrivenClient, page: number, send: () => void): Promise<number> {
-  await client.run(page, 'heard.length = 0');
+async function measureArrival(client: DrivenClient, page: number, send: () => void): Promise<number> {
+  await client.run(page, 'arrivalTimes.length = 0');
   const sent: number[] = [];
   for (let count = 0; count < SIGNALS; count++) {
     sent.push(now());
     send();
     await delay(50);
   }
-  await client.until(page, `heard.length >= ${SIGNALS}`);
-  const heard = await client.run(page, 'heard');
-  return median((heard as number[]).slice(0, SIGNALS).map((at, place) => at - sent[place]!));
+  await client.until(page, `arrivalTimes.length >= ${SIGNALS}`);
+  const arrivalTimes = await client.run(page, 'arrivalTimes');
+  return median((arrivalTimes as number[]).slice(0, SIGNALS).map((time, index) => time - sent[index]!));
 }
 
 async function overBareSocket(client: DrivenClient, page: number): Promise<number> {
@@ -89,7 +89,7 @@ async function overBareSocket(client: DrivenClient, page: number): Promise<numbe
   await client.run(page, `new WebSocket('ws://127.0.0.1:${port}').onmessage = note; true`);
   await connected;
   try {
-    return await arrivals(client, page, () => {
+    return await measureArrival(client, page, () => {
       for (const socket of server.clients) socket.send('{}');
     });
   } finally {

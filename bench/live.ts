@@ -7,7 +7,7 @@ import { startStandIn } from '../scripts/stand-in';
 import { liveTeacherOf } from '../service/peers/live';
 import { startPlainBrowser } from '../test/support/plain-browser';
 import { openClient } from './client';
-import { openLesson, teacher } from './lesson';
+import { classRoomOf, openLesson } from './lesson';
 import { median } from './measuring';
 
 /** How many times as long as in the bare browser. */
@@ -17,9 +17,8 @@ export const LIMITS = { first: 1.3, late: 1.1 };
 const ROUNDS = 7;
 /** In each round. The time until the first picture varies, because most of it is spent by the teacher's browser. */
 const OPENINGS = 3;
-/** Milliseconds. */
-const SETTLING = 3000;
-const WATCHED = 5000;
+const SETTLING_MS = 3000;
+const WATCH_MS = 5000;
 
 const NOW = 'Math.round(performance.timeOrigin + performance.now())';
 
@@ -43,25 +42,25 @@ const CAMERA = `(async () => {
 const STUDENT = `
 globalThis.firstPicture = async () => {
   stop();
-  const asked = performance.now();
+  const start = performance.now();
   play();
   await new Promise(resolve => video.requestVideoFrameCallback(resolve));
-  return performance.now() - asked;
+  return performance.now() - start;
 };
 globalThis.watch = () => new Promise(resolve => {
-  const end = performance.now() + ${WATCHED};
+  const end = performance.now() + ${WATCH_MS};
   const delays = [];
   const context = new OffscreenCanvas(4, 4).getContext('2d', { willReadFrequently: true });
-  const look = () => {
+  const measureFrame = () => {
     context.drawImage(video, 0, 0, 4, 4);
     const { data } = context.getImageData(0, 0, 4, 4);
     let time = 0;
     for (let bit = 0; bit < 16; bit++) time |= (data[4 * bit] > 127) << bit;
     delays.push(${NOW} - time & 0xffff);
-    if (performance.now() < end) video.requestVideoFrameCallback(look);
+    if (performance.now() < end) video.requestVideoFrameCallback(measureFrame);
     else resolve(delays);
   };
-  video.requestVideoFrameCallback(look);
+  video.requestVideoFrameCallback(measureFrame);
 });`;
 
 const inClass = (address: string) => `{
@@ -101,36 +100,38 @@ export async function measureLive() {
     await openLesson(client);
     const { id } = await client.page('/student/mix-room-live/room');
     const devices = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
-    await using school = await startPlainBrowser(...devices);
-    const desk = await school.open(`${service.origin}/teacher/`);
-    await desk.run(CAMERA);
-    await desk.click('.open');
+    await using teacherBrowser = await startPlainBrowser(...devices);
+    const teacherPage = await teacherBrowser.open(`${service.origin}/teacher/`);
+    await teacherPage.run(CAMERA);
+    await teacherPage.click('.open');
     await client.until(id, `document.querySelector('.live.seen') !== null`);
 
-    const { address, token } = liveTeacherOf(await teacher(client));
-    await using home = await startPlainBrowser('--autoplay-policy=no-user-gesture-required');
-    const page = await home.open(`${service.origin}/packages/empty`);
-    await page.run(inBareBrowser(address, token));
+    const { address, token } = liveTeacherOf(await classRoomOf(client));
+    await using studentBrowser = await startPlainBrowser('--autoplay-policy=no-user-gesture-required');
+    const studentPage = await studentBrowser.open(`${service.origin}/packages/empty`);
+    await studentPage.run(inBareBrowser(address, token));
     await client.run(id, inClass(address));
-    const students = [(code: string) => client.run(id, code), (code: string) => page.run(code)].map(run => ({
-      run,
-      firsts: [] as number[],
-      delays: [] as number[],
-    }));
+    const students = [(code: string) => client.run(id, code), (code: string) => studentPage.run(code)].map(
+      run => ({
+        run,
+        firsts: [] as number[],
+        delays: [] as number[],
+      }),
+    );
     for (let round = 0; round < ROUNDS; round++) {
       for (let opening = 0; opening < OPENINGS; opening++)
         for (const { run, firsts } of students) firsts.push((await run('firstPicture()')) as number);
-      await delay(SETTLING);
+      await delay(SETTLING_MS);
       // Both watch at the same time, because a busy moment of the computer delays the camera, too.
       await Promise.all(
         students.map(async ({ run, delays }) => delays.push(...((await run('watch()')) as number[]))),
       );
     }
-    const [ours, bare] = students.map(({ firsts, delays }) => ({
+    const [inClient, inBrowser] = students.map(({ firsts, delays }) => ({
       first: median(firsts),
       late: median(delays),
     }));
-    return { ours: ours!, bare: bare! };
+    return { inClient: inClient!, inBrowser: inBrowser! };
   } finally {
     await client.quit();
     await service.close();

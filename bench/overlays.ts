@@ -8,16 +8,16 @@ import { startStandIn } from '../scripts/stand-in';
 import { SIGNAL } from '../service/class/lessons';
 import { overlaySignals } from '../service/class/overlay-signals';
 import { openClient } from './client';
-import { openLesson, teacher } from './lesson';
+import { classRoomOf, openLesson } from './lesson';
 import { median } from './measuring';
 
-/** `shown`: milliseconds. `frames`, `framesOnWeak`: frames a second. */
-export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30 };
+/** `shownMs`: from the click until the overlay is shown. `frames`, `framesOnWeak`: frames a second. */
+export const LIMITS = { shownMs: 200, frames: 60, framesOnWeak: 30 };
 
 const OPENINGS = 11;
-const BETWEEN = 2500;
+const BETWEEN_OPENINGS_MS = 2500;
 const FILMS = 3;
-const FILMED = 2500;
+const FILM_MS = 2500;
 const OVERLAY = '/common-ui.html';
 const EMPTY = 'empty';
 const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
@@ -27,7 +27,7 @@ const FIRST_PAINT = `performance.getEntriesByName('first-paint').map(({ startTim
 const FRAMES = `new Promise(done => {
   let count = 0;
   const begin = performance.now();
-  const next = () => performance.now() - begin < ${FILMED} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILMED});
+  const next = () => performance.now() - begin < ${FILM_MS} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILM_MS});
   requestAnimationFrame(next);
 })`;
 
@@ -45,7 +45,7 @@ export async function measureOverlays() {
     await lesson.timeOfHelp();
     for (let round = 0; round < OPENINGS; round++) {
       // Meanwhile the client makes the view for the next overlay ready.
-      await delay(BETWEEN);
+      await delay(BETWEEN_OPENINGS_MS);
       openings.overlay.push(await lesson.timeOfHelp());
       openings.empty.push(await lesson.timeOfEmptyView());
     }
@@ -83,14 +83,14 @@ class Lesson {
   }
 
   private async timeOf(call: string, page: string): Promise<number> {
-    const asked = await this.client.run(
+    const start = await this.client.run(
       this.room,
-      `{ const asked = performance.timeOrigin + performance.now(); ${call}; asked; }`,
+      `{ const start = performance.timeOrigin + performance.now(); ${call}; start; }`,
     );
-    const { id } = await this.shown(page);
+    const { id } = await this.whenShown(page);
     const painted = await this.client.until<number>(id, FIRST_PAINT);
-    await this.clear();
-    return painted - (asked as number);
+    await this.closeOverlays();
+    return painted - (start as number);
   }
 
   /** Frames a second, first of an empty page: that shows what this computer can do just now. */
@@ -98,45 +98,45 @@ class Lesson {
     await this.client.run(this.room, this.openEmpty());
     const empty = Math.min(
       LIMITS.frames,
-      (await this.client.run((await this.shown(EMPTY)).id, FRAMES)) as number,
+      (await this.client.run((await this.whenShown(EMPTY)).id, FRAMES)) as number,
     );
-    await this.clear();
+    await this.closeOverlays();
     const { open, record } = overlaySignals.答对了;
     const films: number[] = [];
     for (let film = 0; film < FILMS; film++) {
-      (await teacher(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
+      (await classRoomOf(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
       films.push(await this.film());
     }
     const animated = median(films);
     await this.client.run(this.room, `document.querySelector('.help').click()`);
-    const { id } = await this.shown(OVERLAY);
+    const { id } = await this.whenShown(OVERLAY);
     const onWeak = JSON.stringify({ ...record, isLowDevice: true });
     await this.client.run(id, `UIInject('', 'EnhancedFeedback', ${onWeak})`);
     return { empty, animated, animatedOnWeak: await this.film() };
   }
 
   private async film(): Promise<number> {
-    const { id } = await this.shown(OVERLAY);
+    const { id } = await this.whenShown(OVERLAY);
     await this.client.until(id, `document.querySelector('.up') !== null`);
     const frames = (await this.client.run(id, FRAMES)) as number;
-    await this.clear();
+    await this.closeOverlays();
     return frames;
   }
 
-  private async seen(address: string) {
+  private async visibleView(address: string) {
     const views = (await this.client.windows()).flatMap(window => window.views);
     // A hidden view is one that is kept ready for the next overlay.
     return views.find(({ url, isVisible }) => isVisible && url.includes(address));
   }
 
-  private shown(address: string) {
+  private whenShown(address: string) {
     return waitFor(address, 15_000, async () => {
-      const view = await this.seen(address);
+      const view = await this.visibleView(address);
       return view?.isLoading ? undefined : view;
     });
   }
 
-  private async clear(): Promise<void> {
+  private async closeOverlays(): Promise<void> {
     const { client } = this;
     await client.run(
       this.room,
@@ -145,7 +145,7 @@ class Lesson {
     await waitFor(
       'the free lesson',
       15_000,
-      async () => !(await this.seen(OVERLAY)) && !(await this.seen(EMPTY)),
+      async () => !(await this.visibleView(OVERLAY)) && !(await this.visibleView(EMPTY)),
     );
   }
 }

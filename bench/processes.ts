@@ -7,21 +7,21 @@ import { readdirSync, readFileSync } from 'node:fs';
  * ends.
  */
 export function memoryOf(pid: number): number {
-  const kilobytes = familyOf(pid).flatMap(one =>
-    Array.from(read(`/proc/${one}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm), ([, size]) =>
+  const kilobytes = familyOf(pid).flatMap(id =>
+    Array.from(read(`/proc/${id}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm), ([, size]) =>
       Number(size),
     ),
   );
-  return kilobytes.reduce((sum, one) => sum + one, 0) / 1024;
+  return kilobytes.reduce((sum, size) => sum + size, 0) / 1024;
 }
 
 /** The processor time that a process and all that it has started have used so far, in seconds. */
-export function workOf(pid: number): number {
-  const ticks = familyOf(pid).map(one => {
-    const fields = read(`/proc/${one}/stat`).split(') ')[1]?.split(' ') ?? [];
+export function processorTimeOf(pid: number): number {
+  const ticks = familyOf(pid).map(id => {
+    const fields = read(`/proc/${id}/stat`).split(') ')[1]?.split(' ') ?? [];
     return Number(fields[11] ?? 0) + Number(fields[12] ?? 0);
   });
-  return ticks.reduce((sum, one) => sum + one, 0) / 100;
+  return ticks.reduce((sum, tickCount) => sum + tickCount, 0) / 100;
 }
 
 function familyOf(pid: number): number[] {
@@ -30,7 +30,7 @@ function familyOf(pid: number): number[] {
     const [, parent] = /\) \S (\d+)/.exec(read(`/proc/${entry}/stat`)) ?? [];
     if (parent) children.set(Number(parent), [...(children.get(Number(parent)) ?? []), Number(entry)]);
   }
-  const family = (one: number): number[] => [one, ...(children.get(one) ?? []).flatMap(family)];
+  const family = (id: number): number[] => [id, ...(children.get(id) ?? []).flatMap(family)];
   return family(pid);
 }
 

@@ -11,7 +11,7 @@ import { inTurns } from './measuring';
  * The client decides about each request before it leaves, and about the answers of calls. A bare browser whose requests are
  * paused and let go at once needs 1.5 times as long for the files, and 1.4 ms more for a call.
  */
-export const LIMITS = { files: 2.5, call: 5 };
+export const LIMITS = { files: 2.5, callMs: 5 };
 
 const ROUNDS = 9;
 const FILES = 300;
@@ -48,18 +48,18 @@ export async function measureRequests() {
     await using browser = await startPlainBrowser();
     const page = await browser.open(`${service.origin}/packages/empty`);
     await page.run(PAGE);
-    const ours = async (what: string) => (await client.run(id, `${what}()`)) as number;
-    const bare = (what: string) => page.run<number>(`${what}()`);
-    const [files, bareFiles, calls, bareCalls] = await inTurns(
+    const inClient = async (name: string) => (await client.run(id, `${name}()`)) as number;
+    const inBrowser = (name: string) => page.run<number>(`${name}()`);
+    const [files, filesInBrowser, calls, callsInBrowser] = await inTurns(
       ROUNDS,
-      () => ours('files'),
-      () => bare('files'),
-      () => ours('calls'),
-      () => bare('calls'),
+      () => inClient('files'),
+      () => inBrowser('files'),
+      () => inClient('calls'),
+      () => inBrowser('calls'),
     );
     return {
-      ours: { files: files!, call: calls! / CALLS },
-      bare: { files: bareFiles!, call: bareCalls! / CALLS },
+      inClient: { files: files!, call: calls! / CALLS },
+      inBrowser: { files: filesInBrowser!, call: callsInBrowser! / CALLS },
     };
   } finally {
     await client.quit();

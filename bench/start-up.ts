@@ -9,13 +9,12 @@ import { startStandIn } from '../scripts/stand-in';
 import type { Service } from '../service/server';
 import { openClient } from './client';
 
-/** Milliseconds for which the main process may be busy. */
-export const LIMIT = 150;
+export const LIMIT_MS = 150;
 
 const STARTS = 9;
 const HOME_PAGE = '/student/home';
 
-type Beat = [at: number, busy: number];
+type Beat = [time: number, busy: number];
 
 /** The best of several starts, since other programs can only make one slower. */
 export async function measureStartUp(): Promise<number> {
@@ -38,21 +37,21 @@ export async function measureStartUp(): Promise<number> {
 
 /** Starts the client once. Returns the notes of `pulse.mjs` from "ready" to the request for the home page. */
 async function start(service: Service, folder: string): Promise<Beat[]> {
-  const pulse = join(folder, 'pulse.json');
+  const pulseFile = join(folder, 'pulse.json');
   service.requests.length = 0;
   const client = openClient(folder, {
     NODE_OPTIONS: `--import=${new URL('pulse.mjs', import.meta.url)}`,
-    PULSE_FILE: pulse,
+    PULSE_FILE: pulseFile,
   });
   let ready = 0;
   client.process.on('message', message => {
     if ((message as { announced?: string }).announced === 'APP_READY') ready = Date.now();
   });
-  await client.announced('APP_INDEXED_LAUNCHED');
+  await client.waitForAnnouncement('APP_INDEXED_LAUNCHED');
   await client.quit();
-  const asked = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
-  const beats: Beat[] = JSON.parse(readFileSync(pulse, 'utf8'));
+  const requestedAt = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
+  const beats: Beat[] = JSON.parse(readFileSync(pulseFile, 'utf8'));
   // Includes the beat before "ready", because the work that this sets off begins in the same turn of the event loop.
-  const first = beats.findLastIndex(([at]) => at <= ready);
-  return beats.slice(first).filter(([at]) => at <= asked);
+  const first = beats.findLastIndex(([time]) => time <= ready);
+  return beats.slice(first).filter(([time]) => time <= requestedAt);
 }

@@ -29,11 +29,14 @@ export class DrivenClient {
   readonly process: ChildProcess;
   /** The exit code, once it has ended. */
   readonly ended: Promise<number | null>;
-  readonly announcements: { name: string; at: number }[] = [];
+  readonly announcements: { name: string; uptimeMs: number }[] = [];
   /** Everything it printed, when `stdio` is "pipe". */
   output = '';
-  private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
-  private commands = 0;
+  private readonly pendingCommands = new Map<
+    number,
+    { resolve(value: unknown): void; reject(error: Error): void }
+  >();
+  private lastId = 0;
 
   constructor({
     env = process.env,
@@ -49,52 +52,52 @@ export class DrivenClient {
     this.process = fork(script, args, { env, stdio: streams, execPath, execArgv: [] });
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
-    this.process.on('message', message => this.hear(message as Report));
+    this.process.on('message', message => this.handleReport(message as Report));
     this.ended = new Promise(resolve => this.process.once('exit', code => resolve(code)));
     DrivenClient.all.push(this);
     this.ended.then(() => {
-      for (const { reject } of this.waiting.values()) reject(new Error('the client has ended'));
+      for (const { reject } of this.pendingCommands.values()) reject(new Error('the client has ended'));
     });
   }
 
-  windows = () => this.ask('windows');
-  run = (page: number, code: string) => this.ask('run', page, code);
-  crash = (page: number) => this.ask('crash', page);
-  crashBrowser = () => this.ask('crashBrowser');
-  close = (window: number) => this.ask('close', window);
-  press = (page: number, key: string, ...held: HeldKey[]) => this.ask('press', page, key, ...held);
+  windows = () => this.send('windows');
+  run = (page: number, code: string) => this.send('run', page, code);
+  crash = (page: number) => this.send('crash', page);
+  crashBrowser = () => this.send('crashBrowser');
+  close = (window: number) => this.send('close', window);
+  press = (page: number, key: string, ...heldKeys: HeldKey[]) => this.send('press', page, key, ...heldKeys);
 
   /** Brings the client into one of the situations of `scenes.ts`. */
   scene<K extends keyof Scenes>(
     name: K,
     ...args: Parameters<Scenes[K]>
   ): Promise<Awaited<ReturnType<Scenes[K]>>> {
-    return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
+    return this.send('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
   }
 
   /** `click`, `tap`, `type` and `drag` wait for the element to appear. */
   async click(page: number, selector: string): Promise<void> {
     await this.until(page, exists(selector));
-    await this.ask('click', page, selector);
+    await this.send('click', page, selector);
   }
 
   async tap(page: number, selector: string): Promise<void> {
     await this.until(page, exists(selector));
-    await this.ask('tap', page, selector);
+    await this.send('tap', page, selector);
   }
 
   async type(page: number, selector: string, text: string): Promise<void> {
     await this.until(page, exists(selector));
-    await this.ask('type', page, selector, text);
+    await this.send('type', page, selector, text);
   }
 
   async drag(page: number, selector: string, target: string): Promise<void> {
     await this.until(page, exists(selector));
-    await this.ask('drag', page, selector, target);
+    await this.send('drag', page, selector, target);
   }
 
   async quit(): Promise<number | null> {
-    await this.ask('quit').catch(() => {});
+    await this.send('quit').catch(() => {});
     return this.ended;
   }
 
@@ -107,7 +110,7 @@ export class DrivenClient {
         // The client has another working directory.
         const file = resolve(folder, `${stage}-${id}.png`);
         try {
-          await this.ask('photograph', id, file);
+          await this.send('photograph', id, file);
           return file;
         } catch (error) {
           if ((await this.windows()).some(window => window.id === id && window.isVisible)) throw error;
@@ -136,34 +139,34 @@ export class DrivenClient {
     );
   }
 
-  announced(name: string, limit = 20_000): Promise<{ name: string; at: number }> {
+  waitForAnnouncement(name: string, limit = 20_000): Promise<{ name: string; uptimeMs: number }> {
     return waitFor(`the announcement ${name}`, limit, async () =>
-      this.announcements.find(one => one.name === name),
+      this.announcements.find(announcement => announcement.name === name),
     );
   }
 
-  private ask<K extends keyof Commands>(
+  private send<K extends keyof Commands>(
     name: K,
     ...args: Parameters<Commands[K]>
   ): Promise<ReturnType<Commands[K]>> {
-    const id = ++this.commands;
+    const id = ++this.lastId;
     return new Promise((resolve, reject) => {
-      this.waiting.set(id, { resolve: resolve as (value: unknown) => void, reject });
+      this.pendingCommands.set(id, { resolve: resolve as (value: unknown) => void, reject });
       if (!this.process.connected) return reject(new Error('the client has ended'));
       // The client may have ended a moment ago.
       this.process.send({ id, name, args } as Command, error => error && reject(error));
     });
   }
 
-  private hear(report: Report): void {
+  private handleReport(report: Report): void {
     if ('announced' in report) {
-      this.announcements.push({ name: report.announced, at: report.at });
+      this.announcements.push({ name: report.announced, uptimeMs: report.uptimeMs });
       return;
     }
-    const asker = this.waiting.get(report.id);
-    this.waiting.delete(report.id);
-    if (report.error === undefined) asker?.resolve(report.result);
-    else asker?.reject(new Error(report.error));
+    const pendingCommand = this.pendingCommands.get(report.id);
+    this.pendingCommands.delete(report.id);
+    if (report.error === undefined) pendingCommand?.resolve(report.result);
+    else pendingCommand?.reject(new Error(report.error));
   }
 }
 
@@ -172,15 +175,15 @@ export type { WindowSummary };
 const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
 
 export async function waitFor<T>(
-  what: string,
+  description: string,
   limit: number,
-  look: () => Promise<T | undefined>,
+  check: () => Promise<T | undefined>,
 ): Promise<T> {
   const end = Date.now() + limit * PATIENCE;
   while (Date.now() < end) {
-    const found = await look();
-    if (found) return found;
+    const result = await check();
+    if (result) return result;
     await new Promise(resolve => setTimeout(resolve, 50));
   }
-  throw new Error(`waited ${limit * PATIENCE} ms for ${what}`);
+  throw new Error(`waited ${limit * PATIENCE} ms for ${description}`);
 }

@@ -20,14 +20,14 @@ application.appendSwitch(
   'Ld+WMDvP5GGsXCXifd5NGZwQHOuCWlmWytEroagquFA=',
 );
 
-/** How long to wait until a page has drawn two frames, and until a moving element stands still. Milliseconds. */
-const FRAMES_LIMIT = 1000;
-const MOVEMENT_LIMIT = 5000;
-/** An element that moves less than this between two looks counts as still: some sway in their place. Pixels. */
-const SWAYING = 0.5;
-const AIMS = 5;
-/** Milliseconds and pixels. Two clicks that are closer to each other can be a double click for the client's pages. */
-const DOUBLE_CLICK = { time: 600, distance: 20 };
+/** How long to wait until a page has drawn two frames, and until a moving element stands still. */
+const FRAMES_LIMIT_MS = 1000;
+const MOVEMENT_LIMIT_MS = 5000;
+/** An element that moves fewer pixels than this between two checks counts as still: some sway in their place. */
+const MAX_SWAY = 0.5;
+const MAX_ATTEMPTS = 5;
+/** Two clicks that are closer to each other can be a double click for the client's pages. */
+const DOUBLE_CLICK = { withinMs: 600, pixels: 20 };
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
@@ -57,7 +57,7 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     await click(page, await aimAt(page, selector));
     await typeText(page, text);
   },
-  press: (id, key, ...held) => pressKey(pageOf(id), key, ...held),
+  press: (id, key, ...heldKeys) => pressKey(pageOf(id), key, ...heldKeys),
   drag: async (id, selector, target) => {
     const page = pageOf(id);
     const [from, to] = [await aimAt(page, selector), await middleOf(page, target)];
@@ -90,8 +90,8 @@ let lastClick = { x: 0, y: 0, time: 0 };
 
 /** Waits until a click at this place is no longer taken for the second half of a double click. */
 async function untilSingleClick({ x, y }: Point): Promise<void> {
-  const isNear = Math.hypot(x - lastClick.x, y - lastClick.y) < DOUBLE_CLICK.distance;
-  if (isNear) await delay(lastClick.time + DOUBLE_CLICK.time - Date.now());
+  const isNear = Math.hypot(x - lastClick.x, y - lastClick.y) < DOUBLE_CLICK.pixels;
+  if (isNear) await delay(lastClick.time + DOUBLE_CLICK.withinMs - Date.now());
   lastClick = { x, y, time: Date.now() };
 }
 
@@ -102,11 +102,11 @@ async function untilSingleClick({ x, y }: Point): Promise<void> {
  */
 async function aimAt(page: Page, selector: string): Promise<Point> {
   await page.window?.whenShown();
-  const isHit = `document.querySelector(${JSON.stringify(selector)})?.matches(':hover')`;
+  const hitTest = `document.querySelector(${JSON.stringify(selector)})?.matches(':hover')`;
   for (let attempt = 1; ; attempt++) {
     const middle = await middleOf(page, selector);
     await hover(page, middle);
-    if (attempt === AIMS || (await page.executeJavaScript(isHit)) !== false) return middle;
+    if (attempt === MAX_ATTEMPTS || (await page.executeJavaScript(hitTest)) !== false) return middle;
   }
 }
 
@@ -126,17 +126,17 @@ function middleOf(page: Page, selector: string): Promise<Point> {
     // A movement begins with the first frame and is seen in the second. A page that isn't shown has none.
     const twoFrames = () => new Promise(done => {
       requestAnimationFrame(() => requestAnimationFrame(done));
-      setTimeout(done, ${FRAMES_LIMIT});
+      setTimeout(done, ${FRAMES_LIMIT_MS});
     });
-    const end = Date.now() + ${MOVEMENT_LIMIT};
-    for (let before = find(); ; ) {
+    const end = Date.now() + ${MOVEMENT_LIMIT_MS};
+    for (let last = find(); ; ) {
       await twoFrames();
       const now = find();
-      const way = Math.hypot(now.x - before.x, now.y - before.y);
+      const distance = Math.hypot(now.x - last.x, now.y - last.y);
       // On a busy computer a movement waits some frames for its start.
-      const isAboutToMove = !document.hidden && document.getAnimations().some(one => one.pending);
-      if ((way < ${SWAYING} && !isAboutToMove) || Date.now() > end) return now;
-      before = now;
+      const isAboutToMove = !document.hidden && document.getAnimations().some(animation => animation.pending);
+      if ((distance < ${MAX_SWAY} && !isAboutToMove) || Date.now() > end) return now;
+      last = now;
     }
   })()`);
 }
@@ -159,7 +159,7 @@ if (!process.connected) process.exit();
 process.once('disconnect', () => application.quit());
 
 for (const name of Object.values(IAppGlobalEventEnumV2)) {
-  globalEventHub.on(name, () => report({ announced: name, at: Math.round(process.uptime() * 1000) }));
+  globalEventHub.on(name, () => report({ announced: name, uptimeMs: Math.round(process.uptime() * 1000) }));
 }
 
 // Must come after the listeners above, because importing the client starts it.

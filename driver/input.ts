@@ -21,8 +21,8 @@ export interface ClickOptions {
 }
 
 export async function hover(page: Page, point: Point): Promise<void> {
-  await painted(page);
-  await mouse(page, 'mouseMoved', point);
+  await whenPainted(page);
+  await sendMouse(page, 'mouseMoved', point);
 }
 
 /** Clicks at a point of the page. The page or view that is on top there gets the click. */
@@ -33,8 +33,8 @@ export async function click(
 ): Promise<void> {
   await hover(page, point);
   for (let clickCount = 1; clickCount <= count; clickCount++) {
-    await mouse(page, 'mousePressed', point, { button, buttons: 1, clickCount });
-    await mouse(page, 'mouseReleased', point, { button, clickCount });
+    await sendMouse(page, 'mousePressed', point, { button, buttons: 1, clickCount });
+    await sendMouse(page, 'mouseReleased', point, { button, clickCount });
   }
 }
 
@@ -42,31 +42,31 @@ export async function click(
 export async function drag(page: Page, points: Point[]): Promise<void> {
   const [first, ...others] = points;
   await hover(page, first!);
-  await mouse(page, 'mousePressed', first!, { button: 'left', buttons: 1, clickCount: 1 });
-  for (const point of others) await mouse(page, 'mouseMoved', point, { button: 'left', buttons: 1 });
-  await mouse(page, 'mouseReleased', points.at(-1)!, { button: 'left', clickCount: 1 });
+  await sendMouse(page, 'mousePressed', first!, { button: 'left', buttons: 1, clickCount: 1 });
+  for (const point of others) await sendMouse(page, 'mouseMoved', point, { button: 'left', buttons: 1 });
+  await sendMouse(page, 'mouseReleased', points.at(-1)!, { button: 'left', clickCount: 1 });
 }
 
-/** Milliseconds between two reports of a touch screen. */
-const FINGER_PACE = 16;
+/** How often a touch screen reports a finger. */
+const TOUCH_INTERVAL_MS = 16;
 
 /** Touches the first point, moves through the others, and lifts the finger. */
 export async function swipe(page: Page, points: Point[]): Promise<void> {
-  await painted(page);
+  await whenPainted(page);
   let type: 'touchStart' | 'touchMove' = 'touchStart';
   for (const point of points) {
-    await input(page, 'Input.dispatchTouchEvent', { type, touchPoints: [inWindow(page, point)] });
-    await delay(FINGER_PACE);
+    await sendInput(page, 'Input.dispatchTouchEvent', { type, touchPoints: [inWindow(page, point)] });
+    await delay(TOUCH_INTERVAL_MS);
     type = 'touchMove';
   }
-  await input(page, 'Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await sendInput(page, 'Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
 }
 
 /** Types into whatever has the focus in the page's window. */
 export async function typeText(page: Page, text: string): Promise<void> {
   for (const letter of text) {
     if (letter === '\n') await pressKey(page, 'Enter');
-    else await key(page, { key: letter, text: letter });
+    else await sendKey(page, { key: letter, text: letter });
   }
 }
 
@@ -88,48 +88,48 @@ const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
 export type HeldKey = keyof typeof MODIFIERS;
 
 /** A key by its name, "Enter" or "a". */
-export async function pressKey(page: Page, name: string, ...held: HeldKey[]): Promise<void> {
-  const known = KEYS[name];
-  const modifiers = held.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
-  const text = known ? known.text : held.length === 0 ? name : undefined;
-  const windowsVirtualKeyCode = known?.code ?? name.toUpperCase().charCodeAt(0);
-  await key(page, {
+export async function pressKey(page: Page, name: string, ...heldKeys: HeldKey[]): Promise<void> {
+  const namedKey = KEYS[name];
+  const modifiers = heldKeys.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
+  const text = namedKey ? namedKey.text : heldKeys.length === 0 ? name : undefined;
+  const windowsVirtualKeyCode = namedKey?.code ?? name.toUpperCase().charCodeAt(0);
+  await sendKey(page, {
     key: name,
-    code: known ? name : `Key${name.toUpperCase()}`,
+    code: namedKey ? name : `Key${name.toUpperCase()}`,
     windowsVirtualKeyCode,
     modifiers,
     text,
   });
 }
 
-/** Milliseconds to wait for a page's first paint, because the engine drops earlier input. Some pages never paint. */
-const FIRST_PICTURE = 2000;
+/** How long to wait for a page's first paint, because the engine drops earlier input. Some pages never paint. */
+const FIRST_PAINT_LIMIT_MS = 2000;
 
 /**
  * Waits until the latest changes of the page and its window are painted: the engine finds the target of a click by what is on
  * the screen.
  */
-async function painted(page: Page): Promise<void> {
+async function whenPainted(page: Page): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
   const expression = `new Promise(done => {
-    const look = () => (performance.getEntriesByType('paint').length > 0 || performance.now() > ${FIRST_PICTURE} ? done() : requestAnimationFrame(look));
-    requestAnimationFrame(() => requestAnimationFrame(look));
+    const check = () => (performance.getEntriesByType('paint').length > 0 || performance.now() > ${FIRST_PAINT_LIMIT_MS} ? done() : requestAnimationFrame(check));
+    requestAnimationFrame(() => requestAnimationFrame(check));
   })`;
-  const whenPainted = async (session: EngineSession | null) =>
+  const waitForPaint = async (session: EngineSession | null) =>
     session?.send('Runtime.evaluate', { expression, awaitPromise: true });
-  await whenPainted(host.session);
+  await waitForPaint(host.session);
   // There is no answer from a page that hangs or can't be seen.
-  const own = whenPainted((page as ShellPage).session).catch(() => {});
-  await within(own, FIRST_PICTURE);
+  const pagePainted = waitForPaint((page as ShellPage).session).catch(() => {});
+  await within(pagePainted, FIRST_PAINT_LIMIT_MS);
 }
 
-async function mouse(
+async function sendMouse(
   page: Page,
   type: Protocol.Input.DispatchMouseEventRequest['type'],
   point: Point,
-  more: Partial<Protocol.Input.DispatchMouseEventRequest> = {},
+  options: Partial<Protocol.Input.DispatchMouseEventRequest> = {},
 ): Promise<void> {
-  await input(page, 'Input.dispatchMouseEvent', { type, ...inWindow(page, point), ...more });
+  await sendInput(page, 'Input.dispatchMouseEvent', { type, ...inWindow(page, point), ...options });
 }
 
 function inWindow(page: Page, { x, y }: Point): Point {
@@ -141,14 +141,17 @@ function inWindow(page: Page, { x, y }: Point): Point {
   return { x: left + x * zoom, y: top + y * zoom };
 }
 
-async function key(page: Page, params: Omit<Protocol.Input.DispatchKeyEventRequest, 'type'>): Promise<void> {
+async function sendKey(
+  page: Page,
+  params: Omit<Protocol.Input.DispatchKeyEventRequest, 'type'>,
+): Promise<void> {
   const send = (event: Pick<Protocol.Input.DispatchKeyEventRequest, 'type' | 'text'>) =>
-    input(page, 'Input.dispatchKeyEvent', { ...params, ...event });
+    sendInput(page, 'Input.dispatchKeyEvent', { ...params, ...event });
   await send({ type: params.text ? 'keyDown' : 'rawKeyDown' });
   await send({ type: 'keyUp', text: undefined });
 }
 
-async function input<Method extends `Input.${string}` & keyof EngineCalls>(
+async function sendInput<Method extends `Input.${string}` & keyof EngineCalls>(
   page: Page,
   method: Method,
   ...params: EngineCalls[Method]['paramsType']

@@ -26,7 +26,7 @@ export interface Commands {
   tap(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
   /** Presses a key such as "Z" or "Enter" for the element that has the focus, with the other keys held. */
-  press(page: number, key: string, ...held: HeldKey[]): void;
+  press(page: number, key: string, ...heldKeys: HeldKey[]): void;
   /** Drags the first element that matches `selector` to the middle of the first one that matches `target`. */
   drag(page: number, selector: string, target: string): void;
   photograph(window: number, file: string): void;
@@ -45,5 +45,5 @@ export type Command = {
 
 export type Report =
   | { id: number; result?: unknown; error?: string }
-  /** A lifecycle announcement, at milliseconds since the client's process began. */
-  | { announced: string; at: number };
+  /** A lifecycle announcement. `uptimeMs`: since the client's process began. */
+  | { announced: string; uptimeMs: number };

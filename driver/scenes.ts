@@ -41,7 +41,7 @@ function currentRoom(): Room {
   return room;
 }
 
-function home(): Window {
+function homeWindow(): Window {
   const window = windowAdapter.beforeClassMainWindow();
   if (!window) throw new Error('there is no home window');
   return window;
@@ -56,7 +56,7 @@ export const scenes = {
     // Without this the page couldn't be read, because it lies outside the client's folders.
     network.allowFiles(dirname(page));
     await loadLocalPage(window.page, page, { query });
-    home().hide();
+    homeWindow().hide();
     return window.id;
   },
 
@@ -64,17 +64,17 @@ export const scenes = {
     const { currentWindow, browserViewManager } = currentRoom();
     room = undefined;
     v2ActionManager._destroy();
-    home().show();
+    homeWindow().show();
     await browserViewManager.destroy();
     currentWindow.destroy();
   },
 
   async createView(options: BrowserViewOptions): Promise<BrowserViewInfo> {
-    const created = currentRoom().browserViewManager.createBrowserView(options);
-    if ('errMsg' in created) throw created.errMsg;
-    const page = windows.pageById(created.id);
+    const view = currentRoom().browserViewManager.createBrowserView(options);
+    if ('errMsg' in view) throw view.errMsg;
+    const page = windows.pageById(view.id);
     if (page?.isLoading) await new Promise<void>(resolve => page.once('did-finish-load', resolve));
-    return created;
+    return view;
   },
 
   raiseView: (view: string) => currentRoom().browserViewManager.setTopBrowserView(view),
@@ -82,12 +82,12 @@ export const scenes = {
   hideView: (view: ViewIdentifier) => currentRoom().browserViewManager.hideOneBrowserView(view),
   destroyView: (view: ViewIdentifier) => currentRoom().browserViewManager.destroyBrowserView(view),
 
-  dialog: (options: DialogOptions) => modal.create(asker(), options, currentRoom()),
-  closeDialog: (id: number) => modal.destroy(asker(), id),
-  toast: (options: ToastOptions) => toast.create(asker(), options, currentRoom()),
+  dialog: (options: DialogOptions) => modal.create(requester(), options, currentRoom()),
+  closeDialog: (id: number) => modal.destroy(requester(), id),
+  toast: (options: ToastOptions) => toast.create(requester(), options, currentRoom()),
 
   /** Opens a page in the home window, in place of the home page. */
-  showPage: (address: string) => home().page.loadURL(address),
+  showPage: (address: string) => homeWindow().page.loadURL(address),
 
   /** Registers a courseware package, whose container opens over the home page at its first signal. */
   async registerCourse(course: Pick<ContainerConfig, 'containerName' | 'sourceType' | 'rootPath'>) {
@@ -114,7 +114,7 @@ export const scenes = {
 
 export type Scenes = typeof scenes;
 
-function asker() {
+function requester() {
   const { currentWindow: window } = currentRoom();
   return { page: window.page, window };
 }
@@ -124,7 +124,7 @@ const dispatcher = new ContainerDispatcher();
 
 const overHomePage: HostWindowAdaptor = {
   async load({ name, url, urlSearch }) {
-    const { width, height } = home().getContentSize();
+    const { width, height } = homeWindow().getContentSize();
     const bounds = { ...BVInitBounds, width, height: height - BVInitBounds.y };
     const view = await beforeClassBvManager.createBrowserView(
       { bridge: bridgeScript('containerTestMain') },

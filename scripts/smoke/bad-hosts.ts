@@ -43,11 +43,11 @@ async function startWith({ service, env, photograph }: Context, name: BadHostNam
   });
   try {
     if (!READABLE.has(name)) await findWayOut(client, name, () => photograph(`host-${name}`, client));
-    const { at } = await client.announced('APP_INDEXED_LAUNCHED', 60_000);
+    const { uptimeMs } = await client.waitForAnnouncement('APP_INDEXED_LAUNCHED', 60_000);
     const { id } = await waitFor('the home page', 15_000, () => shownHomePage(client));
     await client.until(id, `document.querySelector('[name=tel]') !== null`);
     await photograph(`host-${name}-mended`, client);
-    return Math.round(at / 1000);
+    return Math.round(uptimeMs / 1000);
   } finally {
     await client.quit();
     await service.closeHost(name);

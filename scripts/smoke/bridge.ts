@@ -26,7 +26,7 @@ async function callEverything({ client, service, photograph }: Context) {
   const record = `navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then(({ id }) => id)`;
   assert(await client.run(page.id, record), 'it may use camera and microphone');
   await client.run(page.id, 'void EV2Client.invokeMethod.exitClassRoom()');
-  await client.announced('CLASS_EXIT');
+  await client.waitForAnnouncement('CLASS_EXIT');
   settings.courseRules.cfg = [];
   return `${result.calls} calls`;
 }

@@ -68,7 +68,7 @@ async function startClient(context: Context, name: string, envType: string) {
   await client.type(home.id, '[name=tel]', '13800138009');
   await client.type(home.id, '[name=code]', '2468');
   await client.click(home.id, 'form .button');
-  await client.announced('LOGIN');
+  await client.waitForAnnouncement('LOGIN');
   return home.id;
 }
 
@@ -193,7 +193,7 @@ async function enterTestRoom({ photograph }: Context) {
   await client.until(debug.id, says('name：room'));
   await photograph('debug-in-class', client);
   await client.run(room.id, 'void EV2Client.invokeMethod.exitClassRoom()');
-  await client.announced('CLASS_EXIT');
+  await client.waitForAnnouncement('CLASS_EXIT');
   const home = await client.page(HOME_PAGE);
   await client.click(home.id, 'nav .section');
   await client.until(debug.id, says(`当前激活BW ID: ${home.id} `));

@@ -35,7 +35,7 @@ async function goOffline({ client, photograph }: Context) {
   const { id } = await client.page(OFFLINE_HOME);
   assert.equal(id, home.id, 'in the same window');
   await client.until(id, `document.body.innerText.includes('网络连接失败')`);
-  await client.announced('APP_OFFLINE');
+  await client.waitForAnnouncement('APP_OFFLINE');
   await photograph('offline');
   assert.ok(await client.run(id, LONG_NAME_FITS), 'a long name leaves the buttons free');
   await client.click(id, '[aria-label=刷新]');
@@ -49,6 +49,6 @@ async function goOnline({ client, photograph }: Context) {
   holdHomePage(false);
   await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
-  await client.announced('APP_ONLINE');
+  await client.waitForAnnouncement('APP_ONLINE');
   await photograph('online-again');
 }

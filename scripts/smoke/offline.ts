@@ -128,7 +128,7 @@ async function comeHome({ client, service }: Context) {
   service.setReachable(true);
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
-  await client.announced('LOGIN');
+  await client.waitForAnnouncement('LOGIN');
 }
 
 /** The host of the home page doesn't answer. The films come from another host, so their download can be resumed. */

@@ -131,12 +131,12 @@ async function findSignedIn({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   await client.until(id, FILLS_WINDOW);
-  await client.announced('LOGIN');
+  await client.waitForAnnouncement('LOGIN');
   await photograph('newer-home');
 }
 
 async function openHomePage({ client, photograph }: Context) {
-  const { at } = await client.announced('APP_INDEXED_LAUNCHED');
+  const { uptimeMs } = await client.waitForAnnouncement('APP_INDEXED_LAUNCHED');
   const page = await client.page(HOME_PAGE);
   await client.until(page.id, `document.querySelector('[name=tel]') !== null`);
   await client.until(
@@ -150,7 +150,7 @@ async function openHomePage({ client, photograph }: Context) {
     return seen.length === 1 && seen[0]!.id === page.id;
   });
   await photograph('home');
-  return `first load ${at} ms after the process began`;
+  return `first load ${uptimeMs} ms after the process began`;
 }
 
 async function checkAnnouncements({ client }: Context) {
@@ -160,7 +160,7 @@ async function checkAnnouncements({ client }: Context) {
     names.filter(name => expected.includes(name)),
     expected,
   );
-  return client.announcements.map(({ name, at }) => `${name} ${at}`).join(', ');
+  return client.announcements.map(({ name, uptimeMs }) => `${name} ${uptimeMs}`).join(', ');
 }
 
 async function signIn({ client, service, photograph }: Context) {
@@ -168,7 +168,7 @@ async function signIn({ client, service, photograph }: Context) {
   await client.type(id, '[name=tel]', TEL);
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
-  await client.announced('LOGIN');
+  await client.waitForAnnouncement('LOGIN');
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   const uid = `2${TEL}`;
   await requested(service, '/oskalui/switch/match', ({ body }) => body.includes(uid));
@@ -210,7 +210,7 @@ async function signOut({ client }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, '.sign-out');
   await client.click(id, '[role=dialog] .leave');
-  await client.announced('LOGOUT');
+  await client.waitForAnnouncement('LOGOUT');
   await client.until(id, `document.querySelector('[name=tel]') !== null`);
 }
 

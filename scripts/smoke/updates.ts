@@ -102,7 +102,7 @@ async function failEachWay(context: Context) {
 async function skipOnTheWayToClass(context: Context) {
   await withClient(context, async client => {
     const { id } = await client.page(HOME_PAGE);
-    await client.announced('LOGIN');
+    await client.waitForAnnouncement('LOGIN');
     updates.offer = { forceUpdate: 0 };
     await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
     await client.run(id, `document.querySelector('li.open[data-kind=live] .button').click()`);
