@@ -20,7 +20,7 @@ export default defineConfig({
   test: {
     // The client logs a lot; only what belongs to a failure is worth reading.
     silent: 'passed-only',
-    // A hiccup of the machine holds up no landing; the report names what needed a second try.
+    // In CI a failed test runs once more, since the machine may be busy. The report names these tests.
     retry: process.env.CI ? 1 : 0,
     projects: [
       {
@@ -28,7 +28,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           sequence: { groupOrder: 0 },
-          // A machine busy with other work is no fault.
+          // Long limits, because the machine may be busy with other work.
           testTimeout: 20_000 * PATIENCE,
           hookTimeout: 10_000 * PATIENCE,
           expect: { poll: { timeout: 5000 * PATIENCE } },
@@ -39,7 +39,7 @@ export default defineConfig({
       },
       {
         extends: true,
-        // Each starts browsers of its own: a few at a time, with room for a busy machine.
+        // Each test starts browsers of its own, so only a few run at a time, and with long limits.
         test: {
           name: 'client',
           sequence: { groupOrder: 1 },

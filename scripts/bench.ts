@@ -9,17 +9,17 @@ const [first, ...others] = process.argv.slice(2);
 if (first === '--only') {
   process.exit((await runGroup(others[0]!)) ? 0 : 1);
 }
-const wanted = first ? [first, ...others] : groupNames;
-const unknown = wanted.find(name => !groupNames.includes(name));
+const groups = first ? [first, ...others] : groupNames;
+const unknown = groups.find(name => !groupNames.includes(name));
 if (unknown !== undefined) {
   console.error(`No measurements are called "${unknown}", only ${groupNames.join(', ')}.`);
   process.exit(1);
 }
 await ensureBrowser();
-await buildWithStandIn({ driven: true });
+await buildWithStandIn({ withDriver: true });
 // Each group of measurements has a process of its own, so that none is influenced by the one before.
-const isGood = wanted.map(name => {
+const results = groups.map(name => {
   const args = ['--import', 'tsx', 'scripts/bench.ts', '--only', name];
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
 });
-process.exitCode = isGood.every(Boolean) ? 0 : 1;
+process.exitCode = results.every(Boolean) ? 0 : 1;

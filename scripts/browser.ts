@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { findBrowser } from '../src/shell/engine/find-browser';
 import { installWithApt } from './system-packages';
 
-const CHROME = `https://dl.google.com/linux/direct/google-chrome-stable_current_${process.arch === 'arm64' ? 'arm64' : 'amd64'}.deb`;
+const CHROME_URL = `https://dl.google.com/linux/direct/google-chrome-stable_current_${process.arch === 'arm64' ? 'arm64' : 'amd64'}.deb`;
 
 export async function ensureBrowser(): Promise<void> {
   if (findBrowser()) return;
@@ -26,7 +26,7 @@ async function installChrome(): Promise<boolean> {
   console.log('Downloading Google Chrome ...');
   const folder = mkdtempSync(join(tmpdir(), 'velmora-chrome-'));
   try {
-    const response = await fetch(CHROME);
+    const response = await fetch(CHROME_URL);
     if (!response.ok) throw new Error(`the server answered ${response.status}`);
     const file = join(folder, 'chrome.deb');
     writeFileSync(file, new Uint8Array(await response.arrayBuffer()));

@@ -31,37 +31,41 @@ const forNode: esbuild.BuildOptions = {
   define: { 'process.env.WS_NO_BUFFER_UTIL': '"1"', 'process.env.WS_NO_UTF_8_VALIDATE': '"1"' },
 };
 
-/** `driven` adds the entry through which scripts and tests operate the client. */
-export async function build({ driven = false } = {}): Promise<void> {
-  const started = Date.now();
+/** `withDriver` adds the entry through which scripts and tests operate the client. */
+export async function build({ withDriver = false } = {}): Promise<void> {
+  const startTime = Date.now();
   // Built in a folder beside and then moved into place, so that a client that is started meanwhile is complete.
   const target = `${APP_ROOT}-${process.pid}`;
   await mkdir(target, { recursive: true });
-  const bundled = Promise.all([mainProcess(target, driven), bridgeScripts(target), pages(target)]);
-  await Promise.all([bundled, staticFiles(target)]);
+  const bundled = Promise.all([
+    buildMainProcess(target, withDriver),
+    buildBridgeScripts(target),
+    buildClientPages(target),
+  ]);
+  await Promise.all([bundled, copyStaticFiles(target)]);
   await writeFile(join(target, LICENCES), await licencesOf((await bundled).flat()));
   await moveIntoPlace(target);
-  console.log(`Built in ${Date.now() - started} ms.`);
+  console.log(`Built in ${Date.now() - startTime} ms.`);
 }
 
 /** Replaces the folder's contents, not the folder: a running client and its helpers have it as working directory. */
 async function moveIntoPlace(built: string): Promise<void> {
   await mkdir(APP_ROOT, { recursive: true });
   const names = await readdir(built);
-  const former = (await readdir(APP_ROOT)).filter(name => !names.includes(name));
-  for (const name of former) await rm(join(APP_ROOT, name), { recursive: true, force: true });
+  const oldNames = (await readdir(APP_ROOT)).filter(name => !names.includes(name));
+  for (const name of oldNames) await rm(join(APP_ROOT, name), { recursive: true, force: true });
   for (const name of names) await replace(join(APP_ROOT, name), join(built, name));
   await rm(built, { recursive: true });
 }
 
-async function replace(place: string, built: string): Promise<void> {
-  await rm(place, { recursive: true, force: true });
+async function replace(target: string, source: string): Promise<void> {
+  await rm(target, { recursive: true, force: true });
   try {
-    await rename(built, place);
+    await rename(source, target);
   } catch (error) {
     // Another build has put its own folder here since the removal.
     if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
-    await replace(place, built);
+    await replace(target, source);
   }
 }
 
@@ -91,7 +95,7 @@ const quickHttp: esbuild.Plugin = {
   },
 };
 
-async function mainProcess(target: string, driven: boolean): Promise<string[]> {
+async function buildMainProcess(target: string, withDriver: boolean): Promise<string[]> {
   const children = (await filesOf('src', /\/child\.ts$/)).map(path => [
     `child/${basename(dirname(path))}`,
     path,
@@ -100,7 +104,7 @@ async function mainProcess(target: string, driven: boolean): Promise<string[]> {
     ...forNode,
     entryPoints: Object.fromEntries([
       ['main', 'app/main.ts'],
-      ...(driven ? [['driven', 'driver/driven.ts']] : []),
+      ...(withDriver ? [['driven', 'driver/driven.ts']] : []),
       ...children,
     ]),
     plugins: [quickHttp],
@@ -110,7 +114,7 @@ async function mainProcess(target: string, driven: boolean): Promise<string[]> {
   });
 }
 
-async function bridgeScripts(target: string): Promise<string[]> {
+async function buildBridgeScripts(target: string): Promise<string[]> {
   return bundle({
     entryPoints: await filesOf('src/bridge/scripts', /scripts\/[^./]+\.ts$/),
     outdir: join(target, 'bridge-scripts'),
@@ -121,15 +125,15 @@ async function bridgeScripts(target: string): Promise<string[]> {
 }
 
 /** Builds the client's pages. Folders in `PLACES` are built separately, so that each has all that it needs. */
-async function pages(target: string): Promise<string[]> {
-  const all = await filesOf('pages', /\.html$/);
+async function buildClientPages(target: string): Promise<string[]> {
+  const allPages = await filesOf('pages', /\.html$/);
   const isIn = (folder: string) => (path: string) => path.startsWith(`pages/${folder}/`);
-  const own = Object.keys(PLACES);
-  const others = all.filter(path => !own.some(folder => isIn(folder)(path)));
+  const separateFolders = Object.keys(PLACES);
+  const otherPages = allPages.filter(path => !separateFolders.some(folder => isIn(folder)(path)));
   const bundled = await Promise.all([
-    buildPages('pages', others, join(target, COMMON_PLACE)),
-    ...own.map(folder =>
-      buildPages(`pages/${folder}`, all.filter(isIn(folder)), join(target, PLACES[folder]!)),
+    buildPages('pages', otherPages, join(target, COMMON_PLACE)),
+    ...separateFolders.map(folder =>
+      buildPages(`pages/${folder}`, allPages.filter(isIn(folder)), join(target, PLACES[folder]!)),
     ),
   ]);
   for (const [folder, name] of Object.entries(FIXED_NAMES)) {
@@ -191,7 +195,7 @@ export async function buildPages(folder: string, input: string[], outDir: string
   return output.flatMap(file => (file.type === 'chunk' ? file.moduleIds : file.originalFileNames));
 }
 
-async function staticFiles(target: string): Promise<void> {
+async function copyStaticFiles(target: string): Promise<void> {
   for (const folder of ['static', 'config']) {
     await cp(join(root, folder), join(target, folder), { recursive: true });
   }
@@ -202,8 +206,8 @@ async function staticFiles(target: string): Promise<void> {
 
 /** Paths from the project's root, of the files below `folder` whose path matches. */
 export async function filesOf(folder: string, pattern: RegExp): Promise<string[]> {
-  const all = await readdir(join(root, folder), { recursive: true });
-  return all
+  const paths = await readdir(join(root, folder), { recursive: true });
+  return paths
     .map(path => `${folder}/${path.replaceAll('\\', '/')}`)
     .filter(path => pattern.test(path))
     .sort();

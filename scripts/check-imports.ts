@@ -6,7 +6,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const ORDER = [
+const LAYERS = [
   'src/vocabulary',
   'src/shell/tools',
   'src/shell/types',
@@ -49,7 +49,7 @@ const ORDER = [
 ];
 
 /** Everything else that ships, with what it may import: outside the main process little of the client is there. */
-const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
+const OUTSIDE_MAIN_PROCESS: Readonly<Record<string, readonly string[]>> = {
   // `artwork`, because animations are drawn while pages are built.
   pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'artwork'],
   // `src/bridge/page/api` holds only the types of the host objects, so none of the client's code gets into the SDKs.
@@ -59,13 +59,15 @@ const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
 /** Folders that all pages may import. Each of them may import only those before it. Pages can't import each other. */
 const SHARED_BY_PAGES = ['pages/kit', 'pages/downloads', 'pages/room', 'pages/overlays/kit'];
 /** Exceptions: an older page may import the newer page that replaced it, because it reuses that page's parts. */
-const MADE_OF: Readonly<Record<string, string>> = {
+const REPLACEMENTS: Readonly<Record<string, string>> = {
   'pages/older-launch': 'pages/launch',
   'pages/older-update': 'pages/update',
 };
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const files = (await Promise.all(['src', 'app', ...Object.keys(OUTSIDE)].map(sourceFiles))).flat();
+const files = (
+  await Promise.all(['src', 'app', ...Object.keys(OUTSIDE_MAIN_PROCESS)].map(sourceFiles))
+).flat();
 const faults = (await Promise.all(files.map(faultsOf))).flat();
 
 console.log(
@@ -76,33 +78,34 @@ console.log(
 process.exitCode = faults.length === 0 ? 0 : 1;
 
 async function sourceFiles(folder: string): Promise<string[]> {
-  const all = await readdir(join(root, folder), { recursive: true }).catch(() => []);
-  return all
+  const paths = await readdir(join(root, folder), { recursive: true }).catch(() => []);
+  return paths
     .filter(path => /\.(ts|vue)$/.test(path) && !path.endsWith('.test.ts'))
-    .map(path => slashed(join(folder, path)));
+    .map(path => withSlashes(join(folder, path)));
 }
 
 async function faultsOf(file: string): Promise<string[]> {
   const text = await readFile(join(root, file), 'utf8');
   const imports = [...text.matchAll(/(?:from|import)\s*\(?\s*'(\.[^']*)'/g)].map(match => match[1]!);
   return imports
-    .map(name => slashed(relative(root, resolve(root, dirname(file), name))))
+    .map(name => withSlashes(relative(root, resolve(root, dirname(file), name))))
     .filter(target => !mayImport(file, target))
     .map(target => `${file} may not import ${target}`);
 }
 
 function mayImport(file: string, target: string): boolean {
-  const visible = OUTSIDE[file.split('/', 1)[0]!];
-  if (visible) return visible.some(folder => isBelow(target, folder)) && mayPageImport(file, target);
-  return rank(target) <= rank(file.replace(/\.ts$/, ''));
+  const allowedFolders = OUTSIDE_MAIN_PROCESS[file.split('/', 1)[0]!];
+  if (allowedFolders)
+    return allowedFolders.some(folder => isBelow(target, folder)) && mayPageImport(file, target);
+  return layerOf(target) <= layerOf(file.replace(/\.ts$/, ''));
 }
 
 function mayPageImport(file: string, target: string): boolean {
   const page = pageOf(file);
-  const place = SHARED_BY_PAGES.indexOf(page);
-  const shared = place < 0 ? SHARED_BY_PAGES : SHARED_BY_PAGES.slice(0, place);
-  const seen = [page, MADE_OF[page] ?? page, ...shared];
-  return !isBelow(target, 'pages') || seen.some(folder => isBelow(target, folder));
+  const index = SHARED_BY_PAGES.indexOf(page);
+  const sharedFolders = index < 0 ? SHARED_BY_PAGES : SHARED_BY_PAGES.slice(0, index);
+  const allowedFolders = [page, REPLACEMENTS[page] ?? page, ...sharedFolders];
+  return !isBelow(target, 'pages') || allowedFolders.some(folder => isBelow(target, folder));
 }
 
 /** The folder of the page that a file belongs to. Below `pages/overlays`, each kind of room has a page of its own. */
@@ -111,15 +114,15 @@ function pageOf(file: string): string {
 }
 
 /** A file outside the list (pages, service, tests) may not be imported at all. */
-function rank(path: string): number {
-  const place = ORDER.findIndex(folder => isBelow(path, folder));
-  return place < 0 ? ORDER.length : place;
+function layerOf(path: string): number {
+  const index = LAYERS.findIndex(folder => isBelow(path, folder));
+  return index < 0 ? LAYERS.length : index;
 }
 
 function isBelow(path: string, folder: string): boolean {
   return `${path}/`.startsWith(`${folder}/`);
 }
 
-function slashed(path: string): string {
+function withSlashes(path: string): string {
   return path.replaceAll(sep, '/');
 }

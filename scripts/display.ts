@@ -12,7 +12,7 @@ export interface MemoryDisplay {
   close(): void;
 }
 
-const USUAL_DESKTOP = '/etc/xdg/openbox/rc.xml';
+const DESKTOP_SETTINGS = '/etc/xdg/openbox/rc.xml';
 const TASK_BAR_HEIGHT = 40;
 
 export function ensureDisplayPrograms(): void {
@@ -35,7 +35,7 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
   spawnSync('xdotool', ['mousemove', ...size.split('x')], { env: { ...process.env, DISPLAY: name } });
   const folder = mkdtempSync(join(tmpdir(), 'velmora-display-'));
   const settings = join(folder, 'desktop.xml');
-  writeFileSync(settings, withTaskBar(readFileSync(USUAL_DESKTOP, 'utf8')));
+  writeFileSync(settings, withTaskBar(readFileSync(DESKTOP_SETTINGS, 'utf8')));
   const manager = spawn('openbox', ['--config-file', settings], {
     env: { ...process.env, DISPLAY: name },
     stdio: 'ignore',

@@ -40,7 +40,9 @@ export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Bu
   const archive = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
   await archiveClient(archive, appRoot);
   const header = checkArchive(archive);
-  const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
+  const [md5, sha256] = ['md5', 'sha256'].map(algorithm =>
+    createHash(algorithm).update(header).digest('hex'),
+  );
   const { appVersionCode, appVersion } = await configOf(appRoot);
   const manifest = { md5, sha256, appVersionCode, appVersion };
   const files = {
@@ -60,8 +62,8 @@ async function archiveClient(archive: string, appRoot: string): Promise<void> {
  * whatever runs in a page of the client may start programs.
  */
 export async function shippedFiles(appRoot: string): Promise<string[]> {
-  const all = await readdir(appRoot, { recursive: true, withFileTypes: true });
-  const files = all.filter(entry => entry.isFile() && !/\.map$|-hycache\.html$/.test(entry.name));
+  const entries = await readdir(appRoot, { recursive: true, withFileTypes: true });
+  const files = entries.filter(entry => entry.isFile() && !/\.map$|-hycache\.html$/.test(entry.name));
   const paths = files.map(({ parentPath, name }) => relative(appRoot, join(parentPath, name)));
   return paths.map(path => path.replaceAll('\\', '/')).sort();
 }

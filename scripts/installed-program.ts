@@ -14,10 +14,10 @@ import { PRODUCT } from '../src/shell/engine/product';
 import { nodeForHere, shippedNode } from './shipped-node';
 
 /** Node looks for a start script under this name, but only if the fuse, a text in its program, is followed by ":1". */
-const SCRIPT = 'NODE_SEA_BLOB';
+const SCRIPT_NAME = 'NODE_SEA_BLOB';
 const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2';
 /** The subsystem of a Windows program that has windows: no console is opened for it. */
-const WITH_WINDOWS = 2;
+const GUI_SUBSYSTEM = 2;
 const ENGLISH = 1033;
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -36,18 +36,18 @@ export async function makeProgram(
   config: RuntimeConfig,
   node?: string,
 ): Promise<void> {
-  const workplace = await mkdtemp(join(tmpdir(), 'velmora-program-'));
-  const script = await startScript(workplace, config, node ?? nodeForHere());
+  const tempFolder = await mkdtemp(join(tmpdir(), 'velmora-program-'));
+  const script = await startScript(tempFolder, config, node ?? nodeForHere());
   await SYSTEMS[system].make(folder, node ?? shippedNode(SYSTEMS[system].node), script, config);
-  await rm(workplace, { recursive: true });
+  await rm(tempFolder, { recursive: true });
 }
 
 /** `app/installed.ts` in the form in which Node takes a script into its program. Each version has a form of its own. */
-async function startScript(workplace: string, { appName }: RuntimeConfig, node: string): Promise<string> {
-  const file = (name: string) => join(workplace, name);
+async function startScript(tempFolder: string, { appName }: RuntimeConfig, node: string): Promise<string> {
+  const pathOf = (name: string) => join(tempFolder, name);
   await esbuild.build({
     entryPoints: [join(root, 'app/installed.ts')],
-    outfile: file('start.cjs'),
+    outfile: pathOf('start.cjs'),
     bundle: true,
     define: { APP_NAME: JSON.stringify(appName) },
     // The `require` of such a program only knows Node's own modules.
@@ -56,10 +56,14 @@ async function startScript(workplace: string, { appName }: RuntimeConfig, node: 
     target: 'node20',
     logLevel: 'warning',
   });
-  const settings = { main: file('start.cjs'), output: file('start'), disableExperimentalSEAWarning: true };
-  await writeFile(file('start.json'), JSON.stringify(settings));
-  execFileSync(node, ['--experimental-sea-config', file('start.json')], { stdio: 'ignore' });
-  return file('start');
+  const settings = {
+    main: pathOf('start.cjs'),
+    output: pathOf('start'),
+    disableExperimentalSEAWarning: true,
+  };
+  await writeFile(pathOf('start.json'), JSON.stringify(settings));
+  execFileSync(node, ['--experimental-sea-config', pathOf('start.json')], { stdio: 'ignore' });
+  return pathOf('start');
 }
 
 async function linuxProgram(folder: string, node: string, script: string): Promise<void> {
@@ -67,7 +71,7 @@ async function linuxProgram(folder: string, node: string, script: string): Promi
   await copyFile(node, program);
   await chmod(program, 0o755);
   const injector = join(root, 'node_modules/postject/dist/cli.js');
-  const args = [injector, program, SCRIPT, script, '--sentinel-fuse', FUSE];
+  const args = [injector, program, SCRIPT_NAME, script, '--sentinel-fuse', FUSE];
   execFileSync(process.execPath, args, { stdio: 'ignore' });
 }
 
@@ -82,12 +86,12 @@ async function windowsProgram(
   node.write('1', node.indexOf(`${FUSE}:0`) + FUSE.length + 1);
   // Node's own signature isn't valid for the changed program.
   const program = NtExecutable.from(node, { ignoreCert: true });
-  program.newHeader.optionalHeader.subsystem = WITH_WINDOWS;
-  const parts = NtExecutableResource.from(program);
-  await describeProgram(parts.entries, config);
+  program.newHeader.optionalHeader.subsystem = GUI_SUBSYSTEM;
+  const resources = NtExecutableResource.from(program);
+  await describeProgram(resources.entries, config);
   const bin = new Uint8Array(await readFile(script)).buffer;
-  parts.entries.push({ type: 10, id: SCRIPT, lang: ENGLISH, codepage: 0, bin });
-  parts.outputResource(program);
+  resources.entries.push({ type: 10, id: SCRIPT_NAME, lang: ENGLISH, codepage: 0, bin });
+  resources.outputResource(program);
   await writeFile(path, new Uint8Array(program.generate()));
   const library = join(root, 'node_modules/koffi/build/koffi/win32_x64/koffi.node');
   await copyFile(library, join(folder, 'resources/koffi.node'));
@@ -108,19 +112,19 @@ async function describeProgram(
     { lang: ENGLISH, codepage: 1200 },
     { ...texts, OriginalFilename: `${PRODUCT}.exe` },
   );
-  const number = `${appVersion}.${appVersionCode}`;
-  version!.setFileVersion(number, ENGLISH);
-  version!.setProductVersion(number, ENGLISH);
+  const fullVersion = `${appVersion}.${appVersionCode}`;
+  version!.setFileVersion(fullVersion, ENGLISH);
+  version!.setProductVersion(fullVersion, ENGLISH);
   version!.outputToResourceEntries(entries);
 }
 
 /** An ICO file with one image of 256 × 256 pixels. The format writes this size as 0. */
 function iconFile(picture: Buffer): Buffer {
-  const head = Buffer.alloc(22);
-  [0, 1, 1].forEach((value, at) => void head.writeUInt16LE(value, 2 * at));
-  head.writeUInt16LE(1, 10);
-  head.writeUInt16LE(32, 12);
-  head.writeUInt32LE(picture.length, 14);
-  head.writeUInt32LE(head.length, 18);
-  return Buffer.concat([head, picture]);
+  const header = Buffer.alloc(22);
+  [0, 1, 1].forEach((value, index) => void header.writeUInt16LE(value, 2 * index));
+  header.writeUInt16LE(1, 10);
+  header.writeUInt16LE(32, 12);
+  header.writeUInt32LE(picture.length, 14);
+  header.writeUInt32LE(header.length, 18);
+  return Buffer.concat([header, picture]);
 }

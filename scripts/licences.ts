@@ -19,12 +19,12 @@ export async function licencesOf(files: string[]): Promise<string> {
 }
 
 async function licenceOf(folder: string): Promise<string> {
-  const text = async (name: string) => (await readFile(join(root, folder, name), 'utf8')).trim();
-  const { name, version, repository, homepage } = JSON.parse(await text('package.json'));
+  const readText = async (name: string) => (await readFile(join(root, folder, name), 'utf8')).trim();
+  const { name, version, repository, homepage } = JSON.parse(await readText('package.json'));
   // A part of a package can have a licence of its own, in its folder.
-  const all = await readdir(join(root, folder), { recursive: true });
-  const names = all.filter(it => !it.includes('node_modules') && LICENCE.test(basename(it))).sort();
+  const paths = await readdir(join(root, folder), { recursive: true });
+  const names = paths.filter(path => !path.includes('node_modules') && LICENCE.test(basename(path))).sort();
   // Some licences also ask where the source code is.
   const head = `${name} ${version}\n${repository?.url ?? repository ?? homepage ?? ''}`;
-  return [head, ...(await Promise.all(names.map(text)))].join('\n\n');
+  return [head, ...(await Promise.all(names.map(readText)))].join('\n\n');
 }

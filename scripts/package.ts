@@ -18,16 +18,16 @@ import { signingKey } from './sign';
 
 const out = fileURLToPath(new URL('../out/package', import.meta.url));
 const args = process.argv.slice(2);
-const mayLackKey = args.includes('--without-key');
-const asked = args.filter(arg => arg !== '--without-key') as System[];
-const unknown = asked.find(system => !systems.includes(system));
+const isKeyOptional = args.includes('--without-key');
+const requestedSystems = args.filter(arg => arg !== '--without-key') as System[];
+const unknown = requestedSystems.find(system => !systems.includes(system));
 if (unknown !== undefined) {
   console.error(`There is no package for "${unknown}", only for ${systems.join(' and ')}.`);
   process.exit(1);
 }
 const config = JSON.parse(await readFile(CONFIG, 'utf8'));
 const key = await signingKey(config);
-if (!key && !mayLackKey) {
+if (!key && !isKeyOptional) {
   console.error(`runtime.json has no key for updates, so these clients would run updates that nobody has signed.
 "Make a key" in OPERATING.md tells how to get one. For a trial, run "npm run package -- --without-key".`);
   process.exit(1);
@@ -35,10 +35,10 @@ if (!key && !mayLackKey) {
 
 await build();
 const licences = await Promise.all([
-  ...[join(APP_ROOT, LICENCES), licenceOfNode()].map(it => readFile(it, 'utf8')),
+  ...[join(APP_ROOT, LICENCES), licenceOfNode()].map(path => readFile(path, 'utf8')),
   licencesOf(['node_modules/koffi']),
 ]);
-for (const system of asked.length > 0 ? asked : systems) {
+for (const system of requestedSystems.length > 0 ? requestedSystems : systems) {
   await packageClient(system, join(out, system), APP_ROOT);
   await writeFile(join(out, system, LICENCES), licences.join('\n\n\n'));
   console.log(`The client for ${system} lies in ${join(out, system)}.`);

@@ -28,7 +28,7 @@ export async function addHostingFiles(folder: string): Promise<void> {
     'mapper.json': JSON.stringify({
       module,
       type: 'static',
-      resourceList: [...assets, html].map(path => ({ url: `./${path}`, path, mime: typeOf(path) })),
+      resourceList: [...assets, html].map(path => ({ url: `./${path}`, path, mime: mimeTypeOf(path) })),
     }),
     [`${module}.json`]: JSON.stringify({
       route_platform: [],
@@ -54,4 +54,4 @@ export async function addHostingFiles(folder: string): Promise<void> {
 }
 
 /** The platform knows scripts by their older type. */
-const typeOf = (path: string) => (path.endsWith('.js') ? 'application/javascript' : mime.getType(path));
+const mimeTypeOf = (path: string) => (path.endsWith('.js') ? 'application/javascript' : mime.getType(path));

@@ -17,9 +17,9 @@ async function refresh(folder: string): Promise<void> {
   const description: Description = JSON.parse(readFileSync(path, 'utf8'));
   if (description.module !== module) throw new Error(`${path} describes "${description.module}".`);
   for (const file of description.pages.flatMap(({ resourceList }) => resourceList)) {
-    const place = file.url.split(`/${module}/`)[1];
-    if (!file.hash || !place) continue;
-    const { result, md5 } = await Md5File.createMd5(join(folder, place));
+    const relativePath = file.url.split(`/${module}/`)[1];
+    if (!file.hash || !relativePath) continue;
+    const { result, md5 } = await Md5File.createMd5(join(folder, relativePath));
     if (result) file.hash = md5.slice(0, 8);
   }
   writeFileSync(path, JSON.stringify(description, null, 2));

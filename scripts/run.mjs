@@ -6,7 +6,7 @@ import { spawnSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 
 const root = new URL('..', import.meta.url);
-const installed = new URL('node_modules/.velmora-lock.json', root);
+const installedLock = new URL('node_modules/.velmora-lock.json', root);
 const [name, ...args] = process.argv.slice(2);
 
 const [major, minor] = process.versions.node.split('.').map(Number);
@@ -24,7 +24,7 @@ process.exit(signal ? 1 : (status ?? 1));
 /** Installs the packages if the lock file has changed since the last time. */
 function installPackages() {
   if (isInstalled()) return;
-  const end = takeTurn();
+  const endTurn = takeTurn();
   // Ctrl+C also reaches npm, which needs seconds to end. Until then, the next command must not install.
   process.once('SIGINT', () => process.exit(1));
   try {
@@ -34,18 +34,19 @@ function installPackages() {
     const options = ['--no-audit', '--no-fund', '--loglevel=error'];
     const { status } = run('npm', ['ci', ...options], { shell: process.platform === 'win32' });
     if (status !== 0) throw new Error('the packages could not be installed');
-    copyFileSync(new URL('package-lock.json', root), installed);
+    copyFileSync(new URL('package-lock.json', root), installedLock);
   } finally {
-    end();
+    endTurn();
   }
 }
 
 function isInstalled() {
   const lock = new URL('package-lock.json', root);
-  if (existsSync(installed) && readFileSync(installed, 'utf8') === readFileSync(lock, 'utf8')) return true;
+  if (existsSync(installedLock) && readFileSync(installedLock, 'utf8') === readFileSync(lock, 'utf8'))
+    return true;
   // `npm ci` may have been run by hand. It writes this file last, so a file newer than the lock file means it is done.
-  const list = statSync(new URL('node_modules/.package-lock.json', root), { throwIfNoEntry: false });
-  return list !== undefined && list.mtimeMs > statSync(lock).mtimeMs;
+  const npmLock = statSync(new URL('node_modules/.package-lock.json', root), { throwIfNoEntry: false });
+  return npmLock !== undefined && npmLock.mtimeMs > statSync(lock).mtimeMs;
 }
 
 /**

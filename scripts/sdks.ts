@@ -45,7 +45,7 @@ export async function buildSdks(target = join(root, 'build/sdk')): Promise<void>
     { preferredConfigPath: join(root, 'tsconfig.json') },
   );
   await Promise.all(
-    folders.map((folder, place) => writeFile(join(target, folder, 'index.d.ts'), types[place]!)),
+    folders.map((folder, index) => writeFile(join(target, folder, 'index.d.ts'), types[index]!)),
   );
 }
 

@@ -18,9 +18,9 @@ function runAll(commands: Command[]) {
   return spawnSync(process.execPath, args, { cwd: folder, encoding: 'utf8' });
 }
 
-const printing = (text: string, after: number, code = 0) => [
+const printing = (text: string, delay: number, code = 0) => [
   '--eval',
-  `setTimeout(() => { console.log('${text}'); process.exitCode = ${code}; }, ${after})`,
+  `setTimeout(() => { console.log('${text}'); process.exitCode = ${code}; }, ${delay})`,
 ];
 
 onLinux('outputs are whole and in order, whichever command ends first', () => {

@@ -17,11 +17,10 @@ export interface Command {
 
 /** Each command has a file for its output here. */
 const FOLDER = 'out/test';
-/** How often new output is printed. Milliseconds. */
-const INTERVAL = 300;
+const PRINT_INTERVAL_MS = 300;
 
-/** Runs up to `atOnce` commands at the same time. Resolves to whether all have succeeded. */
-export async function runSideBySide(commands: readonly Command[], atOnce: number): Promise<boolean> {
+/** Runs up to `concurrency` commands at the same time. Resolves to whether all have succeeded. */
+export async function runSideBySide(commands: readonly Command[], concurrency: number): Promise<boolean> {
   rmSync(FOLDER, { recursive: true, force: true });
   mkdirSync(FOLDER, { recursive: true });
   const runs = commands.map(command => new Run(command));
@@ -32,17 +31,17 @@ export async function runSideBySide(commands: readonly Command[], atOnce: number
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
 
   let failed: Run | undefined;
-  const waiting = [...runs];
+  const waitingRuns = [...runs];
   const startNext = async (): Promise<void> => {
-    const run = waiting.shift();
+    const run = waitingRuns.shift();
     if (!run || failed) return;
     if (!(await run.succeeds())) failed ??= run;
     return startNext();
   };
-  for (let count = 0; count < atOnce; count++) void startNext();
+  for (let count = 0; count < concurrency; count++) void startNext();
 
   for (const run of runs) {
-    for (; !run.hasEnded && !failed; await delay(INTERVAL)) run.print();
+    for (; !run.hasEnded && !failed; await delay(PRINT_INTERVAL_MS)) run.print();
     if (failed) break;
     run.print();
   }
@@ -58,7 +57,7 @@ class Run {
   hasEnded = false;
   private readonly log: string;
   private child: ChildProcess | undefined;
-  private printed = 0;
+  private printedLength = 0;
 
   constructor(readonly command: Command) {
     this.log = join(FOLDER, `${command.name}.log`);
@@ -67,10 +66,11 @@ class Run {
 
   async succeeds(): Promise<boolean> {
     const { args, retries = 0 } = this.command;
-    let isGood = await this.run(args);
-    for (let count = 0; count < retries && !isGood && !this.hasEnded; count++) isGood = await this.run(args);
+    let hasSucceeded = await this.run(args);
+    for (let count = 0; count < retries && !hasSucceeded && !this.hasEnded; count++)
+      hasSucceeded = await this.run(args);
     this.hasEnded = true;
-    return isGood;
+    return hasSucceeded;
   }
 
   private run(args: string[]): Promise<boolean> {
@@ -85,8 +85,8 @@ class Run {
   /** Prints what is new in its output. */
   print(): void {
     const output = readFileSync(this.log);
-    process.stdout.write(output.subarray(this.printed));
-    this.printed = output.length;
+    process.stdout.write(output.subarray(this.printedLength));
+    this.printedLength = output.length;
   }
 
   end(): void {

@@ -35,12 +35,12 @@ const steps = part === undefined ? allSteps : parts[part];
 if (!steps) throw new Error(`No part is called "${part}", only ${Object.keys(parts).join(', ')}.`);
 const folder = ['smoke', onDisplay && 'desktop', part].filter(Boolean).join('-');
 const out = fileURLToPath(new URL(`../out/${folder}`, import.meta.url));
-const WIDTH = 58;
-/** No step takes longer, unless the client hangs. Milliseconds. */
-const LONGEST_STEP = 180_000 * PATIENCE;
-/** Time for all clients to end after the last step. Milliseconds. */
-const LONGEST_END = 60_000 * PATIENCE;
-const [first, last] = [placeOf('--from', 0), placeOf('--until', steps.length - 1)];
+const NAME_WIDTH = 58;
+/** No step takes longer, unless the client hangs. */
+const STEP_LIMIT_MS = 180_000 * PATIENCE;
+/** Time for all clients to end after the last step. */
+const END_LIMIT_MS = 60_000 * PATIENCE;
+const [first, last] = [stepIndex('--from', 0), stepIndex('--until', steps.length - 1)];
 if (first > last) throw new Error('The step after "--until" comes before the step after "--from".');
 
 await ensureBrowser();
@@ -53,7 +53,7 @@ if (!onDisplay && !isOnInternet) {
     'The private internet needs Linux, and root with the right to create namespaces. Without it the stand-in is one host, over http.',
   );
 }
-if (!process.argv.includes('--built')) await buildWithStandIn({ driven: true });
+if (!process.argv.includes('--built')) await buildWithStandIn({ withDriver: true });
 await rm(out, { recursive: true, force: true });
 
 // Blanks, signs and Chinese letters, as in the folders of students, which bear their names.
@@ -81,17 +81,17 @@ const context: Context = {
   service,
   env,
   home,
-  photograph: (name, of = context.client) =>
-    of.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
+  photograph: (name, target = context.client) =>
+    target.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
 };
 
 try {
-  for (const [name, go] of steps.slice(first, last + 1)) {
-    const started = performance.now();
-    process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
-    const remark = await Promise.race([go(context), tooLate()]);
+  for (const [name, run] of steps.slice(first, last + 1)) {
+    const startTime = performance.now();
+    process.stdout.write(`${name} `.padEnd(NAME_WIDTH, '.'));
+    const remark = await Promise.race([run(context), failWhenTooLate()]);
     console.log(
-      `${String(Math.round(performance.now() - started)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
+      `${String(Math.round(performance.now() - startTime)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
     );
   }
   console.log(`${last - first + 1} steps happened. Pictures: ${relative('', out)}/`);
@@ -109,11 +109,13 @@ If a step has failed, that may be the cause. If all parts pass, raise TRIED_VERS
 setTimeout(() => {
   console.error('A client did not end, and is killed.');
   process.exit(1);
-}, LONGEST_END);
+}, END_LIMIT_MS);
 if (process.exitCode) {
-  await Promise.allSettled(DrivenClient.all.map((one, at) => one.photograph(out, `failure-${at + 1}`)));
+  await Promise.allSettled(
+    DrivenClient.all.map((drivenClient, index) => drivenClient.photograph(out, `failure-${index + 1}`)),
+  );
 }
-await Promise.all(DrivenClient.all.map(one => one.quit()));
+await Promise.all(DrivenClient.all.map(drivenClient => drivenClient.quit()));
 await service.close();
 process.exit();
 
@@ -122,7 +124,7 @@ process.exit();
  * the folder has 250 MB.
  */
 function removeHome(): void {
-  for (const one of DrivenClient.all) one.process.kill('SIGKILL');
+  for (const drivenClient of DrivenClient.all) drivenClient.process.kill('SIGKILL');
   // Their browsers go on writing for a moment.
   for (let attempt = 0; attempt < 20; attempt++) {
     try {
@@ -133,21 +135,21 @@ function removeHome(): void {
 }
 
 function argument(option: string): string | undefined {
-  const at = process.argv.indexOf(option);
-  return at < 0 ? undefined : (process.argv[at + 1] ?? '');
+  const index = process.argv.indexOf(option);
+  return index < 0 ? undefined : (process.argv[index + 1] ?? '');
 }
 
-function placeOf(option: string, usual: number): number {
+function stepIndex(option: string, defaultIndex: number): number {
   const name = argument(option);
-  if (name === undefined) return usual;
-  const place = steps!.findIndex(step => step[0] === name);
-  if (place < 0) throw new Error(`No step is called "${name}".`);
-  return place;
+  if (name === undefined) return defaultIndex;
+  const index = steps!.findIndex(step => step[0] === name);
+  if (index < 0) throw new Error(`No step is called "${name}".`);
+  return index;
 }
 
-async function tooLate(): Promise<never> {
-  await delay(LONGEST_STEP, undefined, { ref: false });
-  throw new Error(`not done after ${LONGEST_STEP} ms`);
+async function failWhenTooLate(): Promise<never> {
+  await delay(STEP_LIMIT_MS, undefined, { ref: false });
+  throw new Error(`not done after ${STEP_LIMIT_MS} ms`);
 }
 
 async function desktopEnvironment(): Promise<NodeJS.ProcessEnv> {

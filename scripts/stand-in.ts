@@ -8,22 +8,22 @@ import { type Service, startService } from '../service/server';
 import { allPlayedBy } from '../src/config/endpoints';
 import { APP_ROOT, build, buildPages, filesOf } from './build';
 
-const BUILT = fileURLToPath(new URL('../build/service', import.meta.url));
+const BUILD_FOLDER = fileURLToPath(new URL('../build/service', import.meta.url));
 const SITES = ['home', 'marked-lesson', 'room', 'teacher'];
 
 /** Builds the client and the stand-in. */
 export async function buildWithStandIn(options?: Parameters<typeof build>[0]): Promise<void> {
-  await Promise.all([build(options), ...SITES.map(site), courseware()]);
+  await Promise.all([build(options), ...SITES.map(buildSite), buildCourseware()]);
 }
 
-async function site(folder: string): Promise<void> {
+async function buildSite(folder: string): Promise<void> {
   const input = await filesOf(`service/${folder}`, /\.html$/);
-  await buildPages(`service/${folder}`, input, join(BUILT, folder));
+  await buildPages(`service/${folder}`, input, join(BUILD_FOLDER, folder));
 }
 
 /** Builds the packages that lessons and practice download. Each folder has all that it needs. */
-async function courseware(): Promise<void> {
-  const folderOf = (name: string) => join(BUILT, 'courseware', name);
+async function buildCourseware(): Promise<void> {
+  const folderOf = (name: string) => join(BUILD_FOLDER, 'courseware', name);
   await Promise.all(
     [...coursewareNames, PRACTICE_GAME].map(name =>
       buildPages(`service/courseware/${name}`, [`service/courseware/${name}/index.html`], folderOf(name)),
@@ -44,11 +44,11 @@ export async function startStandIn(
   port?: number,
 ): Promise<Service> {
   const service = await startService(port);
-  const built = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
+  const builtConfig = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
   const endpoints = allPlayedBy(service.origin);
   const { storage, reachability } = endpoints;
   const config = {
-    ...withPublicHosts(built),
+    ...withPublicHosts(builtConfig),
     envType: 'Test',
     lorqUrl: `${service.origin}/lorq/list`,
     ...(isOnInternet ? { endpoints: { storage, reachability } } : { appHost: service.origin, endpoints }),

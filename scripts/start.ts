@@ -16,14 +16,14 @@ const out = fileURLToPath(new URL('../out/start', import.meta.url));
 const logFile = join(out, 'client.log');
 
 await ensureBrowser();
-const isSeen = hasDisplay();
+const isVisible = hasDisplay();
 const env = { ...process.env };
 if (env.VELMORA_SERVICE === 'configured') {
-  await build({ driven: !isSeen });
+  await build({ withDriver: !isVisible });
 } else {
   // Imported only now, because the stand-in may be deleted where there is a real service.
   const { buildWithStandIn, startStandIn } = await import('./stand-in');
-  await buildWithStandIn({ driven: !isSeen });
+  await buildWithStandIn({ withDriver: !isVisible });
   const service = await startStandIn(join(out, 'runtime.json'));
   env.VELMORA_RUNTIME_CONFIG = join(out, 'runtime.json');
   console.log(`The stand-in service runs at ${service.origin}
@@ -35,7 +35,7 @@ mkdirSync(out, { recursive: true });
 const log = openSync(logFile, 'w');
 console.log(`The client's log is in ${relative('', logFile)}`);
 
-if (isSeen) {
+if (isVisible) {
   const client = spawn(process.execPath, [join(APP_ROOT, 'main.js'), ...process.argv.slice(2)], {
     env,
     stdio: ['inherit', log, 'inherit'],

@@ -29,13 +29,13 @@ const PARTS: Command[] = [
   smoke('smoke test of other clients', '--part', 'clients'),
 ];
 /** Clients mostly wait. But with few cores, four of them at once would exceed the time limits of some steps. */
-const AT_ONCE = availableParallelism() < 8 ? 2 : PARTS.length;
+const CONCURRENCY = availableParallelism() < 8 ? 2 : PARTS.length;
 
 if (!(await check())) process.exit(1);
 await ensureBrowser();
-await buildWithStandIn({ driven: true });
-const chosen = process.argv.slice(2);
-if (chosen.length > 0) process.exit(vitest(...chosen) ? 0 : 1);
+await buildWithStandIn({ withDriver: true });
+const testArguments = process.argv.slice(2);
+if (testArguments.length > 0) process.exit(vitest(...testArguments) ? 0 : 1);
 if (process.platform !== 'linux') {
   console.log('Here only the unit tests follow. `npm run smoke` tries the real client.');
   process.exit(vitest('--project', 'unit') ? 0 : 1);
@@ -44,13 +44,13 @@ if (process.platform !== 'linux') {
 // Installed before the tests: parallel tests would get in each other's way.
 ensureDisplayPrograms();
 ensureInternetPrograms();
-let isGood = vitest();
+let hasPassed = vitest();
 // The parts of the smoke test slow each other down.
 process.env.VELMORA_PATIENCE = String(Math.max(3, PATIENCE));
-isGood &&= await runSideBySide(PARTS, AT_ONCE);
-process.exit(isGood ? 0 : 1);
+hasPassed &&= await runSideBySide(PARTS, CONCURRENCY);
+process.exit(hasPassed ? 0 : 1);
 
 function vitest(...args: string[]): boolean {
-  const all = ['node_modules/vitest/vitest.mjs', 'run', ...args];
-  return spawnSync(process.execPath, all, { stdio: 'inherit' }).status === 0;
+  const vitestArguments = ['node_modules/vitest/vitest.mjs', 'run', ...args];
+  return spawnSync(process.execPath, vitestArguments, { stdio: 'inherit' }).status === 0;
 }

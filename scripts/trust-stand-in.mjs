@@ -6,16 +6,16 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
 const path = name => fileURLToPath(new URL(`../${name}`, import.meta.url));
-const together = path('node_modules/.velmora-trusted.pem');
-const given = process.env.NODE_EXTRA_CA_CERTS;
+const allCertificates = path('node_modules/.velmora-trusted.pem');
+const ownCertificates = process.env.NODE_EXTRA_CA_CERTS;
 const certificate = path('service/class/certificate.pem');
 
 // Where there is a real service, the stand-in may have been deleted.
-if (given !== together && existsSync(certificate)) {
-  const certificates = [certificate, given].filter(Boolean);
+if (ownCertificates !== allCertificates && existsSync(certificate)) {
+  const certificates = [certificate, ownCertificates].filter(Boolean);
   // Replaces the file in one step, because a client that another script has started may be reading it.
-  const beside = `${together}.${process.pid}`;
-  writeFileSync(beside, certificates.map(file => readFileSync(file, 'utf8')).join('\n'));
-  renameSync(beside, together);
-  process.env.NODE_EXTRA_CA_CERTS = together;
+  const newFile = `${allCertificates}.${process.pid}`;
+  writeFileSync(newFile, certificates.map(file => readFileSync(file, 'utf8')).join('\n'));
+  renameSync(newFile, allCertificates);
+  process.env.NODE_EXTRA_CA_CERTS = allCertificates;
 }

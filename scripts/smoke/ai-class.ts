@@ -12,12 +12,12 @@ import { classServer } from '../../service/peers/class';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
 import { enter, leaveByWindow, untilHome } from './classrooms';
-import { CLASSROOM, type Context, HOME_PAGE, requested, type Step } from './context';
+import { CLASSROOM, type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { findQuestion } from './lesson';
 
 export const aiClassSteps: Step[] = [
   ['an AI class downloads and opens a question by itself', openQuestion],
-  ['a right answer is celebrated, and the lesson continues', answer],
+  ['a right answer is celebrated, and the lesson continues', answerQuestion],
   ['the student jumps back by the catalogue of the AI class', useCatalogue],
   ['the other kinds of feedback open, and close by themselves', showOtherFeedback],
   ['the student leaves the AI lesson by its last screen', finishLesson],
@@ -29,12 +29,12 @@ const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周�
 
 async function enterAt({ client, ...context }: Context, seconds: number): Promise<void> {
   const home = await client.page(HOME_PAGE);
-  const place = `localStorage['lesson-${lessonId}-' + JSON.parse(localStorage.win_student_userInfo).uid]`;
+  const storedSecond = `localStorage['lesson-${lessonId}-' + JSON.parse(localStorage.win_student_userInfo).uid]`;
   // The classroom's page may still store its own place while it closes, so this writes until the value stays.
   await waitFor('the place in the lesson', 10_000, async () => {
-    await client.run(home.id, `${place} = '${seconds}'`);
+    await client.run(home.id, `${storedSecond} = '${seconds}'`);
     await delay(500);
-    return client.run(home.id, `${place} === '${seconds}'`);
+    return client.run(home.id, `${storedSecond} === '${seconds}'`);
   });
   await enter({ client, ...context }, 'ai');
   await client.page(CLASSROOM, 30_000);
@@ -47,8 +47,8 @@ const findOverlays = async (context: Context) =>
 /** Waits until nothing covers the lesson: of the overlays' views only one is left, and it has no size. */
 async function untilFree(context: Context): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
-    const over = (await views(context)).filter(({ url }) => url.includes(OVERLAYS));
-    return over.length === 1 && over[0]!.bounds.width === 0;
+    const overlays = (await views(context)).filter(({ url }) => url.includes(OVERLAYS));
+    return overlays.length === 1 && overlays[0]!.bounds.width === 0;
   });
 }
 
@@ -56,13 +56,13 @@ async function untilFree(context: Context): Promise<void> {
 async function openQuestion(context: Context) {
   const { client, photograph } = context;
   await enterAt(context, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
-  await requested(context.service, '/classme/student/aiclassroom/videoInfo');
+  await waitForRequest(context.service, '/classme/student/aiclassroom/videoInfo');
   const id = await findQuestion(context, 'drag', '.thing', aiSourceTypes);
   await client.until(id, `document.querySelectorAll('.thing').length === ${BASKET_SOLUTION.length}`);
   await photograph('ai-question');
 }
 
-async function answer(context: Context) {
+async function answerQuestion(context: Context) {
   const { client, photograph } = context;
   const { id } = await client.page(`/${aiSourceTypes.drag}_`);
   for (const basket of BASKET_SOLUTION) {
@@ -86,14 +86,14 @@ async function useCatalogue(context: Context) {
   const open = async () => {
     await client.click(room.id, '.player .menu');
     const menu = await client.page(MENU);
-    const stands = `innerWidth > 0 && document.querySelector('aside.shown')?.getAnimations().length === 0`;
-    await client.until(menu.id, stands);
+    const standsStill = `innerWidth > 0 && document.querySelector('aside.shown')?.getAnimations().length === 0`;
+    await client.until(menu.id, standsStill);
     return menu.id;
   };
   const first = await open();
   await client.click(first, '.row.locked');
   await photograph('ai-catalogue');
-  await findPlaceInLongCatalogue(context, first);
+  await scrollLongCatalogue(context, first);
   await client.click(first, 'header button');
   await untilFree(context);
   await client.click(await open(), '.row:not(.locked)');
@@ -116,18 +116,18 @@ async function closeWhileAsked(context: Context, room: number, menu: number) {
 }
 
 /** A catalogue of forty items must scroll to the present one, which here is the same for the whole lesson. */
-async function findPlaceInLongCatalogue({ client }: Context, menu: number) {
-  const [END, section, place] = [1e6, 2, 5];
-  const itemOf = (at: number, item: number) => ({
-    name: `${at + 1}.${item + 1}`,
-    startTime: item > place ? END : 0,
-    anchorType: at === section && item === place ? ANCHOR_TYPE.VIDEO : ANCHOR_TYPE.TROPHY,
+async function scrollLongCatalogue({ client }: Context, menu: number) {
+  const [END, currentSection, currentItem] = [1e6, 2, 5];
+  const itemOf = (section: number, item: number) => ({
+    name: `${section + 1}.${item + 1}`,
+    startTime: item > currentItem ? END : 0,
+    anchorType: section === currentSection && item === currentItem ? ANCHOR_TYPE.VIDEO : ANCHOR_TYPE.TROPHY,
   });
-  const updateList = Array.from({ length: 4 }, (_, at) => ({
+  const updateList = Array.from({ length: 4 }, (_, section) => ({
     type: MENU_TYPE.PARENT,
-    name: `第 ${at + 1} 节`,
+    name: `第 ${section + 1} 节`,
     endTime: END,
-    subDir: Array.from({ length: 10 }, (_, item) => itemOf(at, item)),
+    subDir: Array.from({ length: 10 }, (_, item) => itemOf(section, item)),
   }));
   const params = { updateList, currDuration: 1 };
   for (const isShow of [false, true]) {
@@ -159,7 +159,7 @@ async function showOtherFeedback(context: Context) {
 
 async function finishLesson(context: Context) {
   const { client, photograph } = context;
-  const [window] = (await client.windows()).filter(one => one.views.length > 0);
+  const [window] = (await client.windows()).filter(room => room.views.length > 0);
   await leaveByWindow(context, window!.id);
   const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
   await enterAt(context, seconds - 2);

@@ -1,7 +1,7 @@
 /** A page of the service counts what is done on it, and a tester follows that from the tracking platform. */
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
-import { type Context, HOME_PAGE, requested, type Step } from './context';
+import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 
 const PLATFORM = '/qel-track/config-center/grabBagReportUrl';
 
@@ -20,7 +20,7 @@ async function followClick({ client, service, photograph }: Context) {
     service.requests.some(({ query }) => query.name === 'course_seen'),
   );
   await client.click(page.id, '.course button');
-  const clicked = await requested(
+  const clicked = await waitForRequest(
     service,
     '/nlogtj/h5_tool_test',
     ({ query }) => query.name === 'course_clicked',
@@ -29,8 +29,8 @@ async function followClick({ client, service, photograph }: Context) {
   const { gid, i, course } = clicked.query;
   assert.deepEqual([i, course], ['27', '数学思维']);
   const steps = await waitFor('all steps of the click', 10_000, async () => {
-    const told = service.requests.filter(({ path, body }) => path === PLATFORM && body.includes(gid!));
-    return told.length === 5 ? told : undefined;
+    const reports = service.requests.filter(({ path, body }) => path === PLATFORM && body.includes(gid!));
+    return reports.length === 5 ? reports : undefined;
   });
   await client.run(page.id, 'QelAnalytics.stats.qa.endTest()');
   await client.run(page.id, 'void EV2Client.invokeMethod.exitClassRoom()');

@@ -14,37 +14,39 @@ export const badHostSteps: Step[] = [["the home page's host fails in each way, a
  * How many clients run at once. Most of the time they only wait. But with more of them a slow or busy computer answers
  * so late that a client gives the home page up, or takes itself for offline.
  */
-const AT_ONCE = PATIENCE > 1 ? 2 : 4;
+const CONCURRENCY = PATIENCE > 1 ? 2 : 4;
 
 async function failEachWay(context: Context) {
   const names = Object.keys(badHosts) as BadHostName[];
   const times: number[] = [];
-  for (let at = 0; at < names.length; at += AT_ONCE) {
-    times.push(...(await Promise.all(names.slice(at, at + AT_ONCE).map(name => startWith(context, name)))));
+  for (let start = 0; start < names.length; start += CONCURRENCY) {
+    times.push(
+      ...(await Promise.all(names.slice(start, start + CONCURRENCY).map(name => startWith(context, name)))),
+    );
   }
-  return names.map((name, at) => `${name}: ${times[at]} s`).join(', ');
+  return names.map((name, index) => `${name}: ${times[index]} s`).join(', ');
 }
 
 const ERROR_PAGE = '/programError/';
 /** With these faults the page can be used, although a part of it never comes. */
-const READABLE = new Set<BadHostName>(['endless-picture']);
+const USABLE = new Set<BadHostName>(['endless-picture']);
 /** With these faults the host answers, so the client can't tell when it is mended: the student has to try again. */
-const ASKED_FOR = new Set<BadHostName>(['cut-off', 'without-script']);
+const NEEDS_RETRY = new Set<BadHostName>(['cut-off', 'without-script']);
 
 /** Returns how many seconds the client needed to show the home page. */
 async function startWith({ service, env, photograph }: Context, name: BadHostName): Promise<number> {
   const appHost = await service.openHost(name);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-bad-host-'));
   const config = join(folder, 'runtime.json');
-  const built = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
-  await writeFile(config, JSON.stringify({ ...built, appHost }));
+  const settings = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
+  await writeFile(config, JSON.stringify({ ...settings, appHost }));
   const client = new DrivenClient({
     env: { ...env, XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: config },
   });
   try {
-    if (!READABLE.has(name)) await findWayOut(client, name, () => photograph(`host-${name}`, client));
+    if (!USABLE.has(name)) await findWayOut(client, name, () => photograph(`host-${name}`, client));
     const { uptimeMs } = await client.waitForAnnouncement('APP_INDEXED_LAUNCHED', 60_000);
-    const { id } = await waitFor('the home page', 15_000, () => shownHomePage(client));
+    const { id } = await waitFor('the home page', 15_000, () => findHomePage(client));
     await client.until(id, `document.querySelector('[name=tel]') !== null`);
     await photograph(`host-${name}-mended`, client);
     return Math.round(uptimeMs / 1000);
@@ -56,7 +58,7 @@ async function startWith({ service, env, photograph }: Context, name: BadHostNam
 }
 
 /** The home page if it is visible, even if it never stops loading. */
-const shownHomePage = async (client: DrivenClient) =>
+const findHomePage = async (client: DrivenClient) =>
   (await client.windows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
 async function findWayOut(client: DrivenClient, name: BadHostName, photograph: () => Promise<unknown>) {
@@ -67,8 +69,11 @@ async function findWayOut(client: DrivenClient, name: BadHostName, photograph: (
     `[...document.querySelectorAll('button')].map(one => one.ariaLabel ?? one.innerText)`,
   );
   assert.deepEqual(labels, ['最小化', '关闭', '重新连接', '退出']);
-  assert(!client.announcements.some(one => one.name === 'APP_INDEXED_LAUNCHED') || ASKED_FOR.has(name));
+  assert(
+    !client.announcements.some(announcement => announcement.name === 'APP_INDEXED_LAUNCHED') ||
+      NEEDS_RETRY.has(name),
+  );
   await photograph();
   mendHost(name);
-  if (ASKED_FOR.has(name)) await client.click(id, 'main .button');
+  if (NEEDS_RETRY.has(name)) await client.click(id, 'main .button');
 }

@@ -12,17 +12,17 @@ import {
   dataFolder,
   FILLS_WINDOW,
   HOME_PAGE,
-  requested,
   type Step,
+  waitForRequest,
 } from './context';
 import { watchTeacher } from './live-teacher';
-import { changeNetwork, loseLine, oneLine, openClass } from './signals';
+import { changeNetwork, loseConnection, openClass, untilConnectedOnce } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
   ["courseware on the disk opens in the room's page", openLocalCourseware],
   ['the teacher is seen and heard live, goes, and comes back', watchTeacher],
-  ["the teacher's messages arrive, even after a disconnection", loseLine],
+  ["the teacher's messages arrive, even after a disconnection", loseConnection],
   ["the teacher's messages arrive, even in another network", changeNetwork],
   ['the lesson moves to another room, and the client follows', followToNextRoom],
   ['the page of the room crashes, and opens again by itself', loseRoomPage],
@@ -34,8 +34,8 @@ export const classroomSteps: Step[] = [
   ['a room that opens late removes the message of its failure', findRoomLate],
 ];
 
-/** Milliseconds between two entries: the client holds back a request that comes within five seconds of the last one. */
-const BETWEEN_ENTRIES = 5200;
+/** The client holds back a request that comes within five seconds of the last one. */
+const BETWEEN_ENTRIES_MS = 5200;
 
 let lastEntry = Number.NEGATIVE_INFINITY;
 
@@ -45,10 +45,10 @@ export function noteEntry(): void {
 }
 
 /** Resolves when the client takes the next request to enter. */
-export const entryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+export const untilEntryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRIES_MS - Date.now());
 
 export async function enter({ client }: Context, kind: string, theme = ''): Promise<void> {
-  await entryAllowed();
+  await untilEntryAllowed();
   const { id } = await client.page(HOME_PAGE);
   // The button may still be disabled from the last time that this lesson was entered.
   const button = `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button')`;
@@ -71,8 +71,8 @@ export async function untilWindowFilled({ client }: Context, room: number): Prom
   const window = (await client.windows()).find(({ views }) => views.some(view => view.id === room))!;
   const sizeOf = (page: number) => client.run(page, `innerWidth + ' × ' + innerHeight`);
   await waitFor('a classroom that fills its window', 5000, async () => {
-    const [size, whole] = await Promise.all([sizeOf(room), sizeOf(window.id)]);
-    return size === whole;
+    const [roomSize, windowSize] = await Promise.all([sizeOf(room), sizeOf(window.id)]);
+    return roomSize === windowSize;
   });
 }
 
@@ -110,11 +110,11 @@ async function openLocalCourseware(context: Context) {
 /** The home page must not come into sight meanwhile, because the student hasn't left. */
 async function followToNextRoom(context: Context) {
   const { client, photograph, service } = context;
-  await entryAllowed();
+  await untilEntryAllowed();
   const { id, room } = await openClass(context);
-  await oneLine();
+  await untilConnectedOnce();
   room.send(nextRoom(service.origin));
-  const asked = Date.now();
+  const start = Date.now();
   const next = await waitFor('the other room', 30_000, async () => {
     const windows = await client.windows();
     assert(!windows.some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
@@ -124,11 +124,11 @@ async function followToNextRoom(context: Context) {
   await client.until(next.id, `document.body.innerText.includes('何老师')`);
   await photograph('next-room');
   lastEntry = Date.now();
-  return `after ${lastEntry - asked} ms`;
+  return `after ${lastEntry - start} ms`;
 }
 
 async function loseRoomPage({ client }: Context) {
-  await entryAllowed();
+  await untilEntryAllowed();
   const { id } = await client.page(CLASSROOM);
   await client.crash(id);
   await waitFor('the classroom once more', 20_000, async () => {
@@ -191,7 +191,7 @@ async function enterOlderClass(context: Context) {
   const { id } = await client.page('/student/mix-room-live/older');
   await client.until(id, `document.body.innerText.includes('何老师')`);
   await photograph('older-class');
-  const { headers } = await requested(service, '/student/mix-room-live/older');
+  const { headers } = await waitForRequest(service, '/student/mix-room-live/older');
   assert.equal(headers.pragma, 'no-cache', 'no room of yesterday');
   await client.click(id, 'header .leave');
   await client.click(id, '.question .leave');
@@ -229,7 +229,7 @@ async function openClassAgain(context: Context) {
 
 /** The client must not take the browser's page for a failed load for the classroom, although it shows something. */
 async function reloadWithoutNetwork({ client, service }: Context, room: number) {
-  // Gives the client time to notice that the room is drawn. Milliseconds.
+  // Gives the client time to notice that the room is drawn.
   await delay(4000);
   service.setReachable(false);
   await client.run(room, 'location.reload()');

@@ -19,8 +19,8 @@ export interface Context {
 /** True in the home page once it fills its window. */
 export const FILLS_WINDOW = 'innerWidth > 1000';
 
-/** A step of the smoke test. What `go` resolves to is printed behind the step's name. */
-export type Step = [name: string, go: (context: Context) => Promise<unknown>];
+/** A step of the smoke test. What `run` resolves to is printed behind the step's name. */
+export type Step = [name: string, run: (context: Context) => Promise<unknown>];
 
 export const HOME_PAGE = '/student/home';
 /** Takes the place of the home page when there is no network. */
@@ -28,26 +28,26 @@ export const OFFLINE_HOME = '/new-front-win-client/index.html';
 export const CLASSROOM = '/student/mix-room-live/room';
 
 /** Waits until the service has been asked for the path. */
-export function requested(
+export function waitForRequest(
   service: Service,
   path: string,
-  fits: (request: RecordedRequest) => boolean = () => true,
+  matches: (request: RecordedRequest) => boolean = () => true,
 ) {
   return waitFor(`a request for ${path}`, 10_000, async () =>
-    service.requests.find(request => request.path === path && fits(request)),
+    service.requests.find(request => request.path === path && matches(request)),
   );
 }
 
 /** Other systems than Windows have one folder for both. */
-const SETTINGS = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
+const SETTINGS_FOLDER = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
 
 /** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
 export const settingsFolder = ({ home }: Context): string =>
-  join(home, process.platform === 'win32' ? 'Roaming' : SETTINGS, 'Orvane');
+  join(home, process.platform === 'win32' ? 'Roaming' : SETTINGS_FOLDER, 'Orvane');
 
 /** The client's folder for lessons, courseware and logs. */
 export const dataFolder = ({ home }: Context): string =>
-  join(home, process.platform === 'win32' ? 'Local' : SETTINGS, 'Orvane/VodeZoruduv');
+  join(home, process.platform === 'win32' ? 'Local' : SETTINGS_FOLDER, 'Orvane/VodeZoruduv');
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
 export async function storedFiles(context: Context): Promise<string[]> {

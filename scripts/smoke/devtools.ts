@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { DrivenClient, type WindowSummary, waitFor } from '../../driver/client';
 import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
-import { type Desktop, desktopThatNotes } from './noting-desktop';
+import { createRecordingDesktop, type Desktop } from './recording-desktop';
 
 const steps: Step[] = [
   ['a shortcut opens the debug window for the window in front', openDebugWindow],
@@ -18,7 +18,7 @@ const steps: Step[] = [
   ["in a family's client debug and test windows are locked", lookAtFamilyClient],
 ];
 
-/** On Linux only: elsewhere `desktopThatNotes` can't replace the system's own opener, which would start an editor. */
+/** On Linux only: elsewhere `createRecordingDesktop` can't replace the system's opener, which would start an editor. */
 export const devtoolsSteps = process.platform === 'linux' ? steps : [];
 
 const DEBUG_PAGE = '/pages/debug/';
@@ -58,12 +58,12 @@ async function pressShortcut(page: number, selector: string, letter: string) {
 
 async function startClient(context: Context, name: string, envType: string) {
   const folder = join(context.home, name);
-  desktop = await desktopThatNotes(folder);
+  desktop = await createRecordingDesktop(folder);
   config = join(folder, 'runtime.json');
-  const found = JSON.parse(await readFile(context.env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
-  await writeFile(config, JSON.stringify({ ...found, envType }));
-  const own = { XDG_CONFIG_HOME: folder, PATH: folder + delimiter + process.env.PATH };
-  client = new DrivenClient({ env: { ...context.env, ...own, VELMORA_RUNTIME_CONFIG: config } });
+  const baseConfig = JSON.parse(await readFile(context.env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
+  await writeFile(config, JSON.stringify({ ...baseConfig, envType }));
+  const folders = { XDG_CONFIG_HOME: folder, PATH: folder + delimiter + process.env.PATH };
+  client = new DrivenClient({ env: { ...context.env, ...folders, VELMORA_RUNTIME_CONFIG: config } });
   const home = await client.page(HOME_PAGE);
   await client.type(home.id, '[name=tel]', '13800138009');
   await client.type(home.id, '[name=code]', '2468');
@@ -105,7 +105,7 @@ async function recordPerformance() {
   await delay(4500);
   await press(id, '停止收集性能日志');
   const file = await waitFor('the opened log', 5000, async () =>
-    (await desktop.opened()).find(path => path.endsWith('performance_analysis.log')),
+    (await desktop.openedTargets()).find(path => path.endsWith('performance_analysis.log')),
   );
   const lines = (await readFile(file, 'utf8'))
     .trim()

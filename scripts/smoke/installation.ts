@@ -54,10 +54,10 @@ export class Installation {
   start(env: NodeJS.ProcessEnv): DrivenClient {
     const installed = join(this.program, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
     const local = join(this.folder, 'Local');
-    const own = { XDG_CONFIG_HOME: local, APPDATA: join(this.folder, 'Roaming'), LOCALAPPDATA: local };
+    const folders = { XDG_CONFIG_HOME: local, APPDATA: join(this.folder, 'Roaming'), LOCALAPPDATA: local };
     return new DrivenClient({
       installed,
-      env: { ...env, ...own, ...trustedBySystem(), VELMORA_RUNTIME_CONFIG: '' },
+      env: { ...env, ...folders, ...trustedBySystem(), VELMORA_RUNTIME_CONFIG: '' },
     });
   }
 

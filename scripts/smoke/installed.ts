@@ -8,7 +8,7 @@ import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
 import { publicHalf } from '../../src/update/signature';
 import { updateBundle } from '../installed-client';
-import { type Context, HOME_PAGE, requested, type Step } from './context';
+import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { Installation, type Version } from './installation';
 
 const CHECK = '/oskalui/switch/hotupdate';
@@ -42,46 +42,46 @@ async function fetchNextVersion(context: Context) {
   await client.type(id, '[name=tel]', '13800138009');
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
-  await requested(service, CHECK, ({ body }) => body.includes('vc=273'));
-  await updated();
+  await waitForRequest(service, CHECK, ({ body }) => body.includes('vc=273'));
+  await untilUpdated();
   const { isSuccess, msg } = JSON.parse(await readFile(computer.files.result, 'utf8'));
   assert.deepEqual({ isSuccess, msg }, { isSuccess: true, msg: undefined });
-  await says(client, OLDER);
+  await untilVersionShown(client, OLDER);
   await photograph('installed', client);
   await client.quit();
 }
 
-const updated = () =>
+const untilUpdated = () =>
   waitFor('the result of the update', 30_000, async () => existsSync(computer.files.result));
 
 /** Waits for the new archive: on Windows a helper puts it in place after the client has quit. */
-const inPlace = () =>
+const untilInPlace = () =>
   waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
 
 async function startNextVersion({ service, env, photograph }: Context) {
-  await inPlace();
+  await untilInPlace();
   const client = computer.start(env);
-  await requested(service, CHECK, ({ body }) => body.includes('vc=274'));
-  await says(client, NEWER);
+  await waitForRequest(service, CHECK, ({ body }) => body.includes('vc=274'));
+  await untilVersionShown(client, NEWER);
   await photograph('installed-next', client);
   await client.quit();
-  const fetched = service.requests.filter(({ path }) => path.endsWith('/update-274.zip'));
-  assert.equal(fetched.length, 1);
+  const downloads = service.requests.filter(({ path }) => path.endsWith('/update-274.zip'));
+  assert.equal(downloads.length, 1);
 }
 
 async function comeBack({ env, photograph }: Context) {
   const next = await computer.build(DEAD);
   for (const name of ['main.js', 'driven.js']) await writeFile(join(next, name), 'process.exit(1)');
   publishHotUpdate(DEAD.appVersionCode, await updateBundle(next, privateKey));
-  const last = computer.start(env);
-  await updated();
-  await last.quit();
-  await inPlace();
+  const updatingClient = computer.start(env);
+  await untilUpdated();
+  await updatingClient.quit();
+  await untilInPlace();
   for (const _inVain of [1, 2]) assert.equal(await computer.start(env).ended, 1);
   publishHotUpdate(DEAD.appVersionCode + 1, await updateBundle(next));
   const client = computer.start(env);
   // On a slow computer, the first version may have run long enough to be trusted more than the next one.
-  await says(client, NEWER, OLDER);
+  await untilVersionShown(client, NEWER, OLDER);
   await photograph('installed-again', client);
   await waitFor('the refusal of the unsigned version', 30_000, async () =>
     (await readFile(computer.files.result, 'utf8').catch(() => '')).includes('diffError'),
@@ -90,7 +90,7 @@ async function comeBack({ env, photograph }: Context) {
 }
 
 /** Waits until the home page shows one of these versions. */
-async function says(client: DrivenClient, ...versions: Version[]): Promise<void> {
+async function untilVersionShown(client: DrivenClient, ...versions: Version[]): Promise<void> {
   const { id } = await client.page(HOME_PAGE);
   const numbers = versions.map(({ appVersion }) => appVersion).join('|');
   await client.until(id, `/版本 (${numbers})/.test(document.body.innerText)`);

@@ -34,11 +34,11 @@ export const lessonSteps: Step[] = [
 
 /** The last question's id. It begins at the present time, so that no id was ever answered before. */
 let lastId = Math.floor(Date.now() / 1000);
-const FENCE = [...fenceQuestion.options.keys()].map(at => `label:nth-of-type(${at + 1})`);
+const OPTIONS = [...fenceQuestion.options.keys()].map(index => `label:nth-of-type(${index + 1})`);
 
 /** The class as its teacher has it: it sends signals to the students. */
 let teacher: Awaited<ReturnType<typeof openClass>>['room'];
-const answerTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
+const answersTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
 
 /** The page of this courseware, in its container. */
 const courseware = ({ client }: Context, name: CoursewareName, types = sourceTypes) =>
@@ -76,9 +76,9 @@ async function choose(context: Context, option: number): Promise<number> {
     const { id } = await courseware(context, 'choice');
     const shows = (selector: string) =>
       client.run(id, `document.querySelector('${selector}') !== null`).catch(() => false);
-    if (!(await shows(FENCE[option]!))) return undefined;
-    await client.click(id, FENCE[option]!).catch(() => {});
-    return (await shows(`${FENCE[option]}.chosen`)) ? id : undefined;
+    if (!(await shows(OPTIONS[option]!))) return undefined;
+    await client.click(id, OPTIONS[option]!).catch(() => {});
+    return (await shows(`${OPTIONS[option]}.chosen`)) ? id : undefined;
   });
 }
 
@@ -123,7 +123,7 @@ async function answerQuestion(context: Context) {
   await client.click(id, '.button');
   await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.deepEqual(
-    answerTo(interactId).map(({ value }) => value),
+    answersTo(interactId).map(({ value }) => value),
     [1],
   );
   teacher.send(solve('choice', { solution: 1 }));
@@ -145,7 +145,7 @@ async function dragShapes(context: Context) {
   await photograph('shapes-in-basket');
   await client.click(id, 'footer .button');
   await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
-  assert.equal(answerTo(interactId).length, 1);
+  assert.equal(answersTo(interactId).length, 1);
   await closeQuestion(context, 'drag');
 }
 
@@ -184,16 +184,16 @@ async function loseBrowser(context: Context) {
   const interactId = lastId;
   await context.client.crashBrowser().catch(() => {});
   assert.equal(await context.client.ended, 1);
-  const ended = performance.now();
+  const endTime = performance.now();
   context.restart();
   await context.client.page(CLASSROOM, 60_000);
   await findChoice(context);
-  const time = Math.round(performance.now() - ended);
+  const time = Math.round(performance.now() - endTime);
   const { id } = await courseware(context, 'choice');
   await context.photograph('question-after-restart');
   await context.client.click(id, 'footer .button');
   await context.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
-  assert.equal(answerTo(interactId).length, 1);
+  assert.equal(answersTo(interactId).length, 1);
   await closeQuestion(context, 'choice');
   return `after ${time} ms`;
 }
@@ -204,7 +204,7 @@ async function killClient(context: Context) {
   teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
   const question = await choose(context, 2);
   await context.client.click(question, 'footer .button');
-  await waitFor('the answer', 10_000, async () => answerTo(lastId).length > 0);
+  await waitFor('the answer', 10_000, async () => answersTo(lastId).length > 0);
   context.client.process.kill('SIGKILL');
   await context.client.ended;
   answers.fault = undefined;
@@ -215,6 +215,6 @@ async function killClient(context: Context) {
   await joinClass(context);
   const { id } = await courseware(context, 'choice');
   await context.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
-  assert.equal(answerTo(lastId).length, 1, 'counted once');
+  assert.equal(answersTo(lastId).length, 1, 'counted once');
   await context.photograph('answer-arrived');
 }

@@ -37,15 +37,15 @@ export async function watchTeacher(context: Context) {
   async function openCamera() {
     const desk = await browser.open(`${service.origin}/teacher/`);
     await desk.run(`new Promise(done => {
-      const look = () => document.querySelector('.open') ? done() : setTimeout(look, 50);
-      look();
+      const check = () => document.querySelector('.open') ? done() : setTimeout(check, 50);
+      check();
     })`);
-    const pressed = performance.now();
+    const start = performance.now();
     await desk.click('.open');
     await client.until(id, IS_SEEN);
-    const time = Math.round(performance.now() - pressed);
-    const before = await client.run(id, PICTURE);
-    await client.until(id, `${PICTURE} !== '${before}'`);
+    const time = Math.round(performance.now() - start);
+    const firstPicture = await client.run(id, PICTURE);
+    await client.until(id, `${PICTURE} !== '${firstPicture}'`);
     await client.run(id, LISTEN);
     await client.until(id, IS_HEARD);
     return { desk, time };

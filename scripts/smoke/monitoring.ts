@@ -10,7 +10,7 @@ import { text } from 'node:stream/consumers';
 import { openPromise } from 'yauzl';
 import { DrivenClient } from '../../driver/client';
 import type { Service } from '../../service/server';
-import { type Context, HOME_PAGE, requested, type Step, settingsFolder, storedFiles } from './context';
+import { type Context, HOME_PAGE, type Step, settingsFolder, storedFiles, waitForRequest } from './context';
 
 export const monitoringSteps: Step[] = [
   ['the service knows how long each start took', checkStartUpMarks],
@@ -41,7 +41,7 @@ async function checkStartUpMarks({ service }: Context) {
 async function sendLogs(context: Context) {
   const { service, env, home } = context;
   const logs = dirname((await storedFiles(context)).find(path => path.endsWith('simple.log'))!);
-  const before = await readAll(logs);
+  const expectedFiles = await readAll(logs);
   await makeCountsOlder(join(settingsFolder(context), 'config.json'));
 
   // The client takes itself for an installed one if its program has another name than Node's.
@@ -51,13 +51,13 @@ async function sendLogs(context: Context) {
   try {
     const { id } = await client.page(HOME_PAGE);
     await client.run(id, `DacetClient.invokeMethod('upLoadHealthLog', '{"traceRoutes":"none"}')`);
-    const { body } = await requested(service, '/tuvolog/record/file');
+    const { body } = await waitForRequest(service, '/tuvolog/record/file');
     const { fileUrl, uID } = JSON.parse(body);
     assert(uID > 0, 'the logs are those of a student');
     const zip = join(home, 'logs.zip');
     await writeFile(zip, Buffer.from(await (await fetch(fileUrl)).arrayBuffer()));
-    assert.deepEqual(await unzip(zip), before);
-    return `${Object.keys(before).length} files`;
+    assert.deepEqual(await unzip(zip), expectedFiles);
+    return `${Object.keys(expectedFiles).length} files`;
   } finally {
     await client.quit();
   }

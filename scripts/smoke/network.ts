@@ -6,7 +6,7 @@ import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
-import { type Context, requested, type Step, settingsFolder } from './context';
+import { type Context, type Step, settingsFolder, waitForRequest } from './context';
 
 export const networkSteps: Step[] = [
   ['the client has requested its switches at its start', findReadySwitches],
@@ -15,8 +15,8 @@ export const networkSteps: Step[] = [
 ];
 
 async function findReadySwitches({ service }: Context) {
-  await requested(service, '/oskalui/switch/match', ({ body }) => body.includes('pc_lorq_switch'));
-  await requested(service, '/vantor/object/get', ({ body }) => body.includes('pcStudentGlobalConfig'));
+  await waitForRequest(service, '/oskalui/switch/match', ({ body }) => body.includes('pc_lorq_switch'));
+  await waitForRequest(service, '/vantor/object/get', ({ body }) => body.includes('pcStudentGlobalConfig'));
 }
 
 async function findModules(context: Context) {

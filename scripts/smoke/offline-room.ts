@@ -2,7 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { readdirSync } from 'node:fs';
 import { waitFor } from '../../driver/client';
-import { entryAllowed, noteEntry, untilHome } from './classrooms';
+import { noteEntry, untilEntryAllowed, untilHome } from './classrooms';
 import { type Context, OFFLINE_HOME, type Step } from './context';
 
 export const offlineRoomSteps: Step[] = [
@@ -14,7 +14,7 @@ export const offlineRoomSteps: Step[] = [
 
 const ROOM = '/mix-room-local/room.html';
 const COURSEWARE = '#lbp-player';
-const PLAYS = `document.querySelector('.zone [aria-label=暂停]') && !document.querySelector('.state')`;
+const IS_PLAYING = `document.querySelector('.zone [aria-label=暂停]') && !document.querySelector('.state')`;
 /** Seconds, as the student reads them. */
 const SECOND = `(([minutes, seconds]) => minutes * 60 + +seconds)(
   document.querySelector('.time').textContent.split(' / ')[0].split(':'))`;
@@ -27,11 +27,11 @@ async function enter({ client }: Context): Promise<number> {
     await client.click(home.id, '[role=tab]:nth-of-type(2)');
   }
   await client.until(home.id, `document.querySelector('.go-play') !== null`);
-  await entryAllowed();
+  await untilEntryAllowed();
   await client.click(home.id, '.go-play');
   noteEntry();
   const { id } = await client.page(ROOM);
-  await client.until(id, PLAYS);
+  await client.until(id, IS_PLAYING);
   // The splash that covered the room while it opened takes clicks for a moment longer.
   await waitFor('the room alone', 10_000, async () =>
     (await client.windows()).every(({ views }) => views.length === 0),
@@ -48,21 +48,21 @@ async function clickControl({ client }: Context, room: number, selector: string)
 async function playLesson(context: Context) {
   const { client, photograph } = context;
   const id = await enter(context);
-  const second = () => client.run(id, SECOND) as Promise<number>;
+  const currentSecond = () => client.run(id, SECOND) as Promise<number>;
   await client.until(id, `document.querySelector('${COURSEWARE} video') && ${SECOND} > 0`);
   await photograph('offline-room');
   await clickControl(context, id, '[aria-label=暂停]');
   await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);
-  const paused = await second();
+  const paused = await currentSecond();
   await new Promise(resolve => setTimeout(resolve, 1500));
-  assert.equal(await second(), paused, 'a paused lesson stands still');
+  assert.equal(await currentSecond(), paused, 'a paused lesson stands still');
   await clickControl(context, id, 'progress');
-  await client.until(id, `${PLAYS} && ${SECOND} >= 39 && ${SECOND} < 50`);
+  await client.until(id, `${IS_PLAYING} && ${SECOND} >= 39 && ${SECOND} < 50`);
   await clickControl(context, id, '.speed button');
   // A touch ends with "pointerleave" before its click, so a menu that closes on that event can't be used by finger.
   await client.tap(id, '.speed li:first-of-type button');
   await client.until(id, `document.querySelector('.speed').innerText === '2.0x'`);
-  const [start, from] = [Date.now(), await second()];
+  const [start, from] = [Date.now(), await currentSecond()];
   await client.until(id, `${SECOND} >= ${from + 8}`);
   assert(Date.now() - start < 7500, 'it plays twice as fast');
   await client.click(id, COURSEWARE);
@@ -89,7 +89,7 @@ async function useRoom(context: Context) {
   await photograph('offline-room-help');
   await client.click(id, '[role=dialog] p button');
   await client.until(id, `document.querySelector('.state') !== null`);
-  await client.until(id, PLAYS);
+  await client.until(id, IS_PLAYING);
   return String(pictures[0]);
 }
 
@@ -108,7 +108,7 @@ async function stay(context: Context) {
 
 async function comeBack(context: Context) {
   const { client } = context;
-  const ways: Record<string, (room: number) => Promise<void>> = {
+  const waysToLeave: Record<string, (room: number) => Promise<void>> = {
     'a lost page': room => client.crash(room),
     'the cross': async room => {
       await client.close(room);
@@ -124,17 +124,20 @@ async function comeBack(context: Context) {
   await clickControl(context, room, 'progress');
   await clickControl(context, room, '.speed button');
   await client.click(room, '.speed li:last-of-type button');
-  const left: string[] = [];
-  for (const [way, leave] of Object.entries(ways)) {
+  const results: string[] = [];
+  for (const [way, leave] of Object.entries(waysToLeave)) {
     const second = Number(await client.run(room, SECOND));
     await leave(room);
     await untilHome(context, OFFLINE_HOME);
     room = await enter(context);
-    const again = Number(await client.until(room, `${SECOND} > 0 && ${SECOND}`));
-    assert(again >= second && again <= second + 3, `${way}: from ${second} to ${again}`);
-    left.push(`${way}: ${second}, ${again}`);
+    const resumedSecond = Number(await client.until(room, `${SECOND} > 0 && ${SECOND}`));
+    assert(
+      resumedSecond >= second && resumedSecond <= second + 3,
+      `${way}: from ${second} to ${resumedSecond}`,
+    );
+    results.push(`${way}: ${second}, ${resumedSecond}`);
   }
-  await ways['the cross']!(room);
+  await waysToLeave['the cross']!(room);
   await untilHome(context, OFFLINE_HOME);
-  return left.join('; ');
+  return results.join('; ');
 }

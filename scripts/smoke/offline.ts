@@ -19,10 +19,10 @@ export const offlineSteps: Step[] = [
   ['the offline home page completes a half-downloaded lesson', takeUpLesson],
 ];
 
-const CARD = (at: number) => `main li:nth-of-type(${at})`;
-const stateIs = (at: number, state: string) =>
-  `document.querySelector('${CARD(at)}')?.dataset.state === '${state}'`;
-const SLOW = { speed: 30_000 };
+const CARD = (index: number) => `main li:nth-of-type(${index})`;
+const hasState = (index: number, state: string) =>
+  `document.querySelector('${CARD(index)}')?.dataset.state === '${state}'`;
+const SLOW_HOST = { speed: 30_000 };
 
 /** Packages that are fetched ahead stay packed until they are needed. */
 async function fetchAhead(context: Context) {
@@ -44,27 +44,27 @@ async function downloadLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `document.querySelectorAll('main li').length === 2`);
-  setFaults({ '*': SLOW });
+  setFaults({ '*': SLOW_HOST });
   await client.click(id, `${CARD(1)} .button`);
   await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
   await photograph('lesson-coming');
   await client.click(id, `${CARD(1)} [aria-label^=暂停]`);
-  await client.until(id, stateIs(1, 'paused'));
+  await client.until(id, hasState(1, 'paused'));
   await photograph('lesson-paused');
   setFaults({});
   await client.click(id, `${CARD(1)} .button`);
-  await client.until(id, stateIs(1, 'there'));
+  await client.until(id, hasState(1, 'there'));
 }
 
 async function recoverLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   setFaults({ 'seg-3.ts': { status: 404 } });
   await client.click(id, `${CARD(2)} .button`);
-  await client.until(id, stateIs(2, 'failed'), 90_000);
+  await client.until(id, hasState(2, 'failed'), 90_000);
   await photograph('lesson-failed');
   setFaults({});
   await client.click(id, `${CARD(2)} .button`);
-  await client.until(id, stateIs(2, 'there'));
+  await client.until(id, hasState(2, 'there'));
   await photograph('lessons-there');
 }
 
@@ -74,7 +74,7 @@ async function findLessons(context: Context) {
   await client.run(id, 'location.reload()');
   await client.until(id, `document.querySelector('nav .section:nth-of-type(3)') !== null`);
   await client.click(id, 'nav .section:nth-of-type(3)');
-  await client.until(id, `${stateIs(1, 'there')} && ${stateIs(2, 'there')}`);
+  await client.until(id, `${hasState(1, 'there')} && ${hasState(2, 'there')}`);
   await client.click(id, 'nav .section:nth-of-type(1)');
   const files = (await storedFiles(context)).filter(path => path.includes('offlineFiles'));
   assert.equal(files.filter(path => /seg-\d\.ts$/.test(path)).length, 14, 'both films are whole');
@@ -96,11 +96,11 @@ async function startWithoutNetwork(context: Context) {
   const { client } = context;
   const { id } = await client.page(OFFLINE_HOME);
   await client.until(id, `document.querySelector('.user-info')?.textContent.includes('子涵')`);
-  const asked = `new Promise(tell => {
+  const askForNetwork = `new Promise(tell => {
     GLOBAL_BUS.once('check_is_online', tell);
     HybridSdkCommon.jsBridgeInfo && GLOBAL_BUS.emit('checkOnline');
   })`;
-  assert.equal(await client.run(id, asked), false, 'code of the service can ask for the network');
+  assert.equal(await client.run(id, askForNetwork), false, 'code of the service can ask for the network');
   await photograph('train');
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
@@ -135,11 +135,11 @@ async function comeHome({ client, service }: Context) {
 async function takeUpLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
-  setFaults({ '*': SLOW });
+  setFaults({ '*': SLOW_HOST });
   await client.click(id, `${CARD(1)} .button`);
   await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
   await client.click(id, `${CARD(1)} [aria-label^=暂停]`);
-  await client.until(id, stateIs(1, 'paused'));
+  await client.until(id, hasState(1, 'paused'));
   holdHomePage(true);
   await client.run(id, `dispatchEvent(new Event('offline'))`);
   await client.page(OFFLINE_HOME);

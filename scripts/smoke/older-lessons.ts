@@ -5,8 +5,8 @@ import { memoryOf } from '../../bench/processes';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { updates } from '../../service/peers/updates';
-import { entryAllowed, noteEntry, untilHome } from './classrooms';
-import { type Context, HOME_PAGE, OFFLINE_HOME, requested, type Step, storedFiles } from './context';
+import { noteEntry, untilEntryAllowed, untilHome } from './classrooms';
+import { type Context, HOME_PAGE, OFFLINE_HOME, type Step, storedFiles, waitForRequest } from './context';
 
 export const olderLessonSteps: Step[] = [
   ['an older lesson plays, with each chat line at its second', playLesson],
@@ -19,17 +19,17 @@ export const olderLessonSteps: Step[] = [
   ['without a network the older lessons play from the disk', playWithoutNetwork],
 ];
 
-const CARD = (at: number) => `main li:nth-of-type(${at})`;
+const CARD = (index: number) => `main li:nth-of-type(${index})`;
 const ONE_PART = '/videoplayer?';
 const THREE_PARTS = '/videoplayer_tss?';
 const SECOND = `document.querySelector('video').currentTime`;
 const isAfter = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
 
-export async function openOlderLesson({ client }: Context, at: number, address: string): Promise<number> {
+export async function openOlderLesson({ client }: Context, index: number, address: string): Promise<number> {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(4)');
-  await entryAllowed();
-  await client.click(id, `${CARD(at)} .play`);
+  await untilEntryAllowed();
+  await client.click(id, `${CARD(index)} .play`);
   noteEntry();
   return (await client.page(address)).id;
 }
@@ -83,7 +83,7 @@ async function offerUpdate({ client, photograph }: Context) {
   updates.offer = undefined;
 }
 
-async function isNoted(context: Context): Promise<boolean> {
+async function isTimeLogged(context: Context): Promise<boolean> {
   const logs = (await storedFiles(context)).filter(path => path.endsWith('.log'));
   const texts = await Promise.all(logs.map(path => readFile(path, 'utf8')));
   return texts.some(text => text.includes('inclass'));
@@ -95,13 +95,15 @@ async function comeBack(context: Context) {
   const second = Number(await client.run(id, SECOND));
   await leave(context, id);
   await untilHome(context);
-  await waitFor('the note of the time watched', 5000, () => isNoted(context));
-  const again = await openOlderLesson(context, 1, ONE_PART);
-  const found = Number(await client.until(again, `document.querySelector('video')?.videoWidth && ${SECOND}`));
-  assert(Math.abs(found - second) < 4, `left at ${second}, found at ${found}`);
-  await leave(context, again);
+  await waitFor('the note of the time watched', 5000, () => isTimeLogged(context));
+  const roomId = await openOlderLesson(context, 1, ONE_PART);
+  const resumedSecond = Number(
+    await client.until(roomId, `document.querySelector('video')?.videoWidth && ${SECOND}`),
+  );
+  assert(Math.abs(resumedSecond - second) < 4, `left at ${second}, found at ${resumedSecond}`);
+  await leave(context, roomId);
   await untilHome(context);
-  return `left at ${second.toFixed(1)}, found at ${found.toFixed(1)}`;
+  return `left at ${second.toFixed(1)}, found at ${resumedSecond.toFixed(1)}`;
 }
 
 /** Reads the controls by `textContent`, which also has the text of controls that have faded out. */
@@ -123,8 +125,8 @@ async function changeRoom(context: Context) {
     `document.querySelector('.current').textContent.includes('课后辅导') && ${isAfter(1)}`,
   );
   // The teacher's picture is copied frame by frame from the film; the browser must not keep these copies in memory.
-  const more = Math.round(memoryOf(client.process.pid!) - before);
-  assert(more < 100, `it takes ${more} MB more by now`);
+  const growth = Math.round(memoryOf(client.process.pid!) - before);
+  assert(growth < 100, `it takes ${growth} MB more by now`);
   await leave(context, id);
   await untilHome(context);
 }
@@ -145,13 +147,17 @@ async function playWithoutAnswers(context: Context) {
 
 async function downloadOlderLessons({ client, service }: Context) {
   const { id } = await client.page(HOME_PAGE);
-  const isThere = (at: number) => `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`;
+  const isThere = (index: number) => `document.querySelector('${CARD(index)}')?.dataset.state === 'there'`;
   await client.click(id, `${CARD(1)} .button`);
   await client.until(id, isThere(1));
   await client.click(id, '.download-course');
-  for (const at of [2, 3, 4]) await client.until(id, isThere(at));
+  for (const index of [2, 3, 4]) await client.until(id, isThere(index));
   for (const lessonId of ['7102', '7103', '7104']) {
-    await requested(service, '/elearning/lesson/downloadfinish', ({ query }) => query.lessonId === lessonId);
+    await waitForRequest(
+      service,
+      '/elearning/lesson/downloadfinish',
+      ({ query }) => query.lessonId === lessonId,
+    );
   }
 }
 
@@ -171,7 +177,7 @@ async function playWithoutNetwork(context: Context) {
   ] as const) {
     const row = `[...document.querySelectorAll('main li')].find(row => row.innerText.includes('${title}'))`;
     await client.until(id, `${row}?.querySelector('.go-play') != null`);
-    await entryAllowed();
+    await untilEntryAllowed();
     await client.run(id, `${row}.querySelector('.go-play').click()`);
     noteEntry();
     const room = await client.page(address);

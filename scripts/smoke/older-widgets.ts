@@ -5,7 +5,7 @@ import { beginExam, classExam, SUBJECT } from '../../service/peers/class-exam';
 import { marks } from '../../service/peers/marks';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { enter, untilHome } from './classrooms';
-import { type Context, HOME_PAGE, requested, type Step } from './context';
+import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { leave, openOlderLesson } from './older-lessons';
 
 export const olderWidgetSteps: Step[] = [
@@ -48,7 +48,7 @@ async function answerQuestion(context: Context) {
   olderLessons.isAsking = false;
   await photograph('class-question');
   await client.click(id, '.card > .button');
-  const { body } = await requested(service, '/student/api/class-exam/submitExercise');
+  const { body } = await waitForRequest(service, '/student/api/class-exam/submitExercise');
   assert.deepEqual(JSON.parse(body).exerciseList, [{ exerciseId: '88', result: 'B' }]);
   await client.until(id, `document.querySelector('.credit-score.shown') !== null`);
   await photograph('class-answer');

@@ -22,8 +22,8 @@ export const overlaySteps: Step[] = [
 ];
 
 const OVERLAY_PAGE = '/common-ui.html';
-/** When each overlay is photographed: milliseconds after it is first drawn. */
-const MOMENTS: Partial<Record<OverlayName, number>> = {
+/** When each overlay is photographed, from its first frame on. */
+const PHOTO_DELAYS_MS: Partial<Record<OverlayName, number>> = {
   答对了: 2500,
   答错了: 1800,
   参与了: 2200,
@@ -37,7 +37,7 @@ const MOMENTS: Partial<Record<OverlayName, number>> = {
   互动提醒: 2200,
   截图: 500,
 };
-const LONGEST = 20_000;
+const CLOSE_LIMIT_MS = 20_000;
 
 let classId = '';
 const teacher = () => classServer.room(classId);
@@ -49,20 +49,20 @@ async function overlays({ client }: Context) {
   return views.filter(({ url, isVisible }) => isVisible && url.includes(OVERLAY_PAGE));
 }
 const untilGone = (context: Context) =>
-  waitFor('the free lesson', LONGEST, async () =>
+  waitFor('the free lesson', CLOSE_LIMIT_MS, async () =>
     (await overlays(context)).every(({ bounds }) => bounds.width === 0),
   );
 
 /** Waits for an overlay with a size: the board of the groups keeps its view, without a size, while it isn't shown. */
-async function opened(context: Context): Promise<number> {
+async function whenOpened(context: Context): Promise<number> {
   const { id } = await waitFor('an overlay', 15_000, async () =>
     (await overlays(context)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
   );
   return id;
 }
 
-async function drawn(context: Context): Promise<number> {
-  const id = await opened(context);
+async function whenDrawn(context: Context): Promise<number> {
+  const id = await whenOpened(context);
   await context.client.until(id, `document.querySelector('svg, section, img') !== null`);
   return id;
 }
@@ -80,19 +80,19 @@ async function joinClass(context: Context, theme = '') {
 async function watchOverlays(context: Context) {
   const { client, photograph } = context;
   const { id } = await client.page(CLASSROOM);
-  for (const [name, moment] of Object.entries(MOMENTS)) {
+  for (const [name, photoDelay] of Object.entries(PHOTO_DELAYS_MS)) {
     show(name as OverlayName);
-    await drawn(context);
-    await delay(moment);
+    await whenDrawn(context);
+    await delay(photoDelay);
     await photograph(`overlay-${name}`);
     if (name === '老师点赞') await clickLesson(context);
     await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
     await untilGone(context);
   }
   // All of them at the same time: each has to end by itself.
-  for (const name of Object.keys(MOMENTS)) show(name as OverlayName);
+  for (const name of Object.keys(PHOTO_DELAYS_MS)) show(name as OverlayName);
   show('得到称号');
-  await drawn(context);
+  await whenDrawn(context);
   await untilGone(context);
 }
 
@@ -110,7 +110,7 @@ async function clickLesson({ client }: Context) {
 async function followEnergy(context: Context) {
   const { client, photograph } = context;
   show('能量比赛');
-  const id = await drawn(context);
+  const id = await whenDrawn(context);
   await photograph('energy-contest');
   await client.click(id, '.tab');
   const width = async () => (await overlays(context))[0]!.bounds.width;
@@ -128,18 +128,18 @@ async function seeTheme(context: Context) {
   const { client, photograph } = context;
   await joinClass(context, 'ocean');
   show('答对了');
-  const id = await drawn(context);
+  const id = await whenDrawn(context);
   const isFromDisk = `picture.href.baseVal.startsWith('file:') && picture.getBoundingClientRect().width > 0`;
   await client.until(id, `[...document.querySelectorAll('.up image')].some(picture => ${isFromDisk})`);
   await delay(2000);
   await photograph('themed-feedback');
   await untilGone(context);
   show('错题提醒');
-  const tip = await drawn(context);
+  const tip = await whenDrawn(context);
   await client.until(tip, `[...document.querySelectorAll('.bird image')].some(picture => ${isFromDisk})`);
   await untilGone(context);
   show('帮助中心');
-  const help = await drawn(context);
+  const help = await whenDrawn(context);
   const colour = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
   assert.equal(await client.run(help, colour), 'rgb(47, 143, 201)');
   await client.click(help, '.cross');
@@ -150,7 +150,7 @@ async function photographDrawing(context: Context) {
   const { client, photograph } = context;
   const before = photos.length;
   show('拍照上传');
-  const id = await opened(context);
+  const id = await whenOpened(context);
   await client.until(id, `document.querySelector('video')?.videoWidth > 0`);
   await photograph('camera');
   await client.click(id, '.primary');
@@ -168,7 +168,7 @@ async function photographDrawing(context: Context) {
   const noticing = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
   await client.run(classroom.id, noticing);
   show('拍照上传');
-  await client.until(await opened(context), `document.querySelector('video')?.videoWidth > 0`);
+  await client.until(await whenOpened(context), `document.querySelector('video')?.videoWidth > 0`);
   await client.run(classroom.id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
   await client.until(classroom.id, `document.title === 'released'`);
   await untilGone(context);
@@ -178,7 +178,7 @@ async function askForHelp(context: Context) {
   const { client, photograph } = context;
   const classroom = await client.page(CLASSROOM);
   await client.click(classroom.id, '.help');
-  const id = await drawn(context);
+  const id = await whenDrawn(context);
   await photograph('help-centre');
   await client.click(id, 'p:nth-of-type(2) button');
   await untilGone(context);
@@ -195,9 +195,9 @@ async function openNonsense(context: Context) {
     { open: 'screenShotAnimation', record: {} },
   ];
   for (const data of nonsense) teacher().send({ sig_no: SIGNAL.overlay, data });
-  await opened(context);
+  await whenOpened(context);
   await untilGone(context);
   show('帮助中心');
-  await context.client.crash(await drawn(context));
+  await context.client.crash(await whenDrawn(context));
   await untilGone(context);
 }

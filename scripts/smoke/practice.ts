@@ -17,8 +17,8 @@ export const practiceSteps: Step[] = [
 const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];
 /** The game engine's package, by its source type. */
 const GAME = '/352_';
-/** How long a view takes to be drawn after it has grown to its full size. Milliseconds. */
-const DRAWING = 400;
+/** How long a view takes to be drawn after it has grown to its full size. */
+const DRAWING_MS = 400;
 
 const game = ({ client }: Context) => client.page(GAME, 30_000);
 const card = (practice: object) => `main li:nth-of-type(${practices.indexOf(practice as never) + 1})`;
@@ -33,7 +33,7 @@ async function open({ client }: Context, practice: object): Promise<number> {
 /** Waits until the question can be seen. */
 async function findQuestion({ client }: Context, page: number, text: string): Promise<void> {
   await client.until(page, `innerWidth > 400 && document.body.innerText.includes(${JSON.stringify(text)})`);
-  await delay(DRAWING);
+  await delay(DRAWING_MS);
 }
 
 const jumpTo = ({ client }: Context, page: number, option: number) =>
@@ -49,12 +49,12 @@ async function practise(context: Context) {
   await client.until(home, `document.querySelector('progress')?.value > 0`);
   await photograph('practice-packages');
   const { id } = await game(context);
-  for (const [at, { text, right }] of warmUp.questions.entries()) {
+  for (const [index, { text, right }] of warmUp.questions.entries()) {
     await findQuestion(context, id, text);
-    if (at === 0) await photograph('practice-question');
-    if (at === 1) await jumpTo(context, id, (right + 1) % 3);
+    if (index === 0) await photograph('practice-question');
+    if (index === 1) await jumpTo(context, id, (right + 1) % 3);
     await jumpTo(context, id, right);
-    if (at === 1) await photograph('practice-answered');
+    if (index === 1) await photograph('practice-answered');
   }
   await client.until(id, `document.body.innerText.includes('全部完成')`);
   await photograph('practice-done');
@@ -63,7 +63,7 @@ async function practise(context: Context) {
   await photograph('practice-card');
   assert.deepEqual(
     [...answersTo(warmUp)!],
-    warmUp.questions.map(({ tid, right }, at) => [tid, at === 1 ? (right + 1) % 3 : right]),
+    warmUp.questions.map(({ tid, right }, index) => [tid, index === 1 ? (right + 1) % 3 : right]),
   );
 }
 
@@ -101,15 +101,15 @@ async function loseGame(context: Context) {
 
 async function practiseWithoutNetwork(context: Context) {
   const { client } = context;
-  const tellHome = async (event: string) =>
+  const dispatchAtHome = async (event: string) =>
     client.run((await client.page(HOME_PAGE)).id, `dispatchEvent(new Event('${event}'))`);
-  await tellHome('offline');
+  await dispatchAtHome('offline');
   const { id } = await game(context);
   for (const { text, right } of words.questions.slice(1)) {
     await findQuestion(context, id, text);
     await jumpTo(context, id, right);
   }
-  await tellHome('online');
+  await dispatchAtHome('online');
   // The last question is answered. The student leaves without waiting until the game says so.
   await client.run(id, `document.querySelector('.back').click()`);
   const home = await client.page(HOME_PAGE);

@@ -11,33 +11,33 @@ export async function openClass({ client }: Context) {
 }
 
 /** Sends a chat message from the teacher. Resolves with the time until the student's page shows it. */
-async function hear(context: Context, text: string, limit?: number): Promise<string> {
+async function sendChat(context: Context, text: string, limit?: number): Promise<string> {
   const { client } = context;
   const { id, room } = await openClass(context);
-  const said = performance.now();
+  const start = performance.now();
   room.send({ sig_no: SIGNAL.chat, data: { name: '林老师', text } }, 'NORMAL');
   await client.until(id, `document.body.innerText.includes('${text}')`, limit);
-  return `${Math.round(performance.now() - said)} ms`;
+  return `${Math.round(performance.now() - start)} ms`;
 }
 
 /** Waits until the student is connected, and not twice. */
-export const oneLine = () =>
+export const untilConnectedOnce = () =>
   waitFor('one line for one student', 20_000, async () => classServer.students === 1);
 
-export async function loseLine(context: Context) {
-  await oneLine();
-  const whole = await hear(context, '大家能听到吗？');
+export async function loseConnection(context: Context) {
+  await untilConnectedOnce();
+  const before = await sendChat(context, '大家能听到吗？');
   classServer.drop();
-  return `${whole}; after the cut ${await hear(context, '现在又能听到了。')}`;
+  return `${before}; after the cut ${await sendChat(context, '现在又能听到了。')}`;
 }
 
 /** The client has to find out by itself that its line is dead. */
 export async function changeNetwork(context: Context) {
-  await oneLine();
+  await untilConnectedOnce();
   context.service.changeNetwork();
   classServer.freeze();
-  const delay = await hear(context, '换了网络也能听到吗？', 30_000);
+  const delay = await sendChat(context, '换了网络也能听到吗？', 30_000);
   await context.photograph('another-network');
-  await oneLine();
+  await untilConnectedOnce();
   return `heard after ${delay}`;
 }

@@ -13,7 +13,7 @@ import { analyticsSteps } from './analytics';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
-import { type Context, FILLS_WINDOW, HOME_PAGE, requested, type Step, storedFiles } from './context';
+import { type Context, FILLS_WINDOW, HOME_PAGE, type Step, storedFiles, waitForRequest } from './context';
 import { devtoolsSteps } from './devtools';
 import { homeSteps } from './home';
 import { installedSteps } from './installed';
@@ -65,7 +65,7 @@ const inClass: Step[] = [
 ];
 
 /** Checks what the client has stored and reported during the steps before. */
-const end: Step[] = [
+const ending: Step[] = [
   ['the student signs out', signOut],
   ['another student signs in, and gets a changed switch', signInWithChangedSwitch],
   ['the student quits again', quit],
@@ -77,15 +77,15 @@ const end: Step[] = [
 /** These start clients of their own. */
 const otherClients: Step[] = [...installedSteps, ...badHostSteps, ...updateSteps, ...devtoolsSteps];
 
-export const steps: Step[] = [...beginning, ...atHome, ...inClass, ...end, ...otherClients];
+export const steps: Step[] = [...beginning, ...atHome, ...inClass, ...ending, ...otherClients];
 
 /**
  * The same steps in parts that need nothing of each other, so that they can run side by side. `npm test` runs those that
  * `scripts/test.ts` lists.
  */
 export const parts: Readonly<Record<string, Step[]>> = {
-  home: [...beginning, ...atHome, ...end],
-  class: [...beginning, ...inClass, ...end],
+  home: [...beginning, ...atHome, ...ending],
+  class: [...beginning, ...inClass, ...ending],
   clients: otherClients,
 };
 
@@ -146,8 +146,8 @@ async function openHomePage({ client, photograph }: Context) {
   await client.until(page.id, FILLS_WINDOW);
   // The launch window stays until the home page is drawn.
   await waitFor('the home window alone', 5000, async () => {
-    const seen = (await client.windows()).filter(({ isVisible }) => isVisible);
-    return seen.length === 1 && seen[0]!.id === page.id;
+    const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
+    return visibleWindows.length === 1 && visibleWindows[0]!.id === page.id;
   });
   await photograph('home');
   return `first load ${uptimeMs} ms after the process began`;
@@ -171,7 +171,7 @@ async function signIn({ client, service, photograph }: Context) {
   await client.waitForAnnouncement('LOGIN');
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   const uid = `2${TEL}`;
-  await requested(service, '/oskalui/switch/match', ({ body }) => body.includes(uid));
+  await waitForRequest(service, '/oskalui/switch/match', ({ body }) => body.includes(uid));
   await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').PC_BW_MANAGER === 1`);
   await photograph('signed-in');
 }
@@ -222,7 +222,11 @@ async function signInWithChangedSwitch({ client, service }: Context) {
   await client.type(id, '[name=code]', '2468');
   const before = service.requests.length;
   await client.click(id, 'form .button');
-  await requested(service, '/oskalui/switch/match', request => service.requests.indexOf(request) >= before);
+  await waitForRequest(
+    service,
+    '/oskalui/switch/match',
+    request => service.requests.indexOf(request) >= before,
+  );
   await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').rtcUseDOH1 === 1`);
 }
 
@@ -254,8 +258,8 @@ async function checkPrivacy({ home }: Context) {
     readdir(home, { recursive: true }).catch(() => undefined),
   );
   const forOthers = files.filter(path => {
-    const facts = lstatSync(join(home, path), { throwIfNoEntry: false });
-    return facts?.isFile() && (facts.mode & 0o077) !== 0;
+    const stats = lstatSync(join(home, path), { throwIfNoEntry: false });
+    return stats?.isFile() && (stats.mode & 0o077) !== 0;
   });
   assert.deepEqual(forOthers, []);
   return `${files.length} files and folders`;

@@ -6,7 +6,7 @@ import { DrivenClient, waitFor } from '../../driver/client';
 import { updates } from '../../service/peers/updates';
 import type { Service } from '../../service/server';
 import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
-import { type Desktop, desktopThatNotes } from './noting-desktop';
+import { createRecordingDesktop, type Desktop } from './recording-desktop';
 
 const steps: Step[] = [
   ['a forced update is installed, in the older windows', upgradeWithOlderWindows],
@@ -27,16 +27,16 @@ const TEL = '13800138008';
 /** Starts a client for one step. All steps share its folder, and so the student who signs in at the first step. */
 async function withClient(
   context: Context,
-  go: (client: DrivenClient, desktop: Desktop) => Promise<unknown>,
+  useClient: (client: DrivenClient, desktop: Desktop) => Promise<unknown>,
 ) {
   const folder = join(context.home, 'upgrades');
-  const desktop = await desktopThatNotes(folder);
+  const desktop = await createRecordingDesktop(folder);
   const PATH = folder + delimiter + process.env.PATH;
   const client = new DrivenClient({
     env: { ...context.env, XDG_CONFIG_HOME: folder, APPDATA: folder, PATH },
   });
   try {
-    return await go(client, desktop);
+    return await useClient(client, desktop);
   } finally {
     Object.assign(updates, { offer: undefined, fileFaults: {} });
     await client.quit();
@@ -52,13 +52,13 @@ async function signIn(client: DrivenClient) {
 
 const says = (text: string) => `document.querySelector('footer').innerText.includes('${text}')`;
 
-const isHomeSeen = async (client: DrivenClient) =>
+const isHomeVisible = async (client: DrivenClient) =>
   (await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
 async function untilHomeAlone(client: DrivenClient) {
   await waitFor('the home page alone', 10_000, async () => {
-    const seen = (await client.windows()).filter(({ isVisible }) => isVisible);
-    return seen.length === 1 && seen[0]!.url.includes(HOME_PAGE);
+    const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
+    return visibleWindows.length === 1 && visibleWindows[0]!.url.includes(HOME_PAGE);
   });
 }
 
@@ -70,7 +70,7 @@ async function failEachWay(context: Context) {
   await withClient(context, async (client, desktop) => {
     const { id } = await client.page(UPDATE_PAGE);
     await client.until(id, says('跳过更新'));
-    await waitFor('the offer alone', 5000, async () => !(await isHomeSeen(client)));
+    await waitFor('the offer alone', 5000, async () => !(await isHomeVisible(client)));
     await context.photograph('update-offered', client);
 
     updates.fileFaults = { speed: 2_000_000, cutAfter: 2_500_000 };
@@ -91,7 +91,7 @@ async function failEachWay(context: Context) {
     await context.photograph('installer-declined', client);
     await client.click(id, 'a');
     await waitFor('the installer in the browser', 5000, async () =>
-      (await desktop.opened()).some(target => target.startsWith('http')),
+      (await desktop.openedTargets()).some(target => target.startsWith('http')),
     );
     assert.equal(reportsOf(context.service).length, before, 'it is no upgrade');
     await client.click(id, '.skip');
@@ -107,7 +107,7 @@ async function skipOnTheWayToClass(context: Context) {
     await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
     await client.run(id, `document.querySelector('li.open[data-kind=live] .button').click()`);
     const offer = await client.page(UPDATE_PAGE);
-    await waitFor('the offer alone', 5000, async () => !(await isHomeSeen(client)));
+    await waitFor('the offer alone', 5000, async () => !(await isHomeVisible(client)));
     await client.until(offer.id, says('跳过更新'));
     await context.photograph('update-before-class', client);
     await client.click(offer.id, '.skip');
@@ -138,7 +138,7 @@ async function upgradeByPage(context: Context) {
     updates.fileFaults = {};
     await client.click(id, '.update-version .button');
     await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
-    const [installer] = await desktop.opened();
+    const [installer] = await desktop.openedTargets();
     assert(updates.installer.equals(await readFile(installer!)), 'the installer is whole');
   });
 }
@@ -169,7 +169,7 @@ async function upgrade(
   await photograph('update-forced', client);
   await client.click(id, '.button');
   await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
-  const [installer] = await desktop.opened();
+  const [installer] = await desktop.openedTargets();
   assert(updates.installer.equals(await readFile(installer!)), 'the installer is whole');
   assert.deepEqual(
     reportsOf(service)

@@ -29,7 +29,7 @@ async function openRoom({ client }: Context) {
   await client.scene('openRoom', VIEW, { text: '', color: css(GREEN) });
 }
 
-/** Opens three views which all cover the point whose colour `shows` checks. */
+/** Opens three views which all cover the point whose colour `checkColor` checks. */
 async function stackViews(context: Context) {
   const { client } = context;
   const open = (name: string, x: number, y: number, color?: Color) =>
@@ -42,22 +42,22 @@ async function stackViews(context: Context) {
   await open('板书', 60, 60, BLUE);
   await open('课件', 300, 160, ORANGE);
   await open('批注', 180, 40);
-  await shows(context, 'views', ORANGE);
+  await checkColor(context, 'views', ORANGE);
 }
 
 async function moveViews(context: Context) {
   const { client } = context;
   await client.scene('raiseView', '板书');
-  await shows(context, 'view-raised', BLUE);
+  await checkColor(context, 'view-raised', BLUE);
   await client.scene('lowerView', '板书');
-  await shows(context, 'view-lowered', ORANGE);
+  await checkColor(context, 'view-lowered', ORANGE);
   await client.scene('hideView', { name: '课件' });
-  await shows(context, 'view-hidden', BLUE);
+  await checkColor(context, 'view-hidden', BLUE);
   await client.scene('destroyView', { name: '板书' });
-  await shows(context, 'view-ended', GREEN);
+  await checkColor(context, 'view-ended', GREEN);
 }
 
-async function shows({ photograph }: Context, stage: string, color: Color) {
+async function checkColor({ photograph }: Context, stage: string, color: Color) {
   const [picture] = await photograph(stage);
   assert.deepEqual(colorAt(await readFile(picture!), 500, 180), color, picture);
 }

@@ -9,7 +9,7 @@ import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser'
 
 const PROFILE = '--user-data-dir=';
 /** The last byte that is sent if the browser has ended normally. After a crash the connection is only cut. */
-const IN_ORDER = '\x01';
+const NORMAL_END = '\x01';
 
 interface Lender {
   display: string;
@@ -25,32 +25,38 @@ export async function lendBrowser({ display, driveC }: Lender) {
     // The first line holds the browser's arguments.
     socket
       .on('error', () => {})
-      .once('data', first => {
-        const end = first.indexOf('\n');
-        const args = (JSON.parse(first.toString('utf8', 0, end)) as string[]).map(arg =>
+      .once('data', firstChunk => {
+        const end = firstChunk.indexOf('\n');
+        const args = (JSON.parse(firstChunk.toString('utf8', 0, end)) as string[]).map(arg =>
           toLinux(arg, driveC),
         );
-        start(program, args, env, socket, first.subarray(end + 1));
+        start(program, args, env, socket, firstChunk.subarray(end + 1));
       });
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   return { port: (server.address() as AddressInfo).port, close: () => server.close() };
 }
 
-function start(program: string, args: string[], env: NodeJS.ProcessEnv, socket: Socket, begun: Buffer): void {
+function start(
+  program: string,
+  args: string[],
+  env: NodeJS.ProcessEnv,
+  socket: Socket,
+  firstCommands: Buffer,
+): void {
   const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const browser = spawn(program, [...root, '--ozone-platform=x11', ...args], {
     env,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   const commands = browser.stdio[3] as Writable;
-  commands.on('error', () => {}).write(begun);
+  commands.on('error', () => {}).write(firstCommands);
   socket.pipe(commands);
   (browser.stdio[4] as Readable).pipe(socket, { end: false });
   // "close" comes later than "exit", when all output of the browser has arrived.
   browser.once('close', code => {
     removeLinks(args);
-    if (code === 0) socket.end(IN_ORDER);
+    if (code === 0) socket.end(NORMAL_END);
     else socket.destroy();
   });
   socket.once('close', () => browser.kill());

@@ -10,20 +10,20 @@ net.Socket.prototype.setKeepAlive = function () {
 };
 
 /** The last byte that is received if the browser has ended normally. */
-const IN_ORDER = 1;
+const NORMAL_END = 1;
 
 /** On a busy computer Wine sometimes fails to start a program, without naming a reason. */
 function tryTwice(start) {
-  const again = (...given) => {
+  const startWithRetry = (...args) => {
     try {
-      return start(...given);
+      return start(...args);
     } catch (error) {
       if (error.code !== 'UNKNOWN') throw error;
-      return start(...given);
+      return start(...args);
     }
   };
   // `execFile` has a property for `promisify`.
-  return Object.defineProperties(again, Object.getOwnPropertyDescriptors(start));
+  return Object.defineProperties(startWithRetry, Object.getOwnPropertyDescriptors(start));
 }
 
 const spawn = tryTwice(children.spawn);
@@ -51,7 +51,7 @@ function borrowBrowser(args) {
     lastByte = data.at(-1);
   });
   pipe.once('close', () => {
-    browser.exitCode = lastByte === IN_ORDER ? 0 : 1;
+    browser.exitCode = lastByte === NORMAL_END ? 0 : 1;
     browser.emit('exit', browser.exitCode, null);
   });
   return browser;

@@ -4,11 +4,11 @@
  */
 export function randomNumbersLibrary(): Uint8Array {
   const file = Buffer.alloc(1024);
-  const text = (at: number, value: string) => file.write(value, at, 'latin1');
-  const shorts = (at: number, ...values: number[]) =>
-    values.forEach((value, index) => void file.writeUInt16LE(value, at + 2 * index));
-  const longs = (at: number, ...values: number[]) =>
-    values.forEach((value, index) => void file.writeUInt32LE(value, at + 4 * index));
+  const text = (offset: number, value: string) => file.write(value, offset, 'latin1');
+  const shorts = (offset: number, ...values: number[]) =>
+    values.forEach((value, index) => void file.writeUInt16LE(value, offset + 2 * index));
+  const longs = (offset: number, ...values: number[]) =>
+    values.forEach((value, index) => void file.writeUInt32LE(value, offset + 4 * index));
 
   // The old DOS header, of which only the offset of the new header matters.
   text(0, 'MZ');

@@ -66,15 +66,15 @@ function wineEnvironment(folder: string): NodeJS.ProcessEnv {
 
 async function installWindows(): Promise<void> {
   console.log('Setting up Wine ...');
-  const beside = `${prefix}.new`;
-  await rm(beside, { recursive: true, force: true });
-  const env = wineEnvironment(beside);
+  const newPrefix = `${prefix}.new`;
+  await rm(newPrefix, { recursive: true, force: true });
+  const env = wineEnvironment(newPrefix);
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, stdio: 'ignore' });
   run(WINE, 'wineboot', '--init');
   run(WINE, 'winecfg', '-v', 'win10');
   run(WINE_SERVER, '--wait');
-  await writeFile(join(beside, 'drive_c/windows/system32/bcryptprimitives.dll'), randomNumbersLibrary());
-  await rename(beside, prefix);
+  await writeFile(join(newPrefix, 'drive_c/windows/system32/bcryptprimitives.dll'), randomNumbersLibrary());
+  await rename(newPrefix, prefix);
 }
 
 /** Removes the files that earlier tests have left: Windows can't remove a file that is open. */
@@ -124,8 +124,8 @@ async function nodeForWine(): Promise<string> {
 
 async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> {
   // Under Wine Node can't write into a pipe of Linux. It writes into a file, which is read as it grows.
-  const printed = join(home, 'output.txt');
-  const output = openSync(printed, 'w');
+  const outputFile = join(home, 'output.txt');
+  const output = openSync(outputFile, 'w');
   const child = spawn(WINE, [await nodeForWine(), ...args], {
     cwd: project,
     env: {
@@ -143,7 +143,7 @@ async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> 
   exit.then(() => {
     isRunning = false;
   });
-  const file = await open(printed);
+  const file = await open(outputFile);
   do {
     await delay(200);
     for (let isEnd = false; !isEnd; ) {

@@ -4,21 +4,24 @@ import { join } from 'node:path';
 
 export interface Desktop {
   /** The addresses and files that the client has asked the desktop to open. */
-  opened(): Promise<string[]>;
+  openedTargets(): Promise<string[]>;
   /** With true everything that the client opens is refused, as if the student had said no. */
-  decline(on: boolean): Promise<void>;
+  decline(shouldDecline: boolean): Promise<void>;
 }
 
 /** Writes a program that replaces the system's own opener: nobody here could close the applications that it starts. */
-export async function desktopThatNotes(folder: string): Promise<Desktop> {
+export async function createRecordingDesktop(folder: string): Promise<Desktop> {
   await mkdir(folder, { recursive: true });
-  const list = join(folder, 'opened');
-  const decline = async (on: boolean) => {
+  const listFile = join(folder, 'opened');
+  const decline = async (shouldDecline: boolean) => {
     const opener = join(folder, 'xdg-open');
-    await writeFile(opener, `#!/bin/sh\necho "$1" >> '${list}'\nexit ${on ? 4 : 0}\n`);
+    await writeFile(opener, `#!/bin/sh\necho "$1" >> '${listFile}'\nexit ${shouldDecline ? 4 : 0}\n`);
     await chmod(opener, 0o755);
   };
-  await writeFile(list, '');
+  await writeFile(listFile, '');
   await decline(false);
-  return { decline, opened: async () => (await readFile(list, 'utf8')).split('\n').filter(Boolean) };
+  return {
+    decline,
+    openedTargets: async () => (await readFile(listFile, 'utf8')).split('\n').filter(Boolean),
+  };
 }
