@@ -8,9 +8,9 @@ export interface Loop {
   until: number;
 }
 
-/** Moves from `one` to `other` and back, once in each loop. */
-export function swaying<Value>(one: Value, other: Value, { from, until }: Loop): Motion<Value> {
-  return repeated([one, other], { from, until, step: (until - from) / 2 }) as Motion<Value>;
+/** Moves from `start` to `end` and back, once in each loop. */
+export function swaying<Value>(start: Value, end: Value, { from, until }: Loop): Motion<Value> {
+  return repeated([start, end], { from, until, step: (until - from) / 2 }) as Motion<Value>;
 }
 
 export const paper = ([width, height]: Point, edge: string, placing: Placing): Layer =>
@@ -45,10 +45,10 @@ interface Scene {
   paper: Point;
 }
 
-/** Returns a scene's layers, the front one first. Those in `around` lie behind the bird and in front of the beams. */
+/** Returns a scene's layers, the front one first. Those in `backdrop` lie behind the bird and in front of the beams. */
 export function answerScene(
   { size: [width, height], loop, headline, look, acting, line, paper: sheet }: Scene,
-  around: readonly Layer[],
+  backdrop: readonly Layer[],
 ): Layer[] {
   const middle = width / 2;
   const { from, until } = loop;
@@ -57,7 +57,7 @@ export function answerScene(
     ribbon(headline, RIBBONS[look], { at: [middle, line], scale: swaying(100, 103, loop) }),
     paper(sheet, RIBBONS[look].color, { at: [middle, line + sheet[1] / 2 - 4] }),
     actor({ at: swaying<Point>([middle, feet], [middle, feet - 12], loop), ...acting }),
-    ...around,
+    ...backdrop,
     // The beams look the same after a twelfth of a turn.
     beams(
       Math.min(width, height) / 2,

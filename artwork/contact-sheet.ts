@@ -27,14 +27,14 @@ const heightOf = (film: (typeof films)[number]) => Math.round((WIDTH * film.h) /
 const rows = Math.ceil(MOMENTS / COLUMNS);
 const height = films.reduce((sum, film) => sum + rows * (heightOf(film) + 8), 0);
 
-const play = (film: (typeof films)[number], at: number) => {
+const momentOf = (film: (typeof films)[number], index: number) => {
   // The last picture is the animation's last frame, which is all that weak computers show.
   const count = film.op - film.ip - 1;
-  const frame = Math.round((at * count) / (MOMENTS - 1));
+  const frame = Math.round((index * count) / (MOMENTS - 1));
   return `<div style="width:${WIDTH}px;height:${heightOf(film)}px" data-film="${films.indexOf(film)}" data-frame="${frame}"></div>`;
 };
 const page = `<!doctype html><meta charset="utf-8"><style>body{margin:0;display:flex;flex-wrap:wrap;gap:8px;width:${COLUMNS * (WIDTH + 8)}px;background:#6f8f8c}div{background:#5a7774;overflow:hidden}</style>
-${films.flatMap(film => Array.from({ length: MOMENTS }, (_, at) => play(film, at))).join('')}
+${films.flatMap(film => Array.from({ length: MOMENTS }, (_, index) => momentOf(film, index))).join('')}
 <script>${readFileSync(player, 'utf8')}</script>
 <script>const films = ${JSON.stringify(films)};
 lottie.setSubframeRendering(false);
@@ -44,19 +44,19 @@ for (const container of document.querySelectorAll('div')) {
   player.goToAndStop(Number(container.dataset.frame), true);
 }</script>`;
 
-const work = mkdtempSync(join(tmpdir(), 'contact-sheet-'));
-writeFileSync(join(work, 'page.html'), page);
+const tempFolder = mkdtempSync(join(tmpdir(), 'contact-sheet-'));
+writeFileSync(join(tempFolder, 'page.html'), page);
 execFileSync(
   findBrowser()!,
   [
     '--headless',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    `--user-data-dir=${join(work, 'profile')}`,
+    `--user-data-dir=${join(tempFolder, 'profile')}`,
     `--screenshot=${resolve(out!)}`,
     `--window-size=${COLUMNS * (WIDTH + 8)},${height}`,
     '--virtual-time-budget=2000',
-    `file://${join(work, 'page.html')}`,
+    `file://${join(tempFolder, 'page.html')}`,
   ],
   { stdio: 'ignore' },
 );
-rmSync(work, { recursive: true });
+rmSync(tempFolder, { recursive: true });

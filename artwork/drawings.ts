@@ -64,9 +64,9 @@ export function evening(name: string, palette: Palette): string {
 export function hop(palette: Palette, turn: number): string {
   const height = Math.abs(Math.sin(turn * Math.PI * 2));
   const squash = 1 - 0.1 * (1 - height) ** 6;
-  const dots = [0, 1, 2].map(at => {
-    const lit = Math.floor(turn * 6) % 3 === at;
-    return `<circle cx="${96 + at * 24}" cy="272" r="6" fill="${lit ? palette.near : palette.far}"/>`;
+  const dots = [0, 1, 2].map(index => {
+    const isLit = Math.floor(turn * 6) % 3 === index;
+    return `<circle cx="${96 + index * 24}" cy="272" r="6" fill="${isLit ? palette.near : palette.far}"/>`;
   });
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 240 290" width="120" height="145"><rect width="240" height="290" fill="#fff"/>
     <ellipse cx="120" cy="242" rx="${52 - 20 * height}" ry="7" fill="#dcebe6"/>

@@ -33,16 +33,16 @@ function board([width, height]: Point, edge: string): string {
 function lamps([width, height]: Point, first: 0 | 1): string {
   const lamp = (x: number, y: number) =>
     `<circle cx="${x}" cy="${y}" r="9" fill="#fff3c4" opacity=".45"/><circle cx="${x}" cy="${y}" r="5" fill="#fffbe8"/>`;
-  const along = (length: number, place: (at: number) => string) => {
+  const lampsAlong = (length: number, lampAt: (position: number) => string) => {
     const count = Math.round((length - 120) / 40);
-    return Array.from({ length: count + 1 }, (_, at) => at)
-      .filter(at => at % 2 === first)
-      .map(at => place(60 + (at * (length - 120)) / count));
+    return Array.from({ length: count + 1 }, (_, index) => index)
+      .filter(index => index % 2 === first)
+      .map(index => lampAt(60 + (index * (length - 120)) / count));
   };
   return [
-    ...along(width, x => lamp(x, height - 7)),
-    ...along(height, y => lamp(7, y)),
-    ...along(height, y => lamp(width - 7, y)),
+    ...lampsAlong(width, x => lamp(x, height - 7)),
+    ...lampsAlong(height, y => lamp(7, y)),
+    ...lampsAlong(height, y => lamp(width - 7, y)),
   ].join('');
 }
 
@@ -62,9 +62,9 @@ const hopping = (x: number, y: number, end: number): Key<Point>[] => [
 ];
 
 function cast(feedback: Feedback, { at, end, scale }: { at: Point; end: number; scale: number }): Layer {
-  const { mood, isParty, with: thing } = feedback;
+  const { mood, isParty, with: prop } = feedback;
   const wings = isParty ? repeated([95, 130], { from: 12, until: end, step: 5 }) : 0;
-  return actor({ mood, wings, with: thing, at: hopping(at[0], at[1], end), scale });
+  return actor({ mood, wings, with: prop, at: hopping(at[0], at[1], end), scale });
 }
 
 /** A large board with room for the reward. */

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { create, type Font } from 'fontkit';
 
 const require = createRequire(import.meta.url);
-const loaded = new Map<string, Font>();
+const loadedFonts = new Map<string, Font>();
 
 interface Lettering {
   size: number;
@@ -40,10 +40,10 @@ function fontOf(character: string, family: string): Font {
   const part = Object.keys(parts).find(name => isInRanges(code, parts[name]!));
   if (!part) throw new Error(`The font has no "${character}"`);
   const file = join(folder, `files/${family}-${part.replace(/[[\]]/g, '')}-400-normal.woff`);
-  const known = loaded.get(file);
-  if (known) return known;
+  const loadedFont = loadedFonts.get(file);
+  if (loadedFont) return loadedFont;
   const font = create(readFileSync(file)) as Font;
-  loaded.set(file, font);
+  loadedFonts.set(file, font);
   return font;
 }
 

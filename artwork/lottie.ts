@@ -111,7 +111,7 @@ export function animation({ size, rate, frames, fonts = [] }: Film, layers: read
     w: size[0],
     h: size[1],
     ddd: 0,
-    layers: assets.written(layers, size),
+    layers: assets.layersToJson(layers, size),
     assets: assets.all,
     fonts: {
       list: fonts.map(({ name, family, style }) => ({
@@ -132,11 +132,11 @@ class Assets {
 
   constructor(private readonly end: number) {}
 
-  written(layers: readonly Layer[], around: Point): Json[] {
-    return layers.map((layer, index) => this.layer(layer, index, layers, around));
+  layersToJson(layers: readonly Layer[], sceneSize: Point): Json[] {
+    return layers.map((layer, index) => this.layerToJson(layer, index, layers, sceneSize));
   }
 
-  private layer(layer: Layer, index: number, siblings: readonly Layer[], around: Point): Json {
+  private layerToJson(layer: Layer, index: number, siblings: readonly Layer[], sceneSize: Point): Json {
     const { placing, size } = layer;
     const parent = placing.parent ? siblings.indexOf(placing.parent) + 1 : undefined;
     if (parent === 0) throw new Error('A layer moves with one of another list');
@@ -151,7 +151,7 @@ class Assets {
       ao: 0,
       ip: placing.from ?? 0,
       op: placing.until ?? this.end,
-      ks: transform(placing, size, parent ? placing.parent!.size : around),
+      ks: transform(placing, size, parent ? placing.parent!.size : sceneSize),
       ...this.content(layer),
     };
   }
@@ -161,7 +161,7 @@ class Assets {
     if (layer.kind === 'text') return { ty: 5, t: textData(layer.text, layer.style) };
     const [w, h] = layer.size;
     if (layer.kind === 'scene') {
-      const layers = this.written(layer.layers, layer.size);
+      const layers = this.layersToJson(layer.layers, layer.size);
       return { ty: 0, w, h, refId: this.add({ layers }) };
     }
     return { ty: 2, refId: this.add({ w, h, u: '', p: layer.address, e: 1 }) };
@@ -169,8 +169,8 @@ class Assets {
 
   private add(asset: Json): string {
     const content = JSON.stringify(asset);
-    const known = this.ids.get(content);
-    if (known) return known;
+    const knownId = this.ids.get(content);
+    if (knownId) return knownId;
     const id = `part_${this.all.length}`;
     this.ids.set(content, id);
     this.all.push({ id, ...asset });
@@ -181,12 +181,12 @@ class Assets {
 function transform(
   { at, anchor, scale = 100, turn = 0, opacity = 100 }: Placing,
   size: Point,
-  around: Point,
+  sceneSize: Point,
 ) {
   const middle = ([width, height]: Point): Point => [width / 2, height / 2];
   return {
     a: property(anchor ?? middle(size)),
-    p: property(at ?? middle(around)),
+    p: property(at ?? middle(sceneSize)),
     s: property(scale as Motion<Point | number>, value =>
       typeof value === 'number' ? [value, value, 100] : [...value, 100],
     ),
@@ -200,11 +200,11 @@ const isMoving = <Value>(motion: Motion<Value>): motion is readonly Key<Value>[]
 
 function property<Value extends number | Point>(
   motion: Motion<Value>,
-  written: (value: Value) => unknown = value => value,
+  toJson: (value: Value) => unknown = value => value,
 ): Json {
-  if (!isMoving(motion)) return { a: 0, k: written(motion) };
+  if (!isMoving(motion)) return { a: 0, k: toJson(motion) };
   const keys = motion.map(([frame, value, easing = 'soft']) => {
-    const s = [written(value)].flat();
+    const s = [toJson(value)].flat();
     if (easing === 'hold') return { t: frame, s, h: 1 };
     const [ox, oy, ix, iy] = EASINGS[easing];
     return { t: frame, s, o: { x: ox, y: oy }, i: { x: ix, y: iy } };
@@ -236,5 +236,9 @@ export function repeated<Value>(
   easing?: Easing,
 ): Key<Value>[] {
   const count = Math.floor((until - from) / step) + 1;
-  return Array.from({ length: count }, (_, at) => [from + at * step, values[at % values.length]!, easing]);
+  return Array.from({ length: count }, (_, index) => [
+    from + index * step,
+    values[index % values.length]!,
+    easing,
+  ]);
 }

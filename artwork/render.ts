@@ -64,7 +64,7 @@ const lessonStates = {
 };
 
 const pages = fileURLToPath(new URL('../pages/', import.meta.url));
-const work = mkdtempSync(join(tmpdir(), 'artwork-'));
+const tempFolder = mkdtempSync(join(tmpdir(), 'artwork-'));
 
 mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded, avatar })) {
@@ -90,35 +90,35 @@ for (const [name, drawing] of Object.entries(captions)) {
 
 const overlayPictures = join(pages, 'overlays/ai/public/assets');
 writeFileSync(join(overlayPictures, 'cross-e2b96c66.svg'), cross());
-still(credit(), join(overlayPictures, 'credit-6df94d41.png'), 600, 600);
+writeStill(credit(), join(overlayPictures, 'credit-6df94d41.png'), 600, 600);
 for (const [digit, name] of FIGURE_FILES.entries()) {
   writeFileSync(join(overlayPictures, name), figure(digit));
 }
 
-for (const [edition, palette] of wanted(LAUNCH_PALETTES)) {
+for (const [edition, palette] of selectedPalettes(LAUNCH_PALETTES)) {
   const name = PRODUCT_NAMES[edition] ?? edition;
   const folder = join(pages, 'launch/pictures', edition);
   mkdirSync(folder, { recursive: true });
   if (edition === 'Orvane') {
-    still(morning(name, palette), join(folder, 'launch1.jpg'));
-    still(evening(name, palette), join(folder, 'launch2.jpg'));
+    writeStill(morning(name, palette), join(folder, 'launch1.jpg'));
+    writeStill(evening(name, palette), join(folder, 'launch2.jpg'));
   } else {
-    still(morning(name, palette), join(folder, 'launch.png'));
+    writeStill(morning(name, palette), join(folder, 'launch.png'));
   }
 }
-for (const [edition, palette] of wanted(LOADING_PALETTES)) {
+for (const [edition, palette] of selectedPalettes(LOADING_PALETTES)) {
   const folder = join(pages, 'loading/pictures', edition);
   mkdirSync(folder, { recursive: true });
-  moving(palette, join(folder, 'loading.gif'));
+  writeAnimation(palette, join(folder, 'loading.gif'));
 }
-rmSync(work, { recursive: true });
+rmSync(tempFolder, { recursive: true });
 
-function wanted(palettes: Record<string, Palette>): [string, Palette][] {
-  const named = process.argv.slice(2);
-  return Object.entries(palettes).filter(([edition]) => named.length === 0 || named.includes(edition));
+function selectedPalettes(palettes: Record<string, Palette>): [string, Palette][] {
+  const editions = process.argv.slice(2);
+  return Object.entries(palettes).filter(([edition]) => editions.length === 0 || editions.includes(edition));
 }
 
-function still(svg: string, file: string, width = 960, height = 600): void {
+function writeStill(svg: string, file: string, width = 960, height = 600): void {
   const png = photograph(`<style>svg{display:block;width:${width}px}</style>${svg}`, width, height);
   execFileSync('convert', [
     png,
@@ -127,8 +127,8 @@ function still(svg: string, file: string, width = 960, height = 600): void {
   ]);
 }
 
-function moving(palette: Palette, file: string): void {
-  const frames = Array.from({ length: 24 }, (_, at) => hop(palette, at / 24));
+function writeAnimation(palette: Palette, file: string): void {
+  const frames = Array.from({ length: 24 }, (_, index) => hop(palette, index / 24));
   const strip = photograph(
     `<style>body{display:flex}svg{flex:none}</style>${frames.join('')}`,
     24 * 120,
@@ -155,8 +155,8 @@ function moving(palette: Palette, file: string): void {
 
 /** Takes a screenshot at twice the page's size, for high-density screens. */
 function photograph(html: string, width: number, height: number): string {
-  const page = join(work, 'page.html');
-  const picture = join(work, 'picture.png');
+  const page = join(tempFolder, 'page.html');
+  const picture = join(tempFolder, 'picture.png');
   writeFileSync(page, `<!doctype html><meta charset="utf-8"><style>body{margin:0}</style>${html}`);
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   execFileSync(
@@ -164,7 +164,7 @@ function photograph(html: string, width: number, height: number): string {
     [
       '--headless',
       ...asRoot,
-      `--user-data-dir=${join(work, 'profile')}`,
+      `--user-data-dir=${join(tempFolder, 'profile')}`,
       '--force-device-scale-factor=2',
       '--default-background-color=00000000',
       `--screenshot=${picture}`,

@@ -14,7 +14,7 @@ interface Result {
 }
 const STAGE: Point = [715, 715];
 
-export function resultCard({ headline, mood, look, card, with: thing, isParty }: Result, film: Film) {
+export function resultCard({ headline, mood, look, card, with: prop, isParty }: Result, film: Film) {
   const [from, until] = film.frames;
   const loop = { from, until };
   const paper = `<rect width="640" height="430" rx="56" fill="${RIBBONS[look].color}"/><rect x="12" y="12" width="616" height="406" rx="46" fill="${card}"/>`;
@@ -23,7 +23,7 @@ export function resultCard({ headline, mood, look, card, with: thing, isParty }:
     picture(paper, [640, 430], { at: [357, 478] }),
     actor({
       mood,
-      with: thing,
+      with: prop,
       wings: isParty ? swaying(95, 130, loop) : swaying(0, 8, loop),
       at: swaying<Point>([357, 150], [357, 138], loop),
       scale: 116,

@@ -6,7 +6,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { type Note, played, wave } from './synthesizer';
+import { type Note, play, toWav } from './synthesizer';
 
 interface Tune {
   seconds: number;
@@ -15,12 +15,12 @@ interface Tune {
 
 /** A run of notes, `step` seconds apart. */
 const run = (from: number, step: number, pitches: readonly number[], loudness?: number): Note[] =>
-  pitches.map((pitch, at) => [from + at * step, pitch, loudness]);
-const chord = (at: number, pitches: readonly number[], loudness = 0.45): Note[] =>
-  run(at, 0, pitches, loudness);
+  pitches.map((pitch, index) => [from + index * step, pitch, loudness]);
+const chord = (start: number, pitches: readonly number[], loudness = 0.45): Note[] =>
+  run(start, 0, pitches, loudness);
 /** Like `run`, but on wooden bars, which beat the time. */
 const steps = (from: number, step: number, pitches: readonly number[]): Note[] =>
-  pitches.map((pitch, at) => [from + at * step, pitch, 0.5, 'wood']);
+  pitches.map((pitch, index) => [from + index * step, pitch, 0.5, 'wood']);
 
 /** The higher the title, the longer its tune. */
 const titleTune = (level: number): Tune => ({
@@ -116,11 +116,11 @@ const TUNES: Readonly<Record<string, Tune>> = {
 };
 
 const pages = fileURLToPath(new URL('../pages/', import.meta.url));
-const named = process.argv.slice(2);
-for (const [place, { notes, seconds }] of Object.entries(TUNES)) {
-  if (named.length > 0 && !named.some(name => place.includes(name))) continue;
-  const file = pages + place;
+const nameParts = process.argv.slice(2);
+for (const [path, { notes, seconds }] of Object.entries(TUNES)) {
+  if (nameParts.length > 0 && !nameParts.some(part => path.includes(part))) continue;
+  const file = pages + path;
   mkdirSync(dirname(file), { recursive: true });
   const encode = ['-y', '-loglevel', 'error', '-i', '-', '-codec:a', 'libmp3lame', '-b:a', '64k', file];
-  execFileSync('ffmpeg', encode, { input: wave(played(notes, seconds)) });
+  execFileSync('ffmpeg', encode, { input: toWav(play(notes, seconds)) });
 }

@@ -39,16 +39,16 @@ interface Acting extends Placing {
 }
 
 /** The bird, which moves its wings. */
-export function actor({ mood = 'awake', wings = 0, with: thing = '', ...placing }: Acting = {}): Layer {
+export function actor({ mood = 'awake', wings = 0, with: prop = '', ...placing }: Acting = {}): Layer {
   const mirrored = `<g transform="translate(${BIRD_WIDTH} 0) scale(-1 1)">${LEFT_WING}</g>`;
   return scene(
     [
-      ...(thing ? [picture(thing, BIRD_SIZE)] : []),
+      ...(prop ? [picture(prop, BIRD_SIZE)] : []),
       wing(LEFT_WING, [60, 126], wings),
       wing(
         mirrored,
         [180, 126],
-        mapped(wings, turn => -turn),
+        mapMotion(wings, turn => -turn),
       ),
       picture(bird(MINT, '', { mood, wings: 'none' }), BIRD_SIZE),
     ],
@@ -65,7 +65,7 @@ function wing(drawing: string, shoulder: Point, turn: Motion<number>): Layer {
   return picture(drawing, BIRD_SIZE, { anchor: shoulder, at, turn });
 }
 
-function mapped(motion: Motion<number>, change: (value: number) => number): Motion<number> {
+function mapMotion(motion: Motion<number>, change: (value: number) => number): Motion<number> {
   if (typeof motion === 'number') return change(motion);
   return motion.map(([frame, value, easing]): Key<number> => [frame, change(value), easing]);
 }

@@ -1,7 +1,7 @@
 /** Plays small tunes on instruments of its own: bells, and bars of wood. */
 
 /** Seconds from the beginning, pitch in semitones (60 is the middle C), loudness up to 1. */
-export type Note = readonly [at: number, pitch: number, loudness?: number, instrument?: Instrument];
+export type Note = readonly [start: number, pitch: number, loudness?: number, instrument?: Instrument];
 type Instrument = keyof typeof INSTRUMENTS;
 
 interface Partial {
@@ -25,59 +25,65 @@ const INSTRUMENTS = {
   ],
 } satisfies Record<string, Partial[]>;
 
-export const RATE = 44_100;
-/** Seconds until a note is at its loudest: without them it begins with a click. */
-const ATTACK = 0.004;
-const FADE = 0.25;
+export const SAMPLE_RATE = 44_100;
+/** The time until a note is at its loudest. Without it, a note begins with a click. */
+const ATTACK_SECONDS = 0.004;
+const FADE_SECONDS = 0.25;
 const ECHOES = [
   { after: 0.11, share: 0.22 },
   { after: 0.23, share: 0.11 },
 ];
-const LOUDEST = 0.8;
+const MAX_LOUDNESS = 0.8;
 
 /** Plays the notes. Returns samples between -1 and 1. */
-export function played(notes: readonly Note[], seconds: number): Float64Array {
-  const dry = new Float64Array(Math.round(seconds * RATE));
+export function play(notes: readonly Note[], seconds: number): Float64Array {
+  const dry = new Float64Array(Math.round(seconds * SAMPLE_RATE));
   for (const note of notes) strike(dry, note);
-  const wet = dry.map((sample, at) =>
-    ECHOES.reduce((sum, { after, share }) => sum + share * (dry[at - Math.round(after * RATE)] ?? 0), sample),
+  const wet = dry.map((sample, index) =>
+    ECHOES.reduce(
+      (sum, { after, share }) => sum + share * (dry[index - Math.round(after * SAMPLE_RATE)] ?? 0),
+      sample,
+    ),
   );
   const peak = wet.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
-  return wet.map((sample, at) => (LOUDEST / peak) * sample * Math.min(1, (wet.length - at) / (FADE * RATE)));
+  return wet.map(
+    (sample, index) =>
+      (MAX_LOUDNESS / peak) * sample * Math.min(1, (wet.length - index) / (FADE_SECONDS * SAMPLE_RATE)),
+  );
 }
 
-function strike(samples: Float64Array, [at, pitch, loudness = 0.7, instrument = 'bell']: Note): void {
+function strike(samples: Float64Array, [noteStart, pitch, loudness = 0.7, instrument = 'bell']: Note): void {
   const frequency = 440 * 2 ** ((pitch - 69) / 12);
-  const start = Math.round(at * RATE);
-  for (let place = start; place < samples.length; place++) {
-    const time = (place - start) / RATE;
+  const start = Math.round(noteStart * SAMPLE_RATE);
+  for (let index = start; index < samples.length; index++) {
+    const time = (index - start) / SAMPLE_RATE;
     const sound = INSTRUMENTS[instrument].reduce(
       (sum, { ratio, share, decay }) =>
         sum + share * Math.exp(-time / decay) * Math.sin(2 * Math.PI * frequency * ratio * time),
       0,
     );
-    samples[place]! += loudness * Math.min(1, time / ATTACK) * sound;
+    samples[index]! += loudness * Math.min(1, time / ATTACK_SECONDS) * sound;
   }
 }
 
 /** The samples as a WAV file. */
-export function wave(samples: Float64Array): Buffer {
+export function toWav(samples: Float64Array): Buffer {
   const data = Buffer.alloc(samples.length * 2);
-  samples.forEach((sample, at) => {
-    data.writeInt16LE(Math.round(sample * 32_767), at * 2);
+  samples.forEach((sample, index) => {
+    data.writeInt16LE(Math.round(sample * 32_767), index * 2);
   });
-  const head = Buffer.alloc(44);
-  head.write('RIFF', 0);
-  head.writeUInt32LE(36 + data.length, 4);
-  head.write('WAVEfmt ', 8);
-  head.writeUInt32LE(16, 16);
-  head.writeUInt16LE(1, 20);
-  head.writeUInt16LE(1, 22);
-  head.writeUInt32LE(RATE, 24);
-  head.writeUInt32LE(RATE * 2, 28);
-  head.writeUInt16LE(2, 32);
-  head.writeUInt16LE(16, 34);
-  head.write('data', 36);
-  head.writeUInt32LE(data.length, 40);
-  return Buffer.concat([head, data]);
+  const header = Buffer.alloc(44);
+  header.write('RIFF', 0);
+  header.writeUInt32LE(36 + data.length, 4);
+  header.write('WAVEfmt ', 8);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(SAMPLE_RATE, 24);
+  header.writeUInt32LE(SAMPLE_RATE * 2, 28);
+  header.writeUInt16LE(2, 32);
+  header.writeUInt16LE(16, 34);
+  header.write('data', 36);
+  header.writeUInt32LE(data.length, 40);
+  return Buffer.concat([header, data]);
 }

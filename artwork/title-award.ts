@@ -26,12 +26,12 @@ function shield({ light, dark }: Metal): string {
 
 /** Draws the feathers of the left wing. The right wing is its mirror image. */
 function feathers({ light, dark }: Metal, count: number): string {
-  const each = Array.from(
+  const paths = Array.from(
     { length: count },
-    (_, at) =>
-      `<path transform="rotate(${at * 22 - 26} 190 120)" d="M190 120C130 84 70 92 ${20 + at * 16} 128c50 26 116 24 170 4z" fill="${at % 2 ? light : '#fff'}" stroke="${dark}" stroke-width="5"/>`,
+    (_, index) =>
+      `<path transform="rotate(${index * 22 - 26} 190 120)" d="M190 120C130 84 70 92 ${20 + index * 16} 128c50 26 116 24 170 4z" fill="${index % 2 ? light : '#fff'}" stroke="${dark}" stroke-width="5"/>`,
   );
-  return each.join('');
+  return paths.join('');
 }
 
 function wing(metal: Metal, level: number, side: -1 | 1): Layer {
@@ -48,11 +48,11 @@ function wing(metal: Metal, level: number, side: -1 | 1): Layer {
 
 export function titleAward(level: 1 | 2 | 3 | 4) {
   const metal = METALS[level - 1]!;
-  const stars = Array.from({ length: level }, (_, at): Layer => {
-    const aside = at - (level - 1) / 2;
+  const stars = Array.from({ length: level }, (_, index): Layer => {
+    const aside = index - (level - 1) / 2;
     return star('#ffe07a', {
       at: [MIDDLE[0] + aside * 62, MIDDLE[1] + 166 - Math.abs(aside) * 16],
-      scale: popping(22 + at * 5, 8, 150),
+      scale: popping(22 + index * 5, 8, 150),
     });
   });
   const ring: Point[] = [
