@@ -70,7 +70,7 @@ function cast(feedback: Feedback, { at, end, scale }: { at: Point; end: number; 
 /** A large board with room for the reward. */
 export function rewardPanel(feedback: Feedback, end: number) {
   const { headline, look, isParty } = feedback;
-  const place: Point = [655, 386];
+  const position: Point = [655, 386];
   const twinkling: Point[] = [
     [330, 150],
     [962, 140],
@@ -85,9 +85,9 @@ export function rewardPanel(feedback: Feedback, end: number) {
     ...sparkles(twinkling, { from: 8, until: end }),
     ribbon(headline, RIBBONS[look], { at: [655, 188], scale: popping(3, 10) }),
     ...(isParty ? ([0, 1] as const) : []).map(first =>
-      picture(lamps(BOARD, first), BOARD, { at: place, opacity: blinking(end, first) }),
+      picture(lamps(BOARD, first), BOARD, { at: position, opacity: blinking(end, first) }),
     ),
-    picture(board(BOARD, RIBBONS[look].color), BOARD, { at: place }),
+    picture(board(BOARD, RIBBONS[look].color), BOARD, { at: position }),
     cast(feedback, { at: [655, 104], end, scale: 70 }),
   ]);
 }
@@ -95,7 +95,7 @@ export function rewardPanel(feedback: Feedback, end: number) {
 /** A small board with its whole text in the drawing: the page writes nothing on it. */
 export function plainPanel({ sentence, ...feedback }: Feedback & { sentence?: string }, end: number) {
   const { headline, look, isParty } = feedback;
-  const place: Point = [640, 380];
+  const position: Point = [640, 380];
   const middle = SMALL_BOARD[0] / 2;
   const line = { size: 30, at: [middle, 188], fill: COLORS.mintPale } as const;
   const words = letters(headline, {
@@ -121,10 +121,10 @@ export function plainPanel({ sentence, ...feedback }: Feedback & { sentence?: st
       { from: 4, until: end, step: 3 },
     ),
     picture(words + (sentence ? letters(sentence, line) : ''), SMALL_BOARD, {
-      at: place,
+      at: position,
       scale: popping(2, 8),
     }),
-    picture(board(SMALL_BOARD, RIBBONS[look].color), SMALL_BOARD, { at: place }),
+    picture(board(SMALL_BOARD, RIBBONS[look].color), SMALL_BOARD, { at: position }),
     cast(feedback, { at: [640, 196], end, scale: 84 }),
   ]);
 }

@@ -35,9 +35,9 @@ export function letters(line: string, { size, at, fill, edge, family = 'zcool-ku
 /** Loads the part of the font that has this character: a font comes in several files, each for some Unicode ranges. */
 function fontOf(character: string, family: string): Font {
   const folder = dirname(require.resolve(`@fontsource/${family}/package.json`));
-  const parts: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
+  const rangesByPart: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
   const code = character.codePointAt(0)!;
-  const part = Object.keys(parts).find(name => isInRanges(code, parts[name]!));
+  const part = Object.keys(rangesByPart).find(name => isInRanges(code, rangesByPart[name]!));
   if (!part) throw new Error(`The font has no "${character}"`);
   const file = join(folder, `files/${family}-${part.replace(/[[\]]/g, '')}-400-normal.woff`);
   const loadedFont = loadedFonts.get(file);

@@ -82,11 +82,11 @@ export async function measureDownloads() {
 
 async function* throttleToLine(file: AsyncIterable<Buffer>) {
   const start = performance.now();
-  let sent = 0;
+  let sentBytes = 0;
   for await (const chunk of file) {
     yield chunk;
-    sent += chunk.length;
-    await delay(start + sent / BYTES_PER_MS - performance.now());
+    sentBytes += chunk.length;
+    await delay(start + sentBytes / BYTES_PER_MS - performance.now());
   }
 }
 

@@ -70,15 +70,15 @@ const receive = receiveSignal; globalThis.receiveSignal = signals => { note(); r
 /** The median time until the page's script hears what was sent. Milliseconds. */
 async function measureArrival(client: DrivenClient, page: number, send: () => void): Promise<number> {
   await client.run(page, 'arrivalTimes.length = 0');
-  const sent: number[] = [];
+  const sendTimes: number[] = [];
   for (let count = 0; count < SIGNALS; count++) {
-    sent.push(now());
+    sendTimes.push(now());
     send();
     await delay(50);
   }
   await client.until(page, `arrivalTimes.length >= ${SIGNALS}`);
   const arrivalTimes = await client.run(page, 'arrivalTimes');
-  return median((arrivalTimes as number[]).slice(0, SIGNALS).map((time, index) => time - sent[index]!));
+  return median((arrivalTimes as number[]).slice(0, SIGNALS).map((time, index) => time - sendTimes[index]!));
 }
 
 async function overBareSocket(client: DrivenClient, page: number): Promise<number> {

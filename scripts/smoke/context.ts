@@ -13,7 +13,7 @@ export interface Context {
   /** The user's home folder. */
   home: string;
   /** Photographs the windows of a client, by default of `client`, or a page in another browser. */
-  photograph(stage: string, of?: Pick<DrivenClient, 'photograph'>): Promise<string[]>;
+  photograph(stage: string, target?: Pick<DrivenClient, 'photograph'>): Promise<string[]>;
 }
 
 /** True in the home page once it fills its window. */

@@ -65,10 +65,10 @@ async function sendLogs(context: Context) {
 
 /** Gives today's counts an older date, because the client sends them only when it starts on another day. */
 async function makeCountsOlder(store: string) {
-  const stored = JSON.parse(await readFile(store, 'utf8'));
-  const counts = stored.DAY_TRACK_STATS_DATA ?? {};
-  stored.DAY_TRACK_STATS_DATA = { 20260101: Object.values(counts)[0] };
-  await writeFile(store, JSON.stringify(stored));
+  const settings = JSON.parse(await readFile(store, 'utf8'));
+  const counts = settings.DAY_TRACK_STATS_DATA ?? {};
+  settings.DAY_TRACK_STATS_DATA = { 20260101: Object.values(counts)[0] };
+  await writeFile(store, JSON.stringify(settings));
 }
 
 async function checkCallCounts({ service }: Context) {

@@ -90,7 +90,7 @@ async function send<Answer>(
   const defaultHeaders: Record<string, string> = isGet
     ? { Accept: 'application/json' }
     : { 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' };
-  const answer = await fetch(isGet ? `${url}${url.includes('?') ? '&' : '?'}${parameters}` : url, {
+  const response = await fetch(isGet ? `${url}${url.includes('?') ? '&' : '?'}${parameters}` : url, {
     method: method.toUpperCase() || 'POST',
     body: isGet ? undefined : parameters,
     headers: { 'X-Requested-With': 'XMLHttpRequest', ...defaultHeaders, ...headers },
@@ -98,14 +98,16 @@ async function send<Answer>(
     signal: timeLimit(timeout),
     ...others,
   }).catch(() => undefined);
-  if (!answer?.ok) throw failureOf(answer);
-  const text = await answer.text().catch(() => Promise.reject(failureOf(undefined)));
+  if (!response?.ok) throw failureOf(response);
+  const text = await response.text().catch(() => Promise.reject(failureOf(undefined)));
   return parsed<unknown>(text, text) as Answer;
 }
 
-function failureOf(answer: Response | undefined): HttpFailure {
-  const errstr = answer ? (ERROR_TEXTS[answer.status] ?? `连接错误!${answer.status}`) : '连接到服务器失败';
-  return { errNo: 1, errResponse: answer, errstr };
+function failureOf(response: Response | undefined): HttpFailure {
+  const errstr = response
+    ? (ERROR_TEXTS[response.status] ?? `连接错误!${response.status}`)
+    : '连接到服务器失败';
+  return { errNo: 1, errResponse: response, errstr };
 }
 
 /** Repeats the page's test parameters in every request. */

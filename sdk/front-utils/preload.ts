@@ -89,9 +89,9 @@ async function fetchItem({
   id = src,
   timeout = DEFAULT_LIMIT_MS,
 }: Exclude<PreloadItem, string>): Promise<LoadedFile> {
-  const answer = await fetch(src, { signal: timeLimit(timeout) });
-  if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
-  const blob = await answer.blob();
+  const response = await fetch(src, { signal: timeLimit(timeout) });
+  if (response.status !== 200 && response.status !== 304) throw new Error(`${src}: ${response.status}`);
+  const blob = await response.blob();
   const isPicture = KINDS.picture.test(pathOf(src));
   const result = isPicture ? new Image() : new Audio();
   const address = URL.createObjectURL(blob);

@@ -31,7 +31,7 @@ test.for([
   const failing = Object.entries(sdk).flatMap(([name, action]) => {
     try {
       if (typeof action !== 'function' || name === 'transformCacheUrl') return [];
-      (action as (given: unknown) => unknown)(nothing);
+      (action as (argument: unknown) => unknown)(nothing);
       return [];
     } catch (error) {
       return [`${name}: ${error}`];

@@ -13,8 +13,10 @@ function createView(answer: object) {
 
 test('a frame uses the host objects and the event bus of the page around it', () => {
   const bus = { on: vi.fn(), emit: vi.fn() };
-  const around = { EV2Client: hostWith({ invokeEmitOn: bus, __apiVersion__: '2.6' }) } as unknown as HostPage;
-  const { apiV2 } = createJSBridage({ parent: around });
+  const parentPage = {
+    EV2Client: hostWith({ invokeEmitOn: bus, __apiVersion__: '2.6' }),
+  } as unknown as HostPage;
+  const { apiV2 } = createJSBridage({ parent: parentPage });
   apiV2!.invokeEmitOn.emit('ask', 1, 'room');
   expect(apiV2!.__apiVersion__).toBe('2.6');
   expect(bus.emit).toHaveBeenCalledExactlyOnceWith('ask', 1, 'room');

@@ -35,21 +35,21 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   const headers = new Headers(request.headers);
   const type = isJson ? 'application/json' : typeof data === 'string' && FORM_TYPE;
   if (hasBody && type && !headers.has('content-type')) headers.set('content-type', type);
-  const answer = await fetch(address, {
+  const fetchResponse = await fetch(address, {
     method: method.toUpperCase(),
     headers,
     credentials: withCredentials ? 'include' : 'same-origin',
     body: hasBody ? ((isJson ? JSON.stringify(data) : data) as BodyInit) : undefined,
   });
-  const text = await answer.text();
+  const text = await fetchResponse.text();
   const response = {
-    status: answer.status,
-    statusText: answer.statusText,
-    headers: recordOf(answer.headers),
+    status: fetchResponse.status,
+    statusText: fetchResponse.statusText,
+    headers: recordOf(fetchResponse.headers),
     data: parsed<unknown>(text, text),
   };
-  if (answer.ok) return response;
-  throw Object.assign(new Error(`Request failed with status code ${answer.status}`), { response });
+  if (fetchResponse.ok) return response;
+  throw Object.assign(new Error(`Request failed with status code ${fetchResponse.status}`), { response });
 }
 
 const joinUrl = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;

@@ -39,13 +39,13 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
     return http(edition.recordsRequests ? { ...request, baseURL: baseUrl, withCredentials: true } : request);
   }
 
-  /** Makes a request function. Where the page itself sends the request, `read` turns the response into the result. */
+  /** Makes a request function. Where the page itself sends the request, `resultOf` turns the response into the result. */
   const requestAs =
-    <Value>(read: (response: HttpResponse) => Value) =>
+    <Value>(resultOf: (response: HttpResponse) => Value) =>
     (options: RequestOptions, handler?: Handler): Promise<Value | Data> => {
       if (isSentByApp()) return core_request(options, handler);
       return send(options).then(response => {
-        const value = read(response);
+        const value = resultOf(response);
         handler?.(value);
         return value;
       });

@@ -3,9 +3,9 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PendingRequest } from './request';
 
-const server = createServer(({ url }, answer) => {
-  if (url === '/lessons') answer.end('{"count":2}');
-  if (url === '/gone') answer.writeHead(404).end('gone');
+const server = createServer(({ url }, response) => {
+  if (url === '/lessons') response.end('{"count":2}');
+  if (url === '/gone') response.writeHead(404).end('gone');
 });
 beforeAll(() => new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve)));
 afterAll(() => server.closeAllConnections());

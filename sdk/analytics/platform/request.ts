@@ -10,11 +10,11 @@ export interface RequestOptions {
 }
 
 /** Gets the answer's parsed JSON, or its text if it is no JSON; the error if there was no answer. */
-type Handler = (answer: unknown, response?: Response) => void;
+type Handler = (result: unknown, response?: Response) => void;
 
 interface Outcome {
   isSuccess: boolean;
-  answer: unknown;
+  result: unknown;
   response?: Response;
 }
 
@@ -28,9 +28,9 @@ export class PendingRequest {
   private readonly settled: Promise<Outcome>;
 
   constructor(options: RequestOptions) {
-    this.completed = send(options, this.abortController?.signal).catch(answer => ({
+    this.completed = send(options, this.abortController?.signal).catch(error => ({
       isSuccess: false,
-      answer,
+      result: error,
     }));
     this.settled = this.completed.then(outcome => outcome);
   }
@@ -38,8 +38,8 @@ export class PendingRequest {
   /** `fail` is called if there was no answer, or one whose status is no success (2xx). */
   // biome-ignore lint/suspicious/noThenProperty: this is what makes it awaitable
   then(succeed?: Handler, fail?: Handler): this {
-    void this.settled.then(({ isSuccess, answer, response }) =>
-      (isSuccess ? succeed : fail)?.(answer, response),
+    void this.settled.then(({ isSuccess, result, response }) =>
+      (isSuccess ? succeed : fail)?.(result, response),
     );
     return this;
   }
@@ -49,7 +49,7 @@ export class PendingRequest {
   }
 
   always(handler: Handler): this {
-    void this.completed.then(({ answer, response }) => handler(answer, response));
+    void this.completed.then(({ result, response }) => handler(result, response));
     return this;
   }
 
@@ -69,7 +69,7 @@ async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outc
     signal,
   });
   const text = await response.text();
-  return { isSuccess: response.ok, answer: parsed<unknown>(text, text) ?? text, response };
+  return { isSuccess: response.ok, result: parsed<unknown>(text, text) ?? text, response };
 }
 
 /** Fields without a value are left out; a list is written as its items with commas. */
