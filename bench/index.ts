@@ -92,7 +92,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     });
     return [
       row("a live teacher's first picture", 'first'),
-      row("from the teacher's camera to the student's eye", 'late'),
+      row("from the teacher's camera to the student's eye", 'delay'),
     ];
   },
   async film() {

@@ -11,7 +11,7 @@ import { classRoomOf, openLesson } from './lesson';
 import { median } from './measuring';
 
 /** How many times as long as in the bare browser. */
-export const LIMITS = { first: 1.3, late: 1.1 };
+export const LIMITS = { first: 1.3, delay: 1.1 };
 
 /** Each round has new connections, and so new jitter buffers, whose delay varies. */
 const ROUNDS = 7;
@@ -129,7 +129,7 @@ export async function measureLive() {
     }
     const [inClient, inBrowser] = students.map(({ firsts, delays }) => ({
       first: median(firsts),
-      late: median(delays),
+      delay: median(delays),
     }));
     return { inClient: inClient!, inBrowser: inBrowser! };
   } finally {
