@@ -22,14 +22,14 @@ export function feedbackFor(student: string, interactId: number): Feedback | und
   return { type: 'EnhancedFeedback', params };
 }
 
-/** Both values are the index of an option or, for a drag question, the basket of each thing. */
+/** Both values are the index of an option or, for a drag question, the basket of each item. */
 const isRight = (value: unknown, solution: Solution['solution']) =>
   Array.isArray(solution)
-    ? solution.every((basket, thing) => (value as Record<number, number>)[thing] === basket)
+    ? solution.every((basket, item) => (value as Record<number, number>)[item] === basket)
     : value === solution;
 
 /** Finds the solution of a question. The lesson has it in the signal that follows the question's own. */
 function solutionOf(interactId: number): Solution['solution'] | undefined {
-  const at = aiLesson.findIndex(({ signal }) => signal.data.interactId === interactId);
-  return at < 0 ? undefined : (aiLesson[at + 1]?.signal.data as Solution | undefined)?.solution;
+  const index = aiLesson.findIndex(({ signal }) => signal.data.interactId === interactId);
+  return index < 0 ? undefined : (aiLesson[index + 1]?.signal.data as Solution | undefined)?.solution;
 }

@@ -10,46 +10,49 @@ interface BadHost {
   file?(path: string): ServiceAnswer | undefined;
 }
 
-const refusal = (status: number, text: string) => () => ({
+const errorPage = (status: number, text: string) => () => ({
   status,
   headers: { 'content-type': 'text/html' },
   body: `<center><h1>${status} ${text}</h1></center>`,
 });
 
-const NEVER = 'never.png';
+const ENDLESS_PICTURE = 'never.png';
 
 export const badHosts = {
   silent: { page: () => ({ hang: true }) },
   'cut-off': { page: cutOff },
-  'status-404': { page: refusal(404, 'Not Found') },
-  'status-500': { page: refusal(500, 'Internal Server Error') },
-  'status-502': { page: refusal(502, 'Bad Gateway') },
+  'status-404': { page: errorPage(404, 'Not Found') },
+  'status-500': { page: errorPage(500, 'Internal Server Error') },
+  'status-502': { page: errorPage(502, 'Bad Gateway') },
   'without-script': { file: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
   'endless-picture': {
-    page: page => ({ ...page, body: `${page.body}<img src="/student/assets/${NEVER}" alt="">` }),
-    file: path => (path.endsWith(NEVER) ? { hang: true } : undefined),
+    page: page => ({ ...page, body: `${page.body}<img src="/student/assets/${ENDLESS_PICTURE}" alt="">` }),
+    file: path => (path.endsWith(ENDLESS_PICTURE) ? { hang: true } : undefined),
   },
 } satisfies Record<string, BadHost>;
 
 export type BadHostName = keyof typeof badHosts;
 
-const mended = new Set<string>();
-export const mendHost = (name: BadHostName) => mended.add(name);
+const mendedHosts = new Set<string>();
+export const mendHost = (name: BadHostName) => mendedHosts.add(name);
 
-const find = ({ host }: ServiceRequest): BadHost | undefined =>
-  mended.has(host) ? undefined : (badHosts as Record<string, BadHost>)[host];
+const badHostOf = ({ host }: ServiceRequest): BadHost | undefined =>
+  mendedHosts.has(host) ? undefined : (badHosts as Record<string, BadHost>)[host];
 
-export const pageFrom = (request: ServiceRequest, page: ServiceAnswer): ServiceAnswer =>
-  find(request)?.page?.(page) ?? page;
+export const withPageFault = (request: ServiceRequest, page: ServiceAnswer): ServiceAnswer =>
+  badHostOf(request)?.page?.(page) ?? page;
 
-export const fileFrom = (request: ServiceRequest): ServiceAnswer | undefined =>
-  find(request)?.file?.(request.path);
+export const faultyFile = (request: ServiceRequest): ServiceAnswer | undefined =>
+  badHostOf(request)?.file?.(request.path);
 
 function cutOff(page: ServiceAnswer): ServiceAnswer {
   const text = String(page.body);
-  const half = async function* () {
+  const firstHalf = async function* () {
     yield text.slice(0, text.length / 2);
     throw new Error('the host goes down');
   };
-  return { headers: { ...page.headers, 'content-length': String(text.length) }, body: Readable.from(half()) };
+  return {
+    headers: { ...page.headers, 'content-length': String(text.length) },
+    body: Readable.from(firstHalf()),
+  };
 }

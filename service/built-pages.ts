@@ -4,25 +4,25 @@ import { extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Route, ServiceAnswer } from './server';
 
-const BUILT = fileURLToPath(new URL('../build/service', import.meta.url));
-const TYPES: Record<string, string> = {
+const BUILD_FOLDER = fileURLToPath(new URL('../build/service', import.meta.url));
+const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.svg': 'image/svg+xml',
 };
 /** What OPERATING.md recommends. In the smoke test, the pages have to obey it. */
-const POLICY = "script-src 'self' blob: https://*.preloadcached";
+const CONTENT_SECURITY_POLICY = "script-src 'self' blob: https://*.preloadcached";
 
 export async function builtFile(folder: string, path: string): Promise<ServiceAnswer> {
   if (path.includes('..')) return { status: 404 };
   try {
     return {
       headers: {
-        'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
-        'content-security-policy': POLICY,
+        'content-type': CONTENT_TYPES[extname(path)] ?? 'application/octet-stream',
+        'content-security-policy': CONTENT_SECURITY_POLICY,
       },
-      body: await readFile(join(BUILT, folder, path)),
+      body: await readFile(join(BUILD_FOLDER, folder, path)),
     };
   } catch {
     return { status: 404, body: 'not found' };

@@ -32,54 +32,57 @@ export interface FileFaults {
   changes?: boolean;
 }
 
-const PIECE = 64 * 1024;
+const CHUNK_SIZE = 64 * 1024;
 
-/** `earlier`: how often this file was asked for before. */
+/** `earlierRequests`: how many requests for this file came before. */
 export function answerFile(
-  whole: Buffer,
+  file: Buffer,
   request: Pick<ServiceRequest, 'headers' | 'host'>,
   faults: FileFaults = {},
-  earlier = 0,
+  earlierRequests = 0,
 ): ServiceAnswer {
   if (faults.status) return { status: faults.status, body: 'no such file' };
-  if (earlier < (faults.failFirst ?? 0) || (faults.onlyHost && faults.onlyHost !== request.host)) {
+  if (earlierRequests < (faults.failFirst ?? 0) || (faults.onlyHost && faults.onlyHost !== request.host)) {
     return { status: 503, body: 'come back later' };
   }
-  const content = spoiled(whole, faults, earlier);
+  const content = applyContentFaults(file, faults, earlierRequests);
   if (faults.packed) return { headers: { 'content-encoding': 'gzip' }, body: gzipSync(content) };
   if (faults.piece) {
     const headers = { 'content-range': `bytes 0-${faults.piece - 1}/${content.length}` };
     return { status: 206, headers, body: content.subarray(0, faults.piece) };
   }
-  const etag = `"${content.length}-${faults.changes ? Math.min(earlier, 1) : 0}"`;
-  const from = faults.ignoresRanges ? 0 : firstByte(request.headers, etag);
-  if (from > 0 && from >= content.length) {
+  const etag = `"${content.length}-${faults.changes ? Math.min(earlierRequests, 1) : 0}"`;
+  const start = faults.ignoresRanges ? 0 : firstByte(request.headers, etag);
+  if (start > 0 && start >= content.length) {
     return { status: 416, headers: { 'content-range': `bytes */${content.length}` } };
   }
   return {
-    status: from > 0 ? 206 : 200,
+    status: start > 0 ? 206 : 200,
     headers: {
       etag,
       'content-type': faults.notZip ? 'text/html' : 'application/octet-stream',
-      'content-length': String(content.length - from),
-      ...(from > 0 && { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}` }),
+      'content-length': String(content.length - start),
+      ...(start > 0 && { 'content-range': `bytes ${start}-${content.length - 1}/${content.length}` }),
     },
-    body: Readable.from(pieces(content.subarray(from), faults), { objectMode: false, highWaterMark: PIECE }),
+    body: Readable.from(chunksOf(content.subarray(start), faults), {
+      objectMode: false,
+      highWaterMark: CHUNK_SIZE,
+    }),
   };
 }
 
-function spoiled(
+function applyContentFaults(
   content: Buffer,
   { notZip, error, wrongDigest, changes }: FileFaults,
-  earlier: number,
+  earlierRequests: number,
 ): Buffer {
   if (error) return Buffer.from('{"code":403,"msg":"expired"}');
   if (notZip) return Buffer.from('<!doctype html><title>Please sign in</title>');
-  if (!wrongDigest && !(changes && earlier > 0)) return content;
-  const other = Buffer.from(content);
+  if (!wrongDigest && !(changes && earlierRequests > 0)) return content;
+  const changed = Buffer.from(content);
   // Changes the first byte, so that it shows if a client joins the rest of this file to the beginning of the older one.
-  other[0]! ^= 1;
-  return other;
+  changed[0]! ^= 1;
+  return changed;
 }
 
 function firstByte(headers: Record<string, string>, etag: string): number {
@@ -88,14 +91,14 @@ function firstByte(headers: Record<string, string>, etag: string): number {
   return Number(/^bytes=(\d+)-$/.exec(headers.range ?? '')?.[1] ?? 0);
 }
 
-async function* pieces(
+async function* chunksOf(
   content: Buffer,
   { speed, cutAfter, silentAfter }: FileFaults,
 ): AsyncGenerator<Buffer> {
   const end = Math.min(cutAfter ?? content.length, silentAfter ?? content.length);
-  const size = speed ? Math.max(1, Math.min(PIECE, Math.ceil(speed / 20))) : PIECE;
-  for (let from = 0; from < end; from += size) {
-    yield content.subarray(from, Math.min(end, from + size));
+  const size = speed ? Math.max(1, Math.min(CHUNK_SIZE, Math.ceil(speed / 20))) : CHUNK_SIZE;
+  for (let start = 0; start < end; start += size) {
+    yield content.subarray(start, Math.min(end, start + size));
     if (speed) await sleep((size / speed) * 1000);
   }
   if (silentAfter !== undefined && end < content.length) await new Promise(() => {});

@@ -15,9 +15,9 @@ export interface Practice {
   title: string;
   subject: string;
   minutes: number;
-  questions: number;
+  questionCount: number;
   /** How many answers the service has. */
-  answered: number;
+  answerCount: number;
 }
 
 /** An answer as it is sent to the service, which keeps only the first one for each question. */
@@ -28,7 +28,7 @@ export interface PracticeAnswer {
   value: number;
 }
 
-interface PracticePlan extends Omit<Practice, 'questions' | 'answered'> {
+interface PracticePlan extends Omit<Practice, 'questionCount' | 'answerCount'> {
   questions: PracticeQuestion[];
 }
 

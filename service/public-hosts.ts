@@ -14,7 +14,7 @@ export const isOnInternet = hostsFile !== undefined;
 export const CONTENT_NETWORK = 'files.velmora-cdn.example';
 
 /** Films and courseware packages are on the content network. The main host redirects there. */
-export const toContentNetwork = ({ host, path, query }: ServiceRequest): ServiceAnswer | undefined =>
+export const redirectToContentNetwork = ({ host, path, query }: ServiceRequest): ServiceAnswer | undefined =>
   host === 'main' && /^\/(package-files|films)\//.test(path)
     ? { status: 302, headers: { location: `https://${CONTENT_NETWORK}${path}?${query}` } }
     : undefined;
@@ -24,15 +24,15 @@ export const publicName = (host: string): string => {
   return host.includes('.') ? host : `${host}.velmora.example`;
 };
 
-let addresses = 1;
+let lastAddressByte = 1;
 
 /** Gives one of the stand-in's hosts a public IP address, and returns that. */
-export function publish(host: string): string {
-  addresses += 1;
-  const address = `203.0.113.${addresses}`;
+export function assignAddress(host: string): string {
+  lastAddressByte += 1;
+  const address = `203.0.113.${lastAddressByte}`;
   // The main host plays all hosts that the client knows.
-  const others = host === 'main' ? JSON.stringify(DEFAULT_ENDPOINTS).match(/\w[\w.-]*\.example/g)! : [];
-  appendFileSync(hostsFile!, `${[address, publicName(host), ...others].join(' ')}\n`);
+  const clientHosts = host === 'main' ? JSON.stringify(DEFAULT_ENDPOINTS).match(/\w[\w.-]*\.example/g)! : [];
+  appendFileSync(hostsFile!, `${[address, publicName(host), ...clientHosts].join(' ')}\n`);
   return address;
 }
 

@@ -9,7 +9,7 @@ export interface Classmate {
   stars: number;
   colour: string;
 }
-export type Said = {
+export type ChatMessage = {
   id?: string | number;
   uid?: string;
   name: string;
@@ -44,13 +44,13 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   classmates: Classmate[];
   /** The addresses and the signature with which the student connects to the class server. */
   lcsConfig: unknown[];
-  /** What the class has said so far. */
-  said: Said[];
+  /** What the class has written so far. */
+  chat: ChatMessage[];
   live: LiveTeacher;
 }
 
-/** How long a recording goes on after its last signal. Seconds. */
-const LAST_WORDS = 20;
+/** How long a recording goes on after its last signal. */
+const SECONDS_AFTER_LAST_SIGNAL = 20;
 
 const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];
 const NAMES = ['乐乐', '朵朵', '浩然', '思远', '可可', '依依'];
@@ -71,20 +71,20 @@ const TALK: Record<string, string[]> = {
 };
 
 /** The facts that stay the same while the class runs. */
-export type LessonFacts = Omit<RoomFacts, 'lcsConfig' | 'said' | 'live'>;
+export type LessonFacts = Omit<RoomFacts, 'lcsConfig' | 'chat' | 'live'>;
 
 export function lessonFactsOf(
   lessonId: string,
   student: { uid: string; name: string },
 ): LessonFacts | undefined {
-  const lesson = weekOf(new Date(), '').find(one => one.lessonId === lessonId);
+  const lesson = weekOf(new Date(), '').find(entry => entry.lessonId === lessonId);
   if (!lesson) return undefined;
   const { enter: _, ...facts } = lesson;
-  const others = NAMES.map((name, at) => ({
-    uid: `20${at}`,
+  const others = NAMES.map((name, index) => ({
+    uid: `20${index}`,
     name,
-    stars: (at * 5) % 4,
-    colour: COLOURS[at]!,
+    stars: (index * 5) % 4,
+    colour: COLOURS[index]!,
   }));
   const me = { uid: student.uid, name: student.name, stars: 0, colour: COLOURS.at(-1)! };
   return {
@@ -103,13 +103,13 @@ function recordingOf(signals: readonly LessonSignal[]): Recording {
   const isQuestion = (
     signal: LessonSignal['signal'],
   ): signal is { sig_no: number; data: { interactId: number } } => 'interactId' in signal.data;
-  const questions = signals.flatMap(({ at, signal }, place) =>
+  const questions = signals.flatMap(({ at, signal }, index) =>
     isQuestion(signal)
-      ? [{ at, seconds: signals[place + 1]!.at - at, interactId: signal.data.interactId }]
+      ? [{ at, seconds: signals[index + 1]!.at - at, interactId: signal.data.interactId }]
       : [],
   );
   const pages = signals.flatMap(({ at, signal: { data } }) =>
     typeof data.page === 'number' ? [{ at, page: data.page }] : [],
   );
-  return { seconds: signals.at(-1)!.at + LAST_WORDS, questions, pages };
+  return { seconds: signals.at(-1)!.at + SECONDS_AFTER_LAST_SIGNAL, questions, pages };
 }

@@ -16,13 +16,13 @@ import { Duplex, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { parseForm } from './form';
 import {
+  assignAddress,
   CONTENT_NETWORK,
   changeAddress,
   isOnInternet,
   publicHeaders,
   publicName,
-  publish,
-  toContentNetwork,
+  redirectToContentNetwork,
 } from './public-hosts';
 
 export interface ServiceRequest {
@@ -88,9 +88,9 @@ export class Service {
   /** Each host's server accepts connections, and passes them on to an HTTP server. */
   private readonly hosts = new Map<string, { server: Server; origin: string }>();
   /** All connections, with the name of the host. */
-  private readonly wires = new Map<Socket, string>();
+  private readonly connections = new Map<Socket, string>();
   private isOutOfReach = false;
-  private readonly endings: (() => void | Promise<void>)[] = [];
+  private readonly stopFunctions: (() => void | Promise<void>)[] = [];
 
   constructor(private readonly peers: readonly Peer[]) {}
 
@@ -98,32 +98,35 @@ export class Service {
     await this.openHost('main', port);
     if (isOnInternet) await this.openHost(CONTENT_NETWORK);
     for (const peer of this.peers) {
-      if (peer.start) this.endings.push(await peer.start(this));
+      if (peer.start) this.stopFunctions.push(await peer.start(this));
     }
     return this;
   }
 
   /** Opens another address with the same routes, for peers that play several hosts. Returns its origin. */
   async openHost(name: string, port = 0, isSecure = isOnInternet): Promise<string> {
-    const answer: RequestListener = (request, response) => {
+    const listener: RequestListener = (request, response) => {
       this.serve(name, request, response).catch(error => {
         if (!response.headersSent) response.writeHead(500);
         response.end(String(error));
       });
     };
     const http = isSecure
-      ? createSecureServer({ ...(await certificate()), allowHTTP1: true }, answer as never)
-      : createServer(answer);
-    const server = createSocketServer(wire => {
-      if (this.isOutOfReach) return wire.destroy();
-      this.wires.set(wire, name);
-      wire.on('error', () => {}).once('close', () => this.wires.delete(wire));
+      ? createSecureServer({ ...(await certificate()), allowHTTP1: true }, listener as never)
+      : createServer(listener);
+    const server = createSocketServer(connection => {
+      if (this.isOutOfReach) return connection.destroy();
+      this.connections.set(connection, name);
+      connection.on('error', () => {}).once('close', () => this.connections.delete(connection));
       // From a socket itself TLS would read directly, and `changeNetwork` could not stop it.
-      http.emit('connection', isSecure ? Duplex.from({ readable: wire, writable: wire }) : wire);
+      http.emit(
+        'connection',
+        isSecure ? Duplex.from({ readable: connection, writable: connection }) : connection,
+      );
     });
     await new Promise<void>((resolve, reject) => {
-      const place = isOnInternet ? { port: 443, host: publish(name) } : { port, host: '127.0.0.1' };
-      server.once('error', reject).listen(place, resolve);
+      const address = isOnInternet ? { port: 443, host: assignAddress(name) } : { port, host: '127.0.0.1' };
+      server.once('error', reject).listen(address, resolve);
     });
     const host = isOnInternet ? publicName(name) : `127.0.0.1:${(server.address() as AddressInfo).port}`;
     this.hosts.set(name, { server, origin: `${isSecure ? 'https' : 'http'}://${host}` });
@@ -133,23 +136,23 @@ export class Service {
   /** Makes all open connections dead without closing them, as when the student's computer joins another network. */
   changeNetwork(): void {
     if (isOnInternet) changeAddress();
-    for (const wire of this.wires.keys()) {
-      wire.pause();
-      wire.write = () => true;
+    for (const connection of this.connections.keys()) {
+      connection.pause();
+      connection.write = () => true;
     }
   }
 
   /** With false all connections are cut and new ones refused, as if the student's computer had no network. */
   setReachable(isReachable: boolean): void {
     this.isOutOfReach = !isReachable;
-    if (!isReachable) for (const wire of this.wires.keys()) wire.destroy();
+    if (!isReachable) for (const wire of this.connections.keys()) wire.destroy();
   }
 
   /** The host stops answering, as if it had gone from the network. */
   async closeHost(name: string): Promise<void> {
     const host = this.hosts.get(name);
     this.hosts.delete(name);
-    for (const [wire, owner] of this.wires) if (owner === name) wire.destroy();
+    for (const [connection, hostName] of this.connections) if (hostName === name) connection.destroy();
     await new Promise<void>(resolve => (host ? host.server.close(() => resolve()) : resolve()));
   }
 
@@ -164,23 +167,23 @@ export class Service {
   }
 
   async close(): Promise<void> {
-    for (const end of this.endings) await end();
+    for (const stop of this.stopFunctions) await stop();
     for (const name of [...this.hosts.keys()]) await this.closeHost(name);
   }
 
   private async serve(host: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const asked = await readRequest(host, this.originOf(host), request);
-    const answer = await this.answer(asked);
-    if (!asked.path.startsWith('/__')) await this.record(asked, answer.status ?? 200);
+    const serviceRequest = await readRequest(host, this.originOf(host), request);
+    const answer = await this.answer(serviceRequest);
+    if (!serviceRequest.path.startsWith('/__')) await this.record(serviceRequest, answer.status ?? 200);
     if (answer.hang) return;
     if (answer.delay) await new Promise(resolve => setTimeout(resolve, answer.delay));
-    await send(answer, asked, response);
+    await send(answer, serviceRequest, response);
   }
 
   private async answer(request: ServiceRequest): Promise<ServiceAnswer> {
-    if (request.path.startsWith('/__')) return this.answerTests(request);
+    if (request.path.startsWith('/__')) return this.answerTestRequest(request);
     if (request.method === 'OPTIONS') return { status: 204 };
-    const redirect = isOnInternet && toContentNetwork(request);
+    const redirect = isOnInternet && redirectToContentNetwork(request);
     if (redirect) return redirect;
     for (const route of this.peers.flatMap(peer => peer.routes)) {
       const match = matchRoute(route, request);
@@ -189,7 +192,7 @@ export class Service {
     return { status: 404, body: 'not found' };
   }
 
-  private answerTests(request: ServiceRequest): ServiceAnswer {
+  private answerTestRequest(request: ServiceRequest): ServiceAnswer {
     if (request.path === '/__requests') {
       return { body: request.method === 'DELETE' ? this.requests.splice(0) : this.requests };
     }

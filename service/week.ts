@@ -16,8 +16,8 @@ export interface Lesson {
   enter: string;
 }
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 
 /**
  * [days from today, start as minutes of the day, subject, title, teacher, kind, theme]
@@ -37,21 +37,21 @@ const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['the
 
 export function weekOf(now: Date, origin: string): Lesson[] {
   const midnight = new Date(now).setHours(0, 0, 0, 0);
-  const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE);
+  const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE_MS);
   /** Rounded to five minutes, as in timetables. */
-  const ago = (minutes: number) => Math.max(0, Math.floor((minuteOfNow - minutes) / 5) * 5);
+  const minutesAgo = (minutes: number) => Math.max(0, Math.floor((minuteOfNow - minutes) / 5) * 5);
   const today: typeof PLAN = [
-    [0, ago(10), '数学', '图形的周长', '林老师', 'live'],
-    [0, ago(5), '数学', '周长大挑战', '陈老师', 'ai'],
-    [0, ago(5), '科学', '种子的旅行', '何老师', 'web'],
-    [0, ago(0), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
+    [0, minutesAgo(10), '数学', '图形的周长', '林老师', 'live'],
+    [0, minutesAgo(5), '数学', '周长大挑战', '陈老师', 'ai'],
+    [0, minutesAgo(5), '科学', '种子的旅行', '何老师', 'web'],
+    [0, minutesAgo(0), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
   ];
   return [...PLAN, ...today]
-    .map(([day, minute, subject, title, teacher, kind, theme], at) => {
-      const start = midnight + day * DAY + minute * MINUTE;
-      const ids = { lessonId: String(8100 + at), courseId: String(310 + (at % 4)) };
+    .map(([day, minute, subject, title, teacher, kind, theme], index) => {
+      const start = midnight + day * DAY_MS + minute * MINUTE_MS;
+      const ids = { lessonId: String(8100 + index), courseId: String(310 + (index % 4)) };
       const enter = addressOf(origin, ids, kind);
-      return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE, kind, theme, enter };
+      return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE_MS, kind, theme, enter };
     })
     .sort((a, b) => a.start - b.start);
 }

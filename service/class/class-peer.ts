@@ -78,7 +78,7 @@ export class ClassPeer implements Peer {
     if (others.drop) server.drop();
     if (others.freeze) server.freeze();
     if (others.move) server.move();
-    if (others.trouble) server.tellTrouble();
+    if (others.trouble) server.requestReconnect();
   }
 
   async start({ origin }: { origin: string }): Promise<() => Promise<void>> {

@@ -50,36 +50,36 @@ export class ClassRoom {
 
   send(signal: ClassSignal, channel: ClassChannel = 'NOTE'): void {
     const stream = channel === 'NOTE' ? this.notes : this.messages;
-    const name = `${channel.toLowerCase()}-${this.liveRoomId}-${stream.length + 1}`;
+    const id = `${channel.toLowerCase()}-${this.liveRoomId}-${stream.length + 1}`;
     const address = this.lessonId ? { lesson_id: this.lessonId } : { isnm: 1, to_roomids: [this.liveRoomId] };
     stream.push({
       sig_v: 1,
       sig_ss: 1,
-      sig_uid: name,
-      trace_id: `trace-${name}`,
+      sig_uid: id,
+      trace_id: `trace-${id}`,
       time_produce: this.clock.now(),
-      msg_id: name,
+      msg_id: id,
       ...address,
       ...signal,
     });
-    for (const tell of this.listeners) tell(channel, stream.length);
+    for (const listener of this.listeners) listener(channel, stream.length);
   }
 
   /** Sends the script's signals at their times. A lesson that was playing ends. */
   play(script: readonly ScriptedSignal[], { speed = 1 }: PlayOptions = {}): void {
     const ordered = [...script].sort((a, b) => a.at - b.at);
     const start = this.clock.now();
-    const next = () => {
+    const sendNext = () => {
       const step = ordered.shift();
       if (!step) return;
       const due = start + (step.at * 1000) / speed;
       this.player.start(Math.max(0, due - this.clock.now()), () => {
         this.send(step.signal, step.channel);
-        next();
+        sendNext();
       });
     };
     this.player.stop();
-    next();
+    sendNext();
   }
 
   stop(): void {

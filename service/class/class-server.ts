@@ -6,12 +6,12 @@ import { DataCentre } from './data-centre';
 import { type Faults, NO_FAULTS } from './faults';
 import { openCourseware } from './open-courseware';
 import { noteEntry, notesAfter } from './streams';
-import { type StudentLine, streamOf } from './student-line';
+import { type StudentLine, streamIdOf } from './student-line';
 
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 
-/** The intervals and limits by which the client checks its line, in milliseconds. */
-const RHYTHM = {
+/** The intervals and limits by which the client checks its line. */
+const INTERVALS_MS = {
   pingInterval: 5000,
   checkInterval: 15_000,
   ackSyncInterval: 10_000,
@@ -26,20 +26,20 @@ const RHYTHM = {
 export class ClassServer {
   readonly faults: Faults = { ...NO_FAULTS };
   /** How long the signature with which a student connects is valid. Milliseconds. */
-  signLifetime = 12 * HOUR;
-  readonly rhythm = { ...RHYTHM };
+  signLifetime = 12 * HOUR_MS;
+  readonly rhythm = { ...INTERVALS_MS };
   private readonly rooms = new Map<number, ClassRoom>();
-  private readonly signs = new Map<string, ClassRoom>();
+  private readonly roomsBySign = new Map<string, ClassRoom>();
   private readonly centres: DataCentre[];
-  private here = 0;
+  private currentCentreIndex = 0;
   private origin = '';
 
   constructor(private readonly clock: Pick<Clock, 'now' | 'after'> = computerTime) {
-    const centre = (tag: string, offset: number) =>
+    const createCentre = (tag: string, offset: number) =>
       new DataCentre(tag, offset, sign => this.roomOf(sign), this.faults, clock);
     // Clients remember versions from an earlier run of this service, so each run counts from a higher number: the time.
-    const begun = Math.floor(clock.now() / 1000);
-    this.centres = [centre('ALI-north', begun), centre('TX-south', begun + 5000)];
+    const firstOffset = Math.floor(clock.now() / 1000);
+    this.centres = [createCentre('ALI-north', firstOffset), createCentre('TX-south', firstOffset + 5000)];
   }
 
   /** `origin`: where the HTTP side is served. */
@@ -68,7 +68,9 @@ export class ClassServer {
     // A class that begins comes last: the teacher's desk shows the first one that has students.
     if (room.students === 0) this.rooms.delete(room.liveRoomId);
     this.rooms.set(room.liveRoomId, room);
-    return [{ liveRoomId: room.liveRoomId, lcsChannelId: streamOf(room), longConnSign: this.signFor(room) }];
+    return [
+      { liveRoomId: room.liveRoomId, lcsChannelId: streamIdOf(room), longConnSign: this.signFor(room) },
+    ];
   }
 
   get students(): number {
@@ -87,12 +89,12 @@ export class ClassServer {
 
   /** Moves the class to the other data centre without telling the students: they have to find out by themselves. */
   move(): void {
-    this.here = 1 - this.here;
+    this.currentCentreIndex = 1 - this.currentCentreIndex;
   }
 
   /** Asks all students' clients to connect again. */
-  tellTrouble(): void {
-    for (const line of this.lines) line.tellTrouble();
+  requestReconnect(): void {
+    for (const line of this.lines) line.requestReconnect();
   }
 
   private get lines(): StudentLine[] {
@@ -106,11 +108,16 @@ export class ClassServer {
       latest.sort((a, b) => (b.time_produce ?? 0) - (a.time_produce ?? 0));
       return { liveRoomId, lessonId, students, isPlaying, signals: messages.length + notes.length, latest };
     });
-    return { rooms, students: this.students, centre: this.centres[this.here]!.tag, faults: this.faults };
+    return {
+      rooms,
+      students: this.students,
+      centre: this.centres[this.currentCentreIndex]!.tag,
+      faults: this.faults,
+    };
   }
 
   /** The HTTP side of a data centre: what students ask while they have no socket, and when they enter. */
-  answer(centre: number, name: string, request: ServiceRequest): ServiceAnswer {
+  answer(centreIndex: number, name: string, request: ServiceRequest): ServiceAnswer {
     const { silent, http, late: delay } = this.faults;
     if (silent || http === 'silent') return { hang: true };
     if (http === 'error') return { status: 502, body: 'bad gateway' };
@@ -118,24 +125,24 @@ export class ClassServer {
     if (http === 'nonsense') return { body: '{"msg_list": [<html>' };
     const body = request.body.toString();
     const answers: Record<string, () => unknown> = {
-      message: () => this.messagesAfter(centre, new URLSearchParams(body)),
+      message: () => this.messagesAfter(centreIndex, new URLSearchParams(body)),
       note: () => this.notesAfter(new URLSearchParams(body)),
       last: () => this.lastSignal(JSON.parse(body.slice('data='.length))),
       signals: () => this.signalsOf(JSON.parse(body.slice('data='.length))),
-      ats: () => this.whereTo(JSON.parse(body)),
+      ats: () => this.serversOf(JSON.parse(body)),
     };
     return { delay, body: answers[name]?.() ?? { errNo: 1 } };
   }
 
   private signFor(room: ClassRoom) {
     const signAvailableTime = this.clock.now() + this.signLifetime;
-    const connSign = `leave-${room.liveRoomId}-${this.signs.size + 1}-${signAvailableTime}`;
-    this.signs.set(connSign, room);
-    const http = `${this.origin}/lcs/${this.here}`;
+    const connSign = `leave-${room.liveRoomId}-${this.roomsBySign.size + 1}-${signAvailableTime}`;
+    this.roomsBySign.set(connSign, room);
+    const http = `${this.origin}/lcs/${this.currentCentreIndex}`;
     const centre = {
-      ...this.centres[this.here]!.addresses,
+      ...this.centres[this.currentCentreIndex]!.addresses,
       scsPathDomain: this.origin,
-      scsUrl: `/lcs/${this.here}/message`,
+      scsUrl: `/lcs/${this.currentCentreIndex}/message`,
       noteUrl: `${http}/note`,
       getlastsignalUrl: `${http}/last`,
       getsignalsUrl: `${http}/signals`,
@@ -147,13 +154,13 @@ export class ClassServer {
 
   private roomOf(sign: string | null): ClassRoom | undefined {
     const expires = Number(sign?.split('-').at(-1));
-    return this.faults.refused || expires < this.clock.now() ? undefined : this.signs.get(sign ?? '');
+    return this.faults.refused || expires < this.clock.now() ? undefined : this.roomsBySign.get(sign ?? '');
   }
 
-  private messagesAfter(centre: number, query: URLSearchParams) {
+  private messagesAfter(centreIndex: number, query: URLSearchParams) {
     const room = this.roomOf(query.get('secsign'));
     if (!room) return { sig_no: 0 };
-    const { stream } = this.centres[centre]!;
+    const { stream } = this.centres[centreIndex]!;
     return { sig_no: 50003, ...stream.after(room, query.get('cur_ver_id')).answer };
   }
 
@@ -162,12 +169,12 @@ export class ClassServer {
     return room ? notesAfter(room, query.get('signal_id')) : { msg_list: [] };
   }
 
-  private byStream(streamid: unknown): ClassRoom {
+  private roomOfStream(streamid: unknown): ClassRoom {
     return this.room(String(streamid).replace('stream-', ''));
   }
 
   private lastSignal({ streamid }: { streamid: string }) {
-    const room = this.byStream(streamid);
+    const room = this.roomOfStream(streamid);
     const data = JSON.stringify({ interact_contain_id: [...openCourseware(room.notes).keys()] });
     const last = { signal_id: room.notes.length, msg_data: JSON.stringify({ sig_no: 0, data }) };
     return {
@@ -178,17 +185,17 @@ export class ClassServer {
 
   /** Answers with the signals of a single piece of courseware, so that students have to ask again for the others. */
   private signalsOf({ streamid, container_ids, pull_id }: Record<string, unknown>) {
-    const { notes } = this.byStream(streamid);
-    const [wanted, ...next_ids] = container_ids as string[];
-    const places = openCourseware(notes).get(wanted!) ?? [];
-    const msg_list = places.map(place => noteEntry(notes[place]!, place + 1));
-    const more = { has_more: next_ids.length > 0, next_ids, pre_signal_id: Number(pull_id) };
-    return { errNo: 0, data: { msg_list, max_signal_id: notes.length, ...more } };
+    const { notes } = this.roomOfStream(streamid);
+    const [coursewareName, ...next_ids] = container_ids as string[];
+    const indexes = openCourseware(notes).get(coursewareName!) ?? [];
+    const msg_list = indexes.map(index => noteEntry(notes[index]!, index + 1));
+    const paging = { has_more: next_ids.length > 0, next_ids, pre_signal_id: Number(pull_id) };
+    return { errNo: 0, data: { msg_list, max_signal_id: notes.length, ...paging } };
   }
 
   /** Tells a student the servers of the class: the same as before, or others if the class has moved. */
-  private whereTo({ token }: { token: string }) {
-    const room = this.signs.get(token);
+  private serversOf({ token }: { token: string }) {
+    const room = this.roomsBySign.get(token);
     return room ? { err_no: 0, data: JSON.stringify(this.signFor(room)) } : { err_no: 1 };
   }
 }

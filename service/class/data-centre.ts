@@ -9,15 +9,15 @@ import type { Faults } from './faults';
 import { MessageStream } from './streams';
 import { StudentLine } from './student-line';
 
-const file = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8');
+const readTextFile = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8');
 
 /** The class servers of one place: a plain and a secure socket address, with their own count of messages. */
 export class DataCentre {
   readonly stream: MessageStream;
   readonly lines = new Set<StudentLine>();
   private servers: Server[] = [];
-  private readonly wires = new Set<Socket>();
-  private readonly sockets = new WebSocketServer({ noServer: true, handleProtocols: () => 'push' });
+  private readonly tcpSockets = new Set<Socket>();
+  private readonly socketServer = new WebSocketServer({ noServer: true, handleProtocols: () => 'push' });
 
   constructor(
     readonly tag: string,
@@ -31,10 +31,13 @@ export class DataCentre {
 
   async start(): Promise<void> {
     // The certificate is no proof of anything. It only lets the client's secure connections succeed on this machine.
-    const secure = createSecureServer({ key: file('key.pem'), cert: file('certificate.pem') });
+    const secure = createSecureServer({
+      key: readTextFile('key.pem'),
+      cert: readTextFile('certificate.pem'),
+    });
     this.servers = [createServer(), secure];
     for (const server of this.servers) {
-      server.on('upgrade', (request, wire: Socket, head) => this.welcome(request, wire, head));
+      server.on('upgrade', (request, tcpSocket: Socket, head) => this.acceptSocket(request, tcpSocket, head));
       await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
     }
   }
@@ -50,29 +53,29 @@ export class DataCentre {
   }
 
   async close(): Promise<void> {
-    for (const wire of this.wires) wire.destroy();
+    for (const tcpSocket of this.tcpSockets) tcpSocket.destroy();
     for (const server of this.servers) {
       server.closeAllConnections();
       await new Promise(resolve => server.close(resolve));
     }
   }
 
-  private welcome(request: IncomingMessage, wire: Socket, head: Buffer): void {
-    this.wires.add(wire);
-    wire.on('error', () => {}).once('close', () => this.wires.delete(wire));
+  private acceptSocket(request: IncomingMessage, tcpSocket: Socket, head: Buffer): void {
+    this.tcpSockets.add(tcpSocket);
+    tcpSocket.on('error', () => {}).once('close', () => this.tcpSockets.delete(tcpSocket));
     const room = this.roomOf(request.url?.split('secsign=')[1] ?? '');
     if (this.faults.silent) return;
     if (!room || this.faults.socketless) {
-      wire.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      tcpSocket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }
-    const open = () =>
-      this.sockets.handleUpgrade(request, wire, head, socket => {
-        const line = new StudentLine(socket, wire, room, this.stream, this.faults, this.clock);
+    const openLine = () =>
+      this.socketServer.handleUpgrade(request, tcpSocket, head, socket => {
+        const line = new StudentLine(socket, tcpSocket, room, this.stream, this.faults, this.clock);
         this.lines.add(line);
         socket.once('close', () => this.lines.delete(line));
       });
-    if (this.faults.late) this.clock.after(this.faults.late, open);
-    else open();
+    if (this.faults.late) this.clock.after(this.faults.late, openLine);
+    else openLine();
   }
 }

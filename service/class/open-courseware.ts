@@ -7,17 +7,20 @@ import { coursewareNames, signalNumber } from '../courseware/catalogue';
  */
 export function openCourseware(signals: readonly ClassSignal[]): Map<string, number[]> {
   const open = new Map<string, number[]>();
-  for (const [place, { sig_no }] of signals.entries()) {
+  for (const [index, { sig_no }] of signals.entries()) {
     for (const name of coursewareNames) {
-      const start = signalNumber(name, 'Bootstrap');
+      const startNumber = signalNumber(name, 'Bootstrap');
       if (sig_no === signalNumber(name, 'Close')) open.delete(name);
-      if (sig_no === start) open.set(name, [place]);
+      if (sig_no === startNumber) open.set(name, [index]);
       // A change sets the whole state, so of the signals before it only the start is still needed.
       if (sig_no === signalNumber(name, 'Update')) {
-        const before = open.get(name) ?? [];
-        open.set(name, [...before.filter(at => signals[at]!.sig_no === start), place]);
+        const earlierIndexes = open.get(name) ?? [];
+        open.set(name, [
+          ...earlierIndexes.filter(earlierIndex => signals[earlierIndex]!.sig_no === startNumber),
+          index,
+        ]);
       }
-      if (sig_no === signalNumber(name, 'Normal')) open.get(name)?.push(place);
+      if (sig_no === signalNumber(name, 'Normal')) open.get(name)?.push(index);
     }
   }
   return open;

@@ -3,7 +3,7 @@ import type { AiUIInjectMessage } from '../../pages/overlays/ai/vocabulary';
 import type { CommonUIApi } from '../../pages/room/overlays/overlay-api';
 
 /** The overlays that a signal can open. What an overlay needs beside the teacher's record, the page adds. */
-type Opened =
+type OpenableOverlay =
   | 'enhancedFeedback'
   | 'resultFeedback'
   | 'enhancedPraise'
@@ -17,21 +17,21 @@ type Opened =
   | 'helpCenter'
   | 'dialog';
 export type OverlaySignal = {
-  open: Extract<keyof CommonUIApi, Opened>;
+  open: Extract<keyof CommonUIApi, OpenableOverlay>;
   record: Record<string, unknown>;
 };
 
 const feedback = (record: object): OverlaySignal => ({ open: 'enhancedFeedback', record: { ...record } });
-const older = (record: object): OverlaySignal => ({ open: 'resultFeedback', record: { ...record } });
+const olderFeedback = (record: object): OverlaySignal => ({ open: 'resultFeedback', record: { ...record } });
 const praise = (type: number, content: string): OverlaySignal => ({
   open: 'singlePraise',
   record: { data: { type, content } },
 });
 const groups = (scores: readonly number[]) =>
-  ['火箭队', '海豚队', '银杏队', '星星队'].map((groupName, at) => ({
-    groupId: at + 1,
+  ['火箭队', '海豚队', '银杏队', '星星队'].map((groupName, index) => ({
+    groupId: index + 1,
     groupName,
-    score: scores[at],
+    score: scores[index],
     totalScore: 100,
   }));
 const energy = (isFinish: 0 | 1, scores: readonly number[]): OverlaySignal => ({
@@ -73,8 +73,8 @@ export const overlaySignals = {
   参与了: feedback({ type: 3, creditClerk: '+5', tipsContent: '谢谢你的参与' }),
   继续加油: feedback({ type: 11, creditClerk: 1, tipsContent: '离正确答案很近了' }),
   说得好: feedback({ type: 14 }),
-  旧版答对: older({ type: 0, creditClerk: '+3', energyClerk: '+5', tipsContent: '奖励已经到账啦' }),
-  旧版答错: older({ type: 4, rightAnswer: '20 米', selfAnswer: '24 米', collectSubject: true }),
+  旧版答对: olderFeedback({ type: 0, creditClerk: '+3', energyClerk: '+5', tipsContent: '奖励已经到账啦' }),
+  旧版答错: olderFeedback({ type: 4, rightAnswer: '20 米', selfAnswer: '24 米', collectSubject: true }),
   老师点赞: { open: 'enhancedPraise', record: { isSelf: true } },
   旧版表扬: praise(0, '你真棒'),
   摸摸头: praise(1, '别着急，慢慢来'),

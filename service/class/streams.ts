@@ -2,7 +2,7 @@ import type { ClassSignal } from '../../src/vocabulary';
 import type { ClassRoom } from './class-room';
 
 /** The most signals in one answer. Students have to ask for the rest. */
-const PAGE = 50;
+const PAGE_SIZE = 50;
 
 /** The versions that one data centre gives to a class's messages. Each data centre counts from an offset of its own. */
 export class MessageStream {
@@ -16,7 +16,7 @@ export class MessageStream {
   /** The messages after a version. `end` is the number of messages that the student then has. */
   after({ messages }: ClassRoom, version: unknown) {
     const start = Math.max(0, Number(version) - 1 - this.offset);
-    const msg_list = messages.slice(start, start + PAGE);
+    const msg_list = messages.slice(start, start + PAGE_SIZE);
     const end = start + msg_list.length;
     return { end, answer: { cur_ver_id: this.versionAt(end), msg_list, has_more: end < messages.length } };
   }
@@ -30,7 +30,7 @@ export function noteEntry(signal: ClassSignal, signal_id: number) {
 /** The numbered signals after the one with this id. */
 export function notesAfter({ notes }: ClassRoom, id: unknown) {
   const start = Number(id) || 0;
-  const page = notes.slice(start, start + PAGE);
-  const msg_list = page.map((signal, place) => noteEntry(signal, start + place + 1));
+  const page = notes.slice(start, start + PAGE_SIZE);
+  const msg_list = page.map((signal, index) => noteEntry(signal, start + index + 1));
   return { msg_list, has_more: start + page.length < notes.length };
 }

@@ -12,36 +12,35 @@ interface Pull {
 
 /** One student's socket, as the class server sees it. */
 export class StudentLine {
-  /** How many messages this student has been given. */
-  private given = 0;
-  private heldBack: object | undefined;
+  private deliveredMessageCount = 0;
+  private heldBackNote: object | undefined;
   private isFrozen = false;
-  private readonly leave: () => void;
+  private readonly stopListening: () => void;
 
   constructor(
     private readonly socket: WebSocket,
-    private readonly wire: Socket,
+    private readonly tcpSocket: Socket,
     private readonly room: ClassRoom,
     private readonly stream: MessageStream,
     private readonly faults: Faults,
     private readonly clock: Pick<Clock, 'after'>,
   ) {
-    this.leave = room.onSignal((channel, count) => this.push(channel, count));
+    this.stopListening = room.onSignal((channel, count) => this.push(channel, count));
     socket.on('message', content => this.answer(String(content)));
-    socket.on('close', () => this.leave());
-    socket.on('error', () => this.leave());
+    socket.on('close', () => this.stopListening());
+    socket.on('error', () => this.stopListening());
   }
 
   /** Cuts the line without a closing frame, as when the network fails. */
   drop(): void {
-    this.wire.destroy();
+    this.tcpSocket.destroy();
   }
 
   freeze(): void {
     this.isFrozen = true;
   }
 
-  tellTrouble(): void {
+  requestReconnect(): void {
     this.send({ sig_no: FRAME.SERVESTATE, err_no: 1 });
   }
 
@@ -53,15 +52,15 @@ export class StudentLine {
   private answerPull({ sig_no, data, pull_id }: { sig_no: number; data?: Pull; pull_id?: number }): void {
     if (sig_no === FRAME.PULLMESSAGE) {
       const page = this.stream.after(this.room, data?.cur_ver_id);
-      this.given = page.end;
-      this.answerLate({ sig_no: FRAME.MESSAGE, ...page.answer });
+      this.deliveredMessageCount = page.end;
+      this.sendPullAnswer({ sig_no: FRAME.MESSAGE, ...page.answer });
     } else if (sig_no === FRAME.COMPENSTATEPULLMESSAGE) {
       const answer = this.faults.unaware ? { msg_list: [] } : notesAfter(this.room, pull_id);
-      this.answerLate({ sig_no: FRAME.COMPENSTATEDATAMESSAGE, ...answer });
+      this.sendPullAnswer({ sig_no: FRAME.COMPENSTATEDATAMESSAGE, ...answer });
     }
   }
 
-  private answerLate(frame: object): void {
+  private sendPullAnswer(frame: object): void {
     const { overtaken } = this.faults;
     if (overtaken) this.clock.after(overtaken, () => this.send(frame));
     else this.send(frame);
@@ -75,8 +74,8 @@ export class StudentLine {
 
   /** Sends the message itself to a student who has all earlier ones, or soon will. Others get a hint to ask for it. */
   private pushMessage(count: number): void {
-    if (this.given === count - 1 || this.faults.overtaken) {
-      this.given = count;
+    if (this.deliveredMessageCount === count - 1 || this.faults.overtaken) {
+      this.deliveredMessageCount = count;
       const cur_ver_id = this.stream.versionAt(count);
       this.send({ sig_no: FRAME.SERVERPUSH, cur_ver_id, msg_list: [this.room.messages[count - 1]] });
     } else {
@@ -86,14 +85,14 @@ export class StudentLine {
 
   private pushNote(count: number): void {
     const entry = noteEntry(this.room.notes[count - 1]!, count);
-    const frame = { sig_no: FRAME.COMPENSTATEMESSAGE, streamid: streamOf(this.room), ...entry };
-    const waited = this.heldBack;
-    this.heldBack = undefined;
-    if (waited) {
+    const frame = { sig_no: FRAME.COMPENSTATEMESSAGE, streamid: streamIdOf(this.room), ...entry };
+    const earlierNote = this.heldBackNote;
+    this.heldBackNote = undefined;
+    if (earlierNote) {
       this.send(frame);
-      this.send(waited);
+      this.send(earlierNote);
     } else if (this.faults.shuffled) {
-      this.heldBack = frame;
+      this.heldBackNote = frame;
     } else {
       this.send(frame);
     }
@@ -102,20 +101,20 @@ export class StudentLine {
   private send(frame: object | string): void {
     const { silent, mute, half, twice, late, littered } = this.faults;
     const text = typeof frame === 'string' ? frame : littered ? withLitter(frame) : JSON.stringify(frame);
-    const go = () => {
+    const transmit = () => {
       for (let copy = 0; copy < (twice ? 2 : 1); copy++) this.socket.send(text);
     };
     if (silent || mute || this.isFrozen) return;
     if (half) this.sendHalf(text);
-    else if (late) this.clock.after(late, go);
-    else go();
+    else if (late) this.clock.after(late, transmit);
+    else transmit();
   }
 
   private sendHalf(text: string): void {
     this.faults.half = false;
     const content = Buffer.from(text);
     const head = Buffer.from([0x81, 126, content.length >> 8, content.length & 0xff]);
-    this.wire.write(Buffer.concat([head, content.subarray(0, content.length / 2)]), () => this.drop());
+    this.tcpSocket.write(Buffer.concat([head, content.subarray(0, content.length / 2)]), () => this.drop());
   }
 }
 
@@ -130,4 +129,4 @@ function withLitter(frame: { msg_list?: unknown[] }): string {
   return text.replace('"ABYSS"', ABYSS);
 }
 
-export const streamOf = ({ liveRoomId }: ClassRoom) => `stream-${liveRoomId}`;
+export const streamIdOf = ({ liveRoomId }: ClassRoom) => `stream-${liveRoomId}`;

@@ -11,7 +11,7 @@ import { lessonIn } from '../week';
 import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
 import { packedQuestions } from './packed-questions';
 
-const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.meta.url));
+const BUILD_FOLDER = fileURLToPath(new URL('../../build/service/courseware/', import.meta.url));
 
 type Files = Record<string, string | Buffer>;
 
@@ -71,10 +71,10 @@ export async function packageOf(
 
 /** A folder of courseware as it was built. */
 export async function builtFiles(name: string): Promise<Files> {
-  const folder = join(BUILT, name);
+  const folder = join(BUILD_FOLDER, name);
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
   const contents = await Promise.all(paths.map(path => readFile(path)));
   const inPackage = (path: string) => path.slice(folder.length + 1).replaceAll('\\', '/');
-  return Object.fromEntries(paths.map((path, at) => [inPackage(path), contents[at]!]));
+  return Object.fromEntries(paths.map((path, index) => [inPackage(path), contents[index]!]));
 }

@@ -24,7 +24,7 @@ const bubble = ([x, y]: Point, from: number, size: number): Layer => {
   return picture(drawing, [50, 50], { at, from, until: from + 40, scale: popping(from, 8, size) });
 };
 const praise = animation({ size: [540, 360], rate: 20, frames: [0, 80] }, [
-  ...[90, 450, 150, 400, 220, 330].map((x, at) => bubble([x, 250], 6 + at * 6, 50 + (at % 3) * 30)),
+  ...[90, 450, 150, 400, 220, 330].map((x, index) => bubble([x, 250], 6 + index * 6, 50 + (index % 3) * 30)),
   ribbon('像鱼儿一样棒', RIBBONS.sky, { at: [270, 316], scale: popping(10, 9, 70) }),
   actor({
     mood: 'cheering',
@@ -43,11 +43,11 @@ const pearls = animation({ size: [309, 341], rate: 20, frames: [0, 71] }, [
     [60, 200],
     [128, 200],
     [94, 142],
-  ].map((place, at) =>
+  ].map((place, index) =>
     picture(
       '<circle cx="36" cy="36" r="32" fill="#f3e9ff" stroke="#c9a4f0" stroke-width="5"/><circle cx="26" cy="24" r="8" fill="#fff"/>',
       [72, 72],
-      { at: place as [number, number], scale: popping(6 + at * 5, 9) },
+      { at: place as [number, number], scale: popping(6 + index * 5, 9) },
     ),
   ),
 ]);

@@ -16,7 +16,7 @@ export function packedQuestions(lesson: LessonSignal[]) {
   const questions: PackedQuestion[] = [];
   const signals = lesson.map(step => {
     const { question, ...data } = step.signal.data as { interactId: number; question?: unknown };
-    const name = asked(step.signal.sig_no);
+    const name = coursewareOpenedBy(step.signal.sig_no);
     if (!question || !name) return step;
     const tid = data.interactId;
     questions.push({ tid, at: step.at, sourceType: resourceType(name), question });
@@ -25,5 +25,5 @@ export function packedQuestions(lesson: LessonSignal[]) {
   return { signals, questions };
 }
 
-const asked = (signal: number): CoursewareName | undefined =>
+const coursewareOpenedBy = (signal: number): CoursewareName | undefined =>
   coursewareNames.find(name => signalNumber(name, 'Bootstrap') === signal);

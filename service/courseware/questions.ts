@@ -26,7 +26,7 @@ export type Opening<Question> = {
   tid?: number;
 };
 
-/** The data of the signal that shows the solution: the option, or the basket of each thing. */
+/** The data of the signal that shows the solution: the option, or the basket of each item. */
 export type Solution = { solution: number | number[] };
 
 export const rectangle = (width: number, height: number, unit = '厘米'): Figure => ({

@@ -15,7 +15,7 @@ export interface DownloadedLesson {
   status: number;
 }
 /** What the client tells while it fetches a lesson. */
-export interface DownloadNews {
+export interface DownloadEvent {
   type?: 'progress' | 'done';
   code: number;
   errmsg?: string;
@@ -24,10 +24,10 @@ export interface DownloadNews {
 }
 
 /** These members are ready objects in an isolated page, and classes in others. */
-const made = (name: 'FileManager' | 'LectureDownloadManager') =>
+const createManager = (name: 'FileManager' | 'LectureDownloadManager') =>
   dacet?.openContextBridge ? dacet[name] : dacet && new dacet[name]();
-let files: ReturnType<typeof made>;
-let lessons: ReturnType<typeof made>;
+let fileManager: ReturnType<typeof createManager>;
+let downloadManager: ReturnType<typeof createManager>;
 
 /**
  * How much of the screen the desktop's own frame may take from a maximised window. Pixels. The width must be small: on
@@ -49,8 +49,8 @@ export const client = {
   playOlderLesson({ url, page, extInfo }: OlderLesson) {
     localStorage.setItem('current_playback_cache', JSON.stringify({ ...extInfo, path: url }));
     const { lessonId, courseId, title: lessonName, uid } = extInfo;
-    const facts = { os: 'stuwin', lessonVideo: url, lessonId, lessonName, courseId, versionCode: 273, uid };
-    const query = new URLSearchParams(Object.entries(facts).map(([name, value]) => [name, String(value)]));
+    const fields = { os: 'stuwin', lessonVideo: url, lessonId, lessonName, courseId, versionCode: 273, uid };
+    const query = new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, String(value)]));
     dacet?.invokeMethod('GoClassRoom', `${location.origin}${page}?${query}`);
   },
   /** Opens the client's own room for downloaded lessons. */
@@ -62,12 +62,12 @@ export const client = {
   onReturn(listener: () => void) {
     // The client sends this event only if the student leaves by the room's page. If the window is closed instead, this
     // page becomes visible.
-    const look = () => document.hidden || listener();
+    const onVisibilityChange = () => document.hidden || listener();
     dacet?.addEventListener('OnExitVideoShow', listener);
-    document.addEventListener('visibilitychange', look);
+    document.addEventListener('visibilitychange', onVisibilityChange);
     return () => {
       dacet?.removeEventListener('OnExitVideoShow', listener);
-      document.removeEventListener('visibilitychange', look);
+      document.removeEventListener('visibilitychange', onVisibilityChange);
     };
   },
 
@@ -94,32 +94,32 @@ export const client = {
   downloads: (uid: string) =>
     new Promise<DownloadedLesson[]>(resolve => {
       if (!dacet) return resolve([]);
-      files ??= made('FileManager');
-      files.getLectureTotalCache(
+      fileManager ??= createManager('FileManager');
+      fileManager.getLectureTotalCache(
         { uid, type: 'list' },
         (answer: { data?: { fileList?: DownloadedLesson[] } }) => resolve(answer.data?.fileList ?? []),
       );
     }),
-  download(lesson: RecordedLesson | OlderLesson, listener: (news: DownloadNews) => void) {
-    lessons ??= made('LectureDownloadManager');
+  download(lesson: RecordedLesson | OlderLesson, listener: (event: DownloadEvent) => void) {
+    downloadManager ??= createManager('LectureDownloadManager');
     // A plain copy: the record is a reactive object of Vue, which can't be sent to the client.
-    lessons?.startDownload(JSON.parse(JSON.stringify(lesson)), listener);
+    downloadManager?.startDownload(JSON.parse(JSON.stringify(lesson)), listener);
   },
   pauseDownload(id: string, listener: () => void) {
-    lessons ??= made('LectureDownloadManager');
-    lessons?.stopDownload(id, listener);
+    downloadManager ??= createManager('LectureDownloadManager');
+    downloadManager?.stopDownload(id, listener);
   },
   /**
    * Saves a lesson's notes in a folder that the student chooses, then calls `whenSaved`. If something goes wrong, the
    * client itself tells the student.
    */
   saveNotes({ notes }: RecordedLesson | OlderLesson, whenSaved: () => void) {
-    lessons ??= made('LectureDownloadManager');
-    lessons?.downloadNotes({ ...notes }, ({ type }: DownloadNews) => type === 'done' && whenSaved());
+    downloadManager ??= createManager('LectureDownloadManager');
+    downloadManager?.downloadNotes({ ...notes }, ({ type }: DownloadEvent) => type === 'done' && whenSaved());
   },
   removeDownload: (uid: string, id: string) =>
     new Promise<void>(resolve => {
-      files ??= made('FileManager');
-      files?.removeLecture({ uid, fileList: [id] }, () => resolve());
+      fileManager ??= createManager('FileManager');
+      fileManager?.removeLecture({ uid, fileList: [id] }, () => resolve());
     }),
 };

@@ -17,7 +17,7 @@ interface ViewInfo {
 }
 type OpenAnswer = { data?: { result?: number } } | undefined;
 
-const after = (ms: number) => new Promise<undefined>(resolve => setTimeout(resolve, ms));
+const sleep = (ms: number) => new Promise<undefined>(resolve => setTimeout(resolve, ms));
 
 async function call(method: string, request?: unknown): Promise<unknown> {
   const answer = await dacet?.invokeMethodV3(method, request);
@@ -30,7 +30,7 @@ dacet?.BeforeClassBvManager._event.on('main', 'EXIT_ALL_BIZ', () => {
   isOutdated = true;
 });
 
-export const book = {
+export const exerciseBook = {
   isThere: dacet !== undefined,
   /** True when the game opens only after the client has been started again. */
   get isOutdated() {
@@ -49,35 +49,35 @@ export const book = {
     })) === true,
 
   /** Shows a question in the game; what is in `place` reaches the game with it. */
-  async open(place: { tid: number; title: string; at: number; total: number }): Promise<boolean> {
+  async open(place: { tid: number; title: string; questionNumber: number; total: number }): Promise<boolean> {
     const opening = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
-    const answer = (await Promise.race([opening, after(OPENING_LIMIT_MS)])) as OpenAnswer;
+    const answer = (await Promise.race([opening, sleep(OPENING_LIMIT_MS)])) as OpenAnswer;
     if (answer?.data?.result === IOpenCocosResultType.SUCCESS) {
       // Otherwise the keyboard would still operate the page below the game.
       void dacet?.BeforeClassBvManager.setBVFocus(GAME);
       return true;
     }
-    await this.takeAway();
+    await this.closeGame();
     return false;
   },
 
   /** Asks the game to close, and closes it even if it doesn't answer. */
   async close(): Promise<void> {
-    await Promise.race([call('closeAllExerciseBook'), after(CLOSING_LIMIT_MS)]);
-    await this.takeAway();
+    await Promise.race([call('closeAllExerciseBook'), sleep(CLOSING_LIMIT_MS)]);
+    await this.closeGame();
   },
 
-  async takeAway(): Promise<void> {
+  async closeGame(): Promise<void> {
     const views = dacet?.BeforeClassBvManager;
-    const all = (await views?._event.invokeTo('main', 'GET_ALL_BV_INFO')) as ViewInfo[] | undefined;
-    const game = all?.find(({ alias }) => alias === GAME);
+    const viewInfos = (await views?._event.invokeTo('main', 'GET_ALL_BV_INFO')) as ViewInfo[] | undefined;
+    const game = viewInfos?.find(({ alias }) => alias === GAME);
     if (game) await views?.closeBVByID(game.id);
   },
 
   /** Calls `listener` when the game's page has died. */
-  onLost(listener: () => void) {
-    dacet?.BeforeClassBvManager.afterTopBVClose((news: unknown) => {
-      const [view] = Array.isArray(news) ? news : [];
+  onGameLost(listener: () => void) {
+    dacet?.BeforeClassBvManager.afterTopBVClose((closedViews: unknown) => {
+      const [view] = Array.isArray(closedViews) ? closedViews : [];
       if (view?.alias === GAME) listener();
     });
   },

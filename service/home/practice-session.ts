@@ -2,8 +2,8 @@
 import { reactive, ref } from 'vue';
 import type { ListedPackage } from '../../src/vocabulary';
 import type { Practice, PracticeAnswer } from '../practice';
-import { book } from './practice-client';
-import { ask } from './service';
+import { exerciseBook } from './practice-client';
+import { request } from './service';
 
 export interface PracticeQuestionPackages {
   tid: number;
@@ -24,7 +24,7 @@ interface Session {
   loadList(): Promise<void>;
   stage: 'fetching' | 'playing' | 'failed';
   /** What the child reads while waiting. */
-  word: string;
+  message: string;
   /** Per cent of the packages. */
   progress: number;
   packages?: PracticePackages;
@@ -32,103 +32,110 @@ interface Session {
 }
 
 /** The open practice. */
-export const session = ref<Session>();
-const isOpen = (mine: Session) => session.value === mine;
+export const currentSession = ref<Session>();
+const isOpen = (session: Session) => currentSession.value === session;
 
 export async function start(practice: Practice, loadList: Session['loadList']): Promise<void> {
-  const mine: Session = reactive({
+  const session: Session = reactive({
     practice,
     loadList,
     stage: 'fetching',
-    word: '',
+    message: '',
     progress: 0,
     isBusy: false,
   });
-  session.value = mine;
-  await prepare(mine);
+  currentSession.value = session;
+  await prepare(session);
 }
 
 /** Back to the home page, at any moment. What has been answered stays answered. */
 export async function leave(): Promise<void> {
-  session.value = undefined;
-  await book.close();
+  currentSession.value = undefined;
+  await exerciseBook.close();
 }
 
 /** Fetches whatever is missing, then goes on where the child was. */
-export function prepare(mine: Session): Promise<void> {
-  return alone(mine, async () => {
-    Object.assign(mine, { stage: 'fetching', word: '正在准备练习…', progress: 0 });
-    mine.packages ??= await ask<PracticePackages>(`practice/${mine.practice.id}`);
-    const { questions } = mine.packages;
-    const parts = [
-      () => book.fetchPrograms(mine.packages!),
-      ...questions.map(one => () => book.fetchQuestion(one)),
+export function prepare(session: Session): Promise<void> {
+  return runExclusively(session, async () => {
+    Object.assign(session, { stage: 'fetching', message: '正在准备练习…', progress: 0 });
+    session.packages ??= await request<PracticePackages>(`practice/${session.practice.id}`);
+    const { questions } = session.packages;
+    const downloads = [
+      () => exerciseBook.fetchPrograms(session.packages!),
+      ...questions.map(question => () => exerciseBook.fetchQuestion(question)),
     ];
-    for (const [at, fetch] of parts.entries()) {
-      if (!isOpen(mine)) return;
+    for (const [index, download] of downloads.entries()) {
+      if (!isOpen(session)) return;
       // The client has tried several times by itself.
-      if (!(await fetch())) throw new Error('练习没有下载完，请检查网络和存储空间后再试');
-      mine.progress = Math.round((100 * (at + 1)) / parts.length);
+      if (!(await download())) throw new Error('练习没有下载完，请检查网络和存储空间后再试');
+      session.progress = Math.round((100 * (index + 1)) / downloads.length);
     }
-    if (isOpen(mine) && !(await openNext(mine))) {
-      throw new Error(book.isOutdated ? '练习有新版本啦，请把软件关掉再打开' : '练习没有打开，再试一次吧');
+    if (isOpen(session) && !(await openNext(session))) {
+      throw new Error(
+        exerciseBook.isOutdated ? '练习有新版本啦，请把软件关掉再打开' : '练习没有打开，再试一次吧',
+      );
     }
-    mine.stage = 'playing';
+    session.stage = 'playing';
   });
 }
 
 /** Does nothing if other work of this practice is still running. A failure is shown to the child. */
-async function alone(mine: Session, work: () => Promise<void>): Promise<void> {
-  if (mine.isBusy) return;
-  mine.isBusy = true;
+async function runExclusively(session: Session, work: () => Promise<void>): Promise<void> {
+  if (session.isBusy) return;
+  session.isBusy = true;
   try {
     await work();
   } catch (error) {
-    Object.assign(mine, { stage: 'failed', word: (error as Error).message });
+    Object.assign(session, { stage: 'failed', message: (error as Error).message });
   }
-  mine.isBusy = false;
+  session.isBusy = false;
 }
 
-const unanswered = ({ packages }: Session): PracticeQuestionPackages[] =>
+const unansweredQuestions = ({ packages }: Session): PracticeQuestionPackages[] =>
   packages!.questions.filter(({ tid }) => !packages!.answered.includes(tid));
 
-function openNext(mine: Session): Promise<boolean> {
-  const { questions } = mine.packages!;
-  const next = unanswered(mine)[0] ?? questions[0]!;
-  const at = questions.indexOf(next) + 1;
-  return book.open({ tid: next.tid, title: mine.practice.title, at, total: questions.length });
+function openNext(session: Session): Promise<boolean> {
+  const { questions } = session.packages!;
+  const next = unansweredQuestions(session)[0] ?? questions[0]!;
+  const questionNumber = questions.indexOf(next) + 1;
+  return exerciseBook.open({
+    tid: next.tid,
+    title: session.practice.title,
+    questionNumber,
+    total: questions.length,
+  });
 }
 
 /** Returns whether that was the last question; otherwise the next one opens. */
-function takeAnswer(mine: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
-  const answer: PracticeAnswer = { practice: mine.practice.id, tid, value };
-  void ask('practice/answer', answer).catch(console.error).then(mine.loadList);
-  mine.packages!.answered.push(tid);
-  const isLast = unanswered(mine).length === 0;
-  if (!isLast) void goOn(mine);
+function takeAnswer(session: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
+  const answer: PracticeAnswer = { practice: session.practice.id, tid, value };
+  void request('practice/answer', answer).catch(console.error).then(session.loadList);
+  session.packages!.answered.push(tid);
+  const isLast = unansweredQuestions(session).length === 0;
+  if (!isLast) void continuePractice(session);
   return { isLast };
 }
 
-async function goOn(mine: Session): Promise<void> {
-  let isThere = true;
-  await alone(mine, async () => {
-    isThere = await openNext(mine);
+async function continuePractice(session: Session): Promise<void> {
+  let hasOpened = true;
+  await runExclusively(session, async () => {
+    hasOpened = await openNext(session);
   });
-  if (!isThere && isOpen(mine)) await prepare(mine);
+  if (!hasOpened && isOpen(session)) await prepare(session);
 }
 
-book.serveGame({
-  practiceAnswer(answer: { tid: number; value: number }, done) {
-    if (session.value?.packages) done(takeAnswer(session.value, answer));
+exerciseBook.serveGame({
+  practiceAnswer(answer: { tid: number; value: number }, reply) {
+    if (currentSession.value?.packages) reply(takeAnswer(currentSession.value, answer));
   },
-  practiceLeave(_, done) {
-    done({});
+  practiceLeave(_, reply) {
+    reply({});
     void leave();
   },
 });
 
-book.onLost(() => {
-  const mine = session.value;
-  if (mine?.stage !== 'playing') return;
-  void (unanswered(mine).length > 0 ? prepare(mine) : leave());
+exerciseBook.onGameLost(() => {
+  const session = currentSession.value;
+  if (session?.stage !== 'playing') return;
+  void (unansweredQuestions(session).length > 0 ? prepare(session) : leave());
 });

@@ -1,5 +1,5 @@
 import { type Ref, ref } from 'vue';
-import { ask } from './service';
+import { request } from './service';
 
 interface Answer<T> {
   data: Ref<T | undefined>;
@@ -15,8 +15,8 @@ const answers = new Map<string, Answer<unknown>>();
  * pages that the student comes back to aren't empty.
  */
 export function useAnswer<T>(path: string): Answer<T> {
-  const known = answers.get(path) as Answer<T> | undefined;
-  const answer = known ?? makeAnswer<T>(path);
+  const cachedAnswer = answers.get(path) as Answer<T> | undefined;
+  const answer = cachedAnswer ?? createAnswer<T>(path);
   answers.set(path, answer as Answer<unknown>);
   void answer.load();
   return answer;
@@ -25,7 +25,7 @@ export function useAnswer<T>(path: string): Answer<T> {
 /** For a sign-out: the next student must not see these answers. */
 export const forgetAnswers = () => answers.clear();
 
-function makeAnswer<T>(path: string): Answer<T> {
+function createAnswer<T>(path: string): Answer<T> {
   const data = ref() as Ref<T | undefined>;
   const fault = ref('');
   return {
@@ -33,7 +33,7 @@ function makeAnswer<T>(path: string): Answer<T> {
     fault,
     async load() {
       try {
-        data.value = await ask<T>(path);
+        data.value = await request<T>(path);
         fault.value = '';
       } catch (error) {
         fault.value = (error as Error).message;

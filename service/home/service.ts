@@ -8,13 +8,13 @@ const SILENT = '服务器好久没有回应，请稍后再试';
 const BROKEN = '服务器暂时出了点问题，请稍后再试';
 
 /** Sends a request to the service. Whatever goes wrong, it rejects with a message that can be shown to the student. */
-export async function ask<T>(path: string, body?: unknown, limit = ANSWER_LIMIT_MS): Promise<T> {
-  const { errNo, errMsg, data } = await answerOf(path, body, limit);
+export async function request<T>(path: string, body?: unknown, limit = ANSWER_LIMIT_MS): Promise<T> {
+  const { errNo, errMsg, data } = await fetchAnswer(path, body, limit);
   if (errNo !== 0) throw new ServiceError(errMsg || BROKEN);
   return data;
 }
 
-async function answerOf(path: string, body: unknown, limit: number) {
+async function fetchAnswer(path: string, body: unknown, limit: number) {
   const signal = AbortSignal.timeout(limit);
   try {
     const response = await fetch(`/student/api/${path}`, {

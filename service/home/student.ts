@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import { client } from './client';
-import { ask } from './service';
+import { request } from './service';
 import { forgetAnswers } from './service-answers';
 
 export interface Student {
@@ -19,36 +19,36 @@ export function useStudent() {
 }
 
 /** Stores who is signed in, for the client's offline page: it shows a greeting and the student's lessons. */
-const remember = (now: Student | null) =>
+const storeStudent = (newStudent: Student | null) =>
   localStorage.setItem(
     'win_student_userInfo',
-    JSON.stringify({ isLogin: now !== null, uid: now?.uid, uname: now?.name }),
+    JSON.stringify({ isLogin: newStudent !== null, uid: newStudent?.uid, uname: newStudent?.name }),
   );
 
 /** Asks the service who is signed in, as after a reload. The client is told again; it ignores what it knows already. */
 async function restore(): Promise<void> {
   try {
-    student.value = await ask<Student | null>('me');
+    student.value = await request<Student | null>('me');
     fault.value = '';
   } catch (error) {
     fault.value = (error as Error).message;
   }
   if (student.value === undefined) return;
-  remember(student.value);
+  storeStudent(student.value);
   if (student.value) client.signIn(student.value.tel, student.value.uid, '');
 }
 
 async function signIn(tel: string, code: string): Promise<void> {
-  const { cookie, ...who } = await ask<Student & { cookie: string }>('signin', { tel, code });
-  remember(who);
-  client.signIn(who.tel, who.uid, cookie);
-  student.value = who;
+  const { cookie, ...newStudent } = await request<Student & { cookie: string }>('signin', { tel, code });
+  storeStudent(newStudent);
+  client.signIn(newStudent.tel, newStudent.uid, cookie);
+  student.value = newStudent;
 }
 
 async function signOut(): Promise<void> {
   // The student is signed out here even if the request to the service fails.
-  await ask('signout', {}, 3000).catch(() => {});
-  remember(null);
+  await request('signout', {}, 3000).catch(() => {});
+  storeStudent(null);
   client.signOut();
   forgetAnswers();
   student.value = null;

@@ -7,10 +7,10 @@ test('on every day of a year there is a lesson to enter, and the next three days
     const now = new Date(2026, 0, 1 + day, (day * 7) % 24, 3).getTime();
     const lessons = weekOf(new Date(now), 'http://service');
     const days = daysAround(now, lessons);
-    const at = days.findIndex(({ isToday }) => isToday);
+    const todayIndex = days.findIndex(({ isToday }) => isToday);
     expect([days.length, new Set(days.map(({ name }) => name)).size]).toEqual([7, 7]);
-    expect(at).toBeLessThanOrEqual(3);
-    expect(days[at]!.lessons.some(lesson => stateOf(lesson, now) === 'open')).toBe(true);
+    expect(todayIndex).toBeLessThanOrEqual(3);
+    expect(days[todayIndex]!.lessons.some(lesson => stateOf(lesson, now) === 'open')).toBe(true);
   }
 });
 

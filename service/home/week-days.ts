@@ -1,10 +1,9 @@
 import type { Lesson } from '../week';
 
-const DAY = 24 * 60 * 60_000;
+const DAY_MS = 24 * 60 * 60_000;
 
 export interface WeekDay {
-  /** Midnight. */
-  at: number;
+  midnight: number;
   name: string;
   date: string;
   isToday: boolean;
@@ -16,7 +15,7 @@ export type LessonState = 'over' | 'open' | 'soon' | 'later';
 export const midnightOf = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
 /** How many of the seven days may lie before today. Few enough that on Sunday the next Monday is in sight. */
-const MOST_PAST_DAYS = 3;
+const MAX_PAST_DAYS = 3;
 
 /**
  * Seven days with their lessons. Until Thursday these are the days of the current week; from Friday on the range moves
@@ -25,17 +24,17 @@ const MOST_PAST_DAYS = 3;
 export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
   const today = midnightOf(now);
   const sinceMonday = (new Date(today).getDay() + 6) % 7;
-  const pastDays = Math.min(sinceMonday, MOST_PAST_DAYS);
+  const pastDays = Math.min(sinceMonday, MAX_PAST_DAYS);
   return Array.from({ length: 7 }, (_, index) => {
-    const at = new Date(today).setDate(new Date(today).getDate() - pastDays + index);
-    const date = new Date(at);
+    const midnight = new Date(today).setDate(new Date(today).getDate() - pastDays + index);
+    const date = new Date(midnight);
     const isNextWeek = index - pastDays + sinceMonday >= 7;
     return {
-      at,
+      midnight,
       name: `${isNextWeek ? '下' : ''}周${'日一二三四五六'[date.getDay()]}`,
       date: `${date.getMonth() + 1}月${date.getDate()}日`,
-      isToday: at === today,
-      lessons: lessons.filter(lesson => midnightOf(lesson.start) === at),
+      isToday: midnight === today,
+      lessons: lessons.filter(lesson => midnightOf(lesson.start) === midnight),
     };
   });
 }
@@ -44,7 +43,7 @@ export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
 export function stateOf(lesson: Lesson, now: number): LessonState {
   if (now > lesson.end) return 'over';
   if (now >= lesson.start - 10 * 60_000) return 'open';
-  return lesson.start - now < DAY / 24 ? 'soon' : 'later';
+  return lesson.start - now < DAY_MS / 24 ? 'soon' : 'later';
 }
 
-export const clock = (at: number) => new Date(at).toTimeString().slice(0, 5);
+export const formatTime = (time: number) => new Date(time).toTimeString().slice(0, 5);

@@ -17,13 +17,13 @@ const area = (
   children,
 });
 
-const GROUND = '#1f6168';
+const BACKGROUND = '#1f6168';
 const BOARD = '#245c4a';
 const PANEL = '#2b6d74';
 
 export const filmLayout = {
   room: {
-    ...area(10001, [0, 0, 1, 1], GROUND, [
+    ...area(10001, [0, 0, 1, 1], BACKGROUND, [
       area(10010, [0, 0, 1, 0.07]),
       area(10011, [0, 0.07, 1, 0.91], undefined, [
         area(10009, [0.007, 0.014, 0.783, 0.972], undefined, [area(10002, [0, 0, 1, 1], BOARD)]),

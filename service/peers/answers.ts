@@ -1,8 +1,8 @@
 /** Takes the children's answers to questions of a lesson. An answer that comes again counts once. */
 import type { Peer } from '../server';
-import { signedIn } from './home';
+import { signedInStudent } from './home';
 
-export interface HandedIn {
+export interface HandedInAnswer {
   /** The student who was signed in. */
   uid?: string;
   answerId: string;
@@ -11,7 +11,7 @@ export interface HandedIn {
 }
 
 export const answers = {
-  handedIn: [] as HandedIn[],
+  handedIn: [] as HandedInAnswer[],
   /** "down": answers 503; "silent": takes the answer and never says so. */
   fault: undefined as 'down' | 'silent' | undefined,
 };
@@ -25,8 +25,8 @@ export const peer: Peer = {
       async answer(request) {
         if (answers.fault === 'down') return { status: 503 };
         const { answerId, interactId, value } = await request.form();
-        take({
-          uid: signedIn(request)?.uid,
+        addAnswer({
+          uid: signedInStudent(request)?.uid,
           answerId: String(answerId),
           interactId: Number(interactId),
           value: JSON.parse(String(value)),
@@ -46,9 +46,9 @@ export const peer: Peer = {
 };
 
 /** What this student has answered. */
-export const answerOf = (student: string, interactId: number): HandedIn | undefined =>
+export const answerOf = (student: string, interactId: number): HandedInAnswer | undefined =>
   answers.handedIn.findLast(answer => answer.uid === student && answer.interactId === interactId);
 
-function take(answer: HandedIn): void {
+function addAnswer(answer: HandedInAnswer): void {
   if (!answers.handedIn.some(({ answerId }) => answerId === answer.answerId)) answers.handedIn.push(answer);
 }

@@ -6,7 +6,7 @@ import { zipOf } from '../../scripts/zip';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 
 /** A script of these pages, written in TypeScript so that its calls are checked against the host object's types. */
-const script = (name: string): Route => ({
+const scriptRoute = (name: string): Route => ({
   method: 'GET',
   path: `/bridge-page/${name}.js`,
   answer: async () => {
@@ -20,7 +20,7 @@ const script = (name: string): Route => ({
   },
 });
 
-const file = (name: string, type: string): Route => ({
+const fileRoute = (name: string, type: string): Route => ({
   method: 'GET',
   path: `/bridge-page/${name}`.replace(/(\/index)?\.html$/, ''),
   answer: async () => ({
@@ -43,11 +43,11 @@ const UPLOADS = ['/icourse/openoraltest/uploadfile', '/stuinclass/na/interact/up
 export const peer: Peer = {
   name: 'bridge',
   routes: [
-    file('index.html', 'text/html'),
-    file('room-view.html', 'text/html'),
-    script('page'),
-    script('room'),
-    script('as-view'),
+    fileRoute('index.html', 'text/html'),
+    fileRoute('room-view.html', 'text/html'),
+    scriptRoute('page'),
+    scriptRoute('room'),
+    scriptRoute('as-view'),
     {
       method: 'GET',
       path: '/bridge-page/package.zip',

@@ -3,8 +3,8 @@ import type { ExamQuestion } from '../../pages/playback/exam/paper';
 import type { Peer, ServiceAnswer } from '../server';
 
 const options = (...texts: string[]) =>
-  texts.map((content, at) => ({ select: String.fromCharCode(65 + at), content }));
-const word = (tid: string, title: string, choose: string, ...texts: string[]): ExamQuestion => ({
+  texts.map((content, index) => ({ select: String.fromCharCode(65 + index), content }));
+const choiceQuestion = (tid: string, title: string, choose: string, ...texts: string[]): ExamQuestion => ({
   tid,
   title,
   topicType: choose.length > 1 ? 2 : 1,
@@ -13,18 +13,18 @@ const word = (tid: string, title: string, choose: string, ...texts: string[]): E
   analysis: `答案是 <b>${choose}</b>。`,
   pointList: [{ title: '种子' }, { title: '传播' }],
 });
-const gap = (at: number, choose: string, ...texts: string[]): ExamQuestion => ({
-  ...word('e6', '', choose, ...texts),
-  littleTid: `e6_${at}`,
+const gapQuestion = (number: number, choose: string, ...texts: string[]): ExamQuestion => ({
+  ...choiceQuestion('e6', '', choose, ...texts),
+  littleTid: `e6_${number}`,
   topicType: 14,
 });
 
 export const SUBJECT: ExamQuestion[] = [
-  word('e1', '蒲公英的种子靠____去旅行。', 'B', '水', '风', '动物'),
-  word('e2', '苍耳的种子怎么去旅行？', 'A', '粘在动物身上', '漂在水面上', '自己弹出去'),
-  word('e3', '哪一种果实会漂在海面上？', 'C', '豌豆', '樱桃', '椰子'),
-  word('e4', '种子发芽需要什么？', 'A', '水', '月光'),
-  word('e5', '哪些种子靠风去旅行？', 'AC', '蒲公英', '椰子', '枫树'),
+  choiceQuestion('e1', '蒲公英的种子靠____去旅行。', 'B', '水', '风', '动物'),
+  choiceQuestion('e2', '苍耳的种子怎么去旅行？', 'A', '粘在动物身上', '漂在水面上', '自己弹出去'),
+  choiceQuestion('e3', '哪一种果实会漂在海面上？', 'C', '豌豆', '樱桃', '椰子'),
+  choiceQuestion('e4', '种子发芽需要什么？', 'A', '水', '月光'),
+  choiceQuestion('e5', '哪些种子靠风去旅行？', 'AC', '蒲公英', '椰子', '枫树'),
   {
     tid: 'e6',
     title: `<p>${'春天，一颗小小的种子离开了家。它先跟着（1）____飞过小河，又被一只（2）____带进了森林，在那里住了下来。'.repeat(4)}</p>`,
@@ -32,13 +32,13 @@ export const SUBJECT: ExamQuestion[] = [
     subjectTypeName: '完形填空',
     question: null,
     hasquestionList: 1,
-    subquestionlist: [gap(1, 'A', '风', '石头'), gap(2, 'B', '小鱼', '松鼠')],
+    subquestionlist: [gapQuestion(1, 'A', '风', '石头'), gapQuestion(2, 'B', '小鱼', '松鼠')],
   },
 ];
 /** All questions that have an answer of their own, in the order of `examlist`. */
 const QUESTIONS = SUBJECT.flatMap(question => question.subquestionlist ?? [question]);
 
-const NEW = {
+const NEW_EXAM = {
   /** 0 not begun, 1 running, 2 the teacher has collected the papers. */
   status: 1,
   isHandedIn: false,
@@ -47,8 +47,8 @@ const NEW = {
   collected: [] as string[],
   fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
 };
-export const classExam = { ...NEW };
-export const beginExam = (): void => void Object.assign(classExam, NEW, { collected: [] });
+export const classExam = { ...NEW_EXAM };
+export const beginExam = (): void => void Object.assign(classExam, NEW_EXAM, { collected: [] });
 
 const FAULTS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
   silent: { hang: true },
@@ -59,8 +59,8 @@ const FAULTS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
 const keyOf = ({ littleTid, tid }: ExamQuestion) => littleTid ?? tid;
 
 function testResult() {
-  const cells = QUESTIONS.map((question, at) => {
-    const userAnswer = classExam.examlist[at]?.userAnswer ?? '';
+  const cells = QUESTIONS.map((question, index) => {
+    const userAnswer = classExam.examlist[index]?.userAnswer ?? '';
     const { tid, littleTid = '' } = question;
     return { userAnswer, correct: Number(userAnswer === question.question?.choose), tid, littleTid };
   });
@@ -76,7 +76,7 @@ function testResult() {
   };
 }
 
-const keep = (text: string) => Object.assign(classExam, JSON.parse(text));
+const saveProgress = (text: string) => Object.assign(classExam, JSON.parse(text));
 const paper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
   strData: JSON.stringify({ ttcSwitch }),
   subject,
@@ -90,27 +90,27 @@ const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: str
     classExam.isHandedIn ? { ...paper(SUBJECT, 0), testResult: testResult() } : paper(SUBJECT, 1),
   getClassExamInfoV2({ tidList = [] }) {
     const subject = SUBJECT.filter(({ tid }) => tidList.includes(tid));
-    const first = QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
+    const firstIndex = QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
     const count = subject.flatMap(question => question.subquestionlist ?? [question]).length;
     const part = paper(subject, 1);
-    part.userOperation.examList = classExam.examlist.slice(first, first + count);
+    part.userOperation.examList = classExam.examlist.slice(firstIndex, firstIndex + count);
     return part;
   },
   getClassExamResult: () => ({ testResult: testResult() }),
-  syncClassExam: ({ synData }) => keep(synData!),
+  syncClassExam: ({ synData }) => saveProgress(synData!),
   submitTestPaper({ answerInfo }) {
-    keep(answerInfo!);
+    saveProgress(answerInfo!);
     classExam.isHandedIn = true;
     return testResult();
   },
   exerciseNoteAdd: ({ tId }) => classExam.collected.push(tId!),
   exerciseNoteDelete({ tIds }) {
-    const gone: string[] = JSON.parse(tIds!);
-    classExam.collected = classExam.collected.filter(tid => !gone.includes(tid));
+    const removedIds: string[] = JSON.parse(tIds!);
+    classExam.collected = classExam.collected.filter(tid => !removedIds.includes(tid));
   },
 };
 
-const BEGUN_BEFORE = 65;
+const SECONDS_SINCE_START = 65;
 
 export const peer: Peer = {
   name: 'class-exam',
@@ -125,7 +125,7 @@ export const peer: Peer = {
             status: classExam.status,
             userStatus: classExam.isHandedIn ? 1 : classExam.examlist.length > 0 ? 0 : 2,
             examId: 'exam-1',
-            startTime: Math.floor(Date.now() / 1000) - BEGUN_BEFORE,
+            startTime: Math.floor(Date.now() / 1000) - SECONDS_SINCE_START,
             exerciseNum: QUESTIONS.length,
           },
         },

@@ -5,13 +5,13 @@ import { zipOf } from '../../scripts/zip';
 import { filmLayout } from '../offline/film-layout';
 import type { Peer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
-import { signedIn } from './home';
+import { signedInStudent } from './home';
 import { addPackageFile, answerPackageFile } from './package-files';
 
-const FILM = fileURLToPath(new URL('../offline/film/', import.meta.url));
-const PLAYLIST = readFileSync(`${FILM}index.m3u8`, 'utf8');
+const FILM_FOLDER = fileURLToPath(new URL('../offline/film/', import.meta.url));
+const PLAYLIST = readFileSync(`${FILM_FOLDER}index.m3u8`, 'utf8');
 /** The film's segments. Here they end in ".mpegts" instead of ".ts", which would be taken for TypeScript. */
-const SEGMENT_FILES = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));
+const SEGMENT_FILES = readdirSync(FILM_FOLDER).filter(name => name.endsWith('.mpegts'));
 const NOTES = '1. 先读题，再动笔。\n2. 写完检查一遍。\n3. 不懂的地方，记下来问老师。\n';
 const SMALL_GROUP_LESSON = 2;
 const UI_CONFIG = 9;
@@ -28,14 +28,14 @@ const PICTURE = {
   },
 };
 
-let size = 0;
+let filmSize = 0;
 const configPackages: Record<number, { path: string; digest: string }> = {};
 
 /** Hands segments and packages to the peer `package-files`, so that the faults of the content network hold for them. */
-async function publish(): Promise<void> {
-  size = 0;
+async function publishFiles(): Promise<void> {
+  filmSize = 0;
   for (const name of SEGMENT_FILES) {
-    size += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM + name)).size;
+    filmSize += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM_FOLDER + name)).size;
   }
   const layout = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
   configPackages[UI_CONFIG] = addPackageFile('film-layout.zip', layout);
@@ -58,7 +58,7 @@ const configPackageOf = (sourceType: number, origin: string) => ({
   cdnUrlList: [{ url: origin + configPackages[sourceType]!.path }],
 });
 
-const WEEK = 7 * 24 * 60 * 60 * 1000;
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 const inSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
 
 /** The student's past lessons, each with everything that the client needs to download it. */
@@ -78,8 +78,8 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
         courseId: Number(courseId),
         courseName: `${subject}秋季班`,
         courseSize: 12,
-        courseStartTime: inSeconds(start - 8 * WEEK),
-        courseStopTime: inSeconds(start + 3 * WEEK),
+        courseStartTime: inSeconds(start - 8 * WEEK_MS),
+        courseStopTime: inSeconds(start + 3 * WEEK_MS),
         lessonName: title,
         lessonTitle: title,
         subject,
@@ -87,8 +87,8 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
         startTime: inSeconds(start),
         videoTimeLength: inSeconds(end - start),
         integrateRoomCheck: 1,
-        fileSize: size,
-        VideoSize: Math.max(1, Math.round(size / 1024 / 1024)),
+        fileSize: filmSize,
+        VideoSize: Math.max(1, Math.round(filmSize / 1024 / 1024)),
         uiConfigData: configPackageOf(UI_CONFIG, origin),
         themeConfigData: configPackageOf(ROOM_THEME, origin),
         // A lesson without this record doesn't play. An empty one is enough.
@@ -108,7 +108,7 @@ export type RecordedLesson = ReturnType<typeof lessonsOf>[number];
 export const peer: Peer = {
   name: 'downloaded-lessons',
   async start() {
-    await publish();
+    await publishFiles();
     return () => {};
   },
   routes: [
@@ -116,7 +116,7 @@ export const peer: Peer = {
       method: 'GET',
       path: '/student/api/downloaded-lessons',
       answer(request) {
-        const student = signedIn(request);
+        const student = signedInStudent(request);
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
         return { body: { errNo: 0, data: lessonsOf(student.uid, request) } };
       },

@@ -1,5 +1,5 @@
 /** The home page and what it asks: sign-in, this week's lessons, practice before class. */
-import { fileFrom, pageFrom } from '../bad-hosts';
+import { faultyFile, withPageFault } from '../bad-hosts';
 import { assetsOf, builtFile } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
@@ -10,20 +10,20 @@ const SESSION = 'RIROVO';
 /** Any telephone number signs in with this code; the same number is always the same student. */
 const SIGN_IN_CODE = '2468';
 
-let isHeld = false;
-let waiting: (() => void)[] = [];
+let isPageHeld = false;
+let heldAnswers: (() => void)[] = [];
 
 /** Holds back the answers to all requests for the home page, until it is called with false. */
 export function holdHomePage(on: boolean): void {
-  isHeld = on;
+  isPageHeld = on;
   if (on) return;
-  for (const go of waiting) go();
-  waiting = [];
+  for (const release of heldAnswers) release();
+  heldAnswers = [];
 }
 
 async function homePage(request: ServiceRequest): Promise<ServiceAnswer> {
-  if (isHeld) await new Promise<void>(resolve => waiting.push(resolve));
-  return pageFrom(request, await builtFile('home', 'index.html'));
+  if (isPageHeld) await new Promise<void>(resolve => heldAnswers.push(resolve));
+  return withPageFault(request, await builtFile('home', 'index.html'));
 }
 
 const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
@@ -41,7 +41,7 @@ function signIn(request: ServiceRequest): ServiceAnswer {
 }
 
 /** The student whose session cookie the request carries. */
-export function signedIn(request: ServiceRequest) {
+export function signedInStudent(request: ServiceRequest) {
   const tel = request.headers.cookie?.match(`${SESSION}=session-(\\d{11})`)?.[1];
   return tel ? studentOf(tel) : null;
 }
@@ -50,7 +50,7 @@ export function signedIn(request: ServiceRequest) {
 export const forStudent =
   (answer: (uid: string, request: ServiceRequest) => unknown) =>
   async (request: ServiceRequest): Promise<ServiceAnswer> => {
-    const student = signedIn(request);
+    const student = signedInStudent(request);
     return {
       body: student
         ? { errNo: 0, data: await answer(student.uid, request) }
@@ -64,7 +64,7 @@ export const peer: Peer = {
   name: 'home',
   routes: [
     { method: 'GET', path: '/student/home', answer: homePage },
-    { ...assets, answer: (request, match) => fileFrom(request) ?? assets.answer(request, match) },
+    { ...assets, answer: (request, match) => faultyFile(request) ?? assets.answer(request, match) },
     { method: 'POST', path: '/student/api/signin', answer: signIn },
     {
       method: 'POST',
@@ -74,7 +74,7 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: '/student/api/me',
-      answer: request => ({ body: { errNo: 0, data: signedIn(request) } }),
+      answer: request => ({ body: { errNo: 0, data: signedInStudent(request) } }),
     },
     {
       method: 'GET',

@@ -14,9 +14,9 @@ export function publishHotUpdate(appVersionCode: number, bundle: Buffer): void {
 
 export const peer: Peer = {
   name: 'hot-update',
-  async start(started) {
-    service = started;
-    await started.openHost(HOST, 0, true);
+  async start(startedService) {
+    service = startedService;
+    await startedService.openHost(HOST, 0, true);
     return () => {
       newest = undefined;
     };

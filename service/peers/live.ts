@@ -21,31 +21,31 @@ export interface DeskEvents {
   replaced: object;
 }
 
-const NOTHING: OnAir = { picture: false, sound: false };
-/** Milliseconds that the desk has for an answer. */
-const ANSWER_LIMIT = 8000;
+const OFF_AIR: OnAir = { picture: false, sound: false };
+/** How long the desk has for an answer. */
+const ANSWER_LIMIT_MS = 8000;
 
 /** The page of a teacher who is on air. */
 class Desk {
-  readonly line = new PassThrough();
-  private readonly waiting = new Map<string, (sdp: string) => void>();
+  readonly eventStream = new PassThrough();
+  private readonly pendingOffers = new Map<string, (sdp: string) => void>();
 
-  tell<K extends keyof DeskEvents>(name: K, data: DeskEvents[K]): void {
-    this.line.write(`event: ${name}\ndata: ${JSON.stringify(data)}\n\n`);
+  send<K extends keyof DeskEvents>(name: K, data: DeskEvents[K]): void {
+    this.eventStream.write(`event: ${name}\ndata: ${JSON.stringify(data)}\n\n`);
   }
 
   /** Resolves to nothing if the page doesn't answer. */
-  ask(student: string, sdp: string): Promise<string | undefined> {
+  requestAnswer(student: string, sdp: string): Promise<string | undefined> {
     return new Promise(resolve => {
-      this.waiting.set(student, resolve);
-      setTimeout(resolve, ANSWER_LIMIT);
-      this.tell('offer', { student, sdp });
+      this.pendingOffers.set(student, resolve);
+      setTimeout(resolve, ANSWER_LIMIT_MS);
+      this.send('offer', { student, sdp });
     });
   }
 
-  hear({ student, sdp }: DeskEvents['offer']): void {
-    this.waiting.get(student)?.(sdp);
-    this.waiting.delete(student);
+  takeAnswer({ student, sdp }: DeskEvents['offer']): void {
+    this.pendingOffers.get(student)?.(sdp);
+    this.pendingOffers.delete(student);
   }
 }
 
@@ -55,36 +55,36 @@ const desks = new Map<string, Desk>();
 const token = randomUUID();
 
 export function liveTeacherOf({ liveRoomId, messages }: ClassRoom): LiveTeacher {
-  const last = messages.findLast(({ sig_no }) => sig_no === SIGNAL.onAir);
-  const onAir = (last?.data as OnAir | undefined) ?? NOTHING;
-  return { address: `/live/${liveRoomId}`, token, onAir, at: last?.time_produce ?? 0 };
+  const lastSignal = messages.findLast(({ sig_no }) => sig_no === SIGNAL.onAir);
+  const onAir = (lastSignal?.data as OnAir | undefined) ?? OFF_AIR;
+  return { address: `/live/${liveRoomId}`, token, onAir, at: lastSignal?.time_produce ?? 0 };
 }
 
-function open(room: string): ServiceAnswer {
-  const former = desks.get(room);
+function openDesk(room: string): ServiceAnswer {
+  const formerDesk = desks.get(room);
   const desk = new Desk();
-  former?.tell('replaced', {});
-  close(room, former);
+  formerDesk?.send('replaced', {});
+  closeDesk(room, formerDesk);
   desks.set(room, desk);
-  desk.line.once('close', () => close(room, desk));
+  desk.eventStream.once('close', () => closeDesk(room, desk));
   // The page's `EventSource` counts as open when the first bytes arrive. If it breaks off, it reconnects a second later.
-  desk.line.write('retry: 1000\n\n');
-  return { headers: { 'content-type': 'text/event-stream' }, body: desk.line };
+  desk.eventStream.write('retry: 1000\n\n');
+  return { headers: { 'content-type': 'text/event-stream' }, body: desk.eventStream };
 }
 
-function close(room: string, desk: Desk | undefined): void {
+function closeDesk(room: string, desk: Desk | undefined): void {
   if (!desk || desks.get(room) !== desk) return;
   desks.delete(room);
-  classServer.room(room).send({ sig_no: SIGNAL.onAir, data: { ...NOTHING } }, 'NORMAL');
+  classServer.room(room).send({ sig_no: SIGNAL.onAir, data: { ...OFF_AIR } }, 'NORMAL');
 }
 
 async function watch(room: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
   if (headers.authorization !== `Bearer ${token}`) return { status: 401 };
   const student = randomUUID();
   const desk = desks.get(room);
-  const answer = await desk?.ask(student, body.toString());
+  const answer = await desk?.requestAnswer(student, body.toString());
   if (!answer) {
-    desk?.tell('leave', { student });
+    desk?.send('leave', { student });
     return { status: 404, body: 'nobody is on air' };
   }
   const location = `/live/${room}/${student}`;
@@ -95,12 +95,12 @@ export const peer: Peer = {
   name: 'live',
   routes: [
     { method: 'POST', path: /^\/live\/(\d+)$/, answer: (request, match) => watch(match![1]!, request) },
-    { method: 'GET', path: /^\/live\/(\d+)\/desk$/, answer: (_request, match) => open(match![1]!) },
+    { method: 'GET', path: /^\/live\/(\d+)\/desk$/, answer: (_request, match) => openDesk(match![1]!) },
     {
       method: 'POST',
       path: /^\/live\/(\d+)\/desk$/,
       answer(request, match) {
-        desks.get(match![1]!)?.hear(request.json());
+        desks.get(match![1]!)?.takeAnswer(request.json());
         return { status: 204 };
       },
     },
@@ -108,7 +108,7 @@ export const peer: Peer = {
       method: 'DELETE',
       path: /^\/live\/(\d+)\/([\w-]+)$/,
       answer(_request, match) {
-        desks.get(match![1]!)?.tell('leave', { student: match![2]! });
+        desks.get(match![1]!)?.send('leave', { student: match![2]! });
         return { status: 204 };
       },
     },

@@ -3,7 +3,7 @@ import type { VideoMark } from '../../pages/playback/marks/video-marks';
 import { assetsOf, builtFile } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 
-const MOST_MARKS = 20;
+const MAX_MARKS = 20;
 
 export const marks = {
   list: [] as VideoMark[],
@@ -17,7 +17,7 @@ const FAULTS: Record<NonNullable<typeof marks.fault>, ServiceAnswer> = {
   nonsense: { body: { errNo: 0, data: 'x' } },
 };
 
-const about = (path: string, answer: (query: URLSearchParams) => unknown): Route => ({
+const markRoute = (path: string, answer: (query: URLSearchParams) => unknown): Route => ({
   method: 'POST',
   path,
   answer: ({ query }) => (marks.fault ? FAULTS[marks.fault] : { body: { errNo: 0, data: answer(query) } }),
@@ -47,17 +47,17 @@ export const peer: Peer = {
         body: pictures[Number(match![1])],
       }),
     },
-    about('/elearning/lesson/videosignstatus', () => ({
-      isSignCountLimited: marks.list.length >= MOST_MARKS,
+    markRoute('/elearning/lesson/videosignstatus', () => ({
+      isSignCountLimited: marks.list.length >= MAX_MARKS,
     })),
-    about('/course/lesson/videosignlesson', () => ({ signlist: marks.list })),
-    about('/course/lesson/addvideosign', query => {
+    markRoute('/course/lesson/videosignlesson', () => ({ signlist: marks.list })),
+    markRoute('/course/lesson/addvideosign', query => {
       marks.list.push(...JSON.parse(query.get('videoSign')!));
       return { isFirstAdd: marks.list.length === 1 };
     }),
-    about('/course/lesson/deletevideosign', query => {
-      const gone: number[] = JSON.parse(query.get('deleteSign')!);
-      marks.list = marks.list.filter(({ signtime }) => !gone.includes(signtime));
+    markRoute('/course/lesson/deletevideosign', query => {
+      const removedTimes: number[] = JSON.parse(query.get('deleteSign')!);
+      marks.list = marks.list.filter(({ signtime }) => !removedTimes.includes(signtime));
     }),
   ],
   control(change) {

@@ -13,7 +13,7 @@ export interface FrontModule {
 }
 
 const PREFIX_PATH = '/static/fe';
-const BACKUP = 'packages-backup';
+const BACKUP_HOST = 'packages-backup';
 
 export const moduleHosts = {
   modules: {
@@ -73,9 +73,9 @@ export const peer: Peer = {
   control(change) {
     Object.assign(moduleHosts, change);
   },
-  async start(started) {
-    service = started;
-    await started.openHost(BACKUP);
+  async start(startedService) {
+    service = startedService;
+    await startedService.openHost(BACKUP_HOST);
     return () => {
       service = undefined;
     };
@@ -105,15 +105,20 @@ function alternatives() {
   const inOneDay = Math.floor(Date.now() / 1000) + 86_400;
   return {
     alternativeDomainsExpireTime: inOneDay,
-    alternativeDomains: { [hostOf('main')]: [{ [hostOf(BACKUP)]: 1 }] },
+    alternativeDomains: { [hostOf('main')]: [{ [hostOf(BACKUP_HOST)]: 1 }] },
   };
 }
 
 /** An archive with one top folder named like the module. */
-export function tarOf(top: string, files: Record<string, string>): Buffer {
+export function tarOf(topFolder: string, files: Record<string, string>): Buffer {
   const entries = Object.entries(files).flatMap(([path, text]) => {
     const content = Buffer.from(text);
-    const header = new Header({ path: `${top}/${path}`, size: content.length, mode: 0o644, type: 'File' });
+    const header = new Header({
+      path: `${topFolder}/${path}`,
+      size: content.length,
+      mode: 0o644,
+      type: 'File',
+    });
     header.mtime = new Date();
     const block = Buffer.alloc(512);
     header.encode(block);

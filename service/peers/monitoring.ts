@@ -17,7 +17,7 @@ let behaviour: Behaviour = {};
 /** What has been put into storage, by path. */
 export const stored = new Map<string, Buffer>();
 
-const takes = (collector: Collector, method: string, path: string | RegExp, answer: Answerer) => ({
+const collectorRoute = (collector: Collector, method: string, path: string | RegExp, answer: Answerer) => ({
   method,
   path,
   answer: (request: ServiceRequest) => misbehaviour(collector) ?? answer(request),
@@ -32,13 +32,13 @@ function misbehaviour(collector: Collector): ServiceAnswer | undefined {
 export const peer: Peer = {
   name: 'monitoring',
   routes: [
-    takes('batch', 'POST', '/api/frontend/log/batch', () => ({ body: 'ok' })),
-    takes('metric', 'POST', '/logmetric/log/batch', () => ({ body: { errNo: 0 } })),
-    takes('apm', 'POST', '/apm/points', () => ({ body: { errNo: 0 } })),
-    takes('crash', 'POST', /^\/(uploader\/v1\/crash)?$/, () => ({ body: { errNo: 0 } })),
-    takes('token', 'GET', '/tuvolog/record/pass', giveToken),
-    takes('record', 'POST', '/tuvolog/record/file', () => ({ body: { errNo: 0 } })),
-    takes('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, store),
+    collectorRoute('batch', 'POST', '/api/frontend/log/batch', () => ({ body: 'ok' })),
+    collectorRoute('metric', 'POST', '/logmetric/log/batch', () => ({ body: { errNo: 0 } })),
+    collectorRoute('apm', 'POST', '/apm/points', () => ({ body: { errNo: 0 } })),
+    collectorRoute('crash', 'POST', /^\/(uploader\/v1\/crash)?$/, () => ({ body: { errNo: 0 } })),
+    collectorRoute('token', 'GET', '/tuvolog/record/pass', giveToken),
+    collectorRoute('record', 'POST', '/tuvolog/record/file', () => ({ body: { errNo: 0 } })),
+    collectorRoute('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, store),
     {
       method: 'GET',
       path: /^\/stand-in-logs\//,
@@ -59,8 +59,10 @@ function giveToken({ query }: ServiceRequest): ServiceAnswer {
   );
   if (!isComplete) return { body: { errNo: 1, data: null } };
   const now = Math.floor(Date.now() / 1000);
-  const place = { bucket: 'stand-in-logs', region: 'here', path: 'client/' };
-  return { body: { errNo: 0, data: { ...credentials, ...place, startTime: now, expiredTime: now + 1800 } } };
+  const storage = { bucket: 'stand-in-logs', region: 'here', path: 'client/' };
+  return {
+    body: { errNo: 0, data: { ...credentials, ...storage, startTime: now, expiredTime: now + 1800 } },
+  };
 }
 
 async function store(request: ServiceRequest): Promise<ServiceAnswer> {
@@ -72,13 +74,13 @@ async function store(request: ServiceRequest): Promise<ServiceAnswer> {
 /** Signs the request again, with the headers that the client has signed, and compares. */
 async function isSigned({ method, origin, path, headers }: ServiceRequest): Promise<boolean> {
   const { authorization = '', 'x-amz-date': datetime } = headers;
-  const names = /SignedHeaders=([^,]+)/.exec(authorization)?.[1]?.split(';') ?? [];
+  const signedHeaders = /SignedHeaders=([^,]+)/.exec(authorization)?.[1]?.split(';') ?? [];
   const [, region] = /Credential=[^/]+\/\d+\/([^/]+)/.exec(authorization) ?? [];
   const signer = new AwsV4Signer({
     method,
     url: origin + path,
     headers: Object.fromEntries(
-      names.filter(name => name !== 'host').map(name => [name, headers[name] ?? '']),
+      signedHeaders.filter(name => name !== 'host').map(name => [name, headers[name] ?? '']),
     ),
     accessKeyId: credentials.tmpSecretID,
     secretAccessKey: credentials.tmpSecretKey,

@@ -3,7 +3,7 @@ import { PLACES } from '../../pages/places';
 import { builtFile } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
-import { signedIn } from './home';
+import { signedInStudent } from './home';
 
 /** `fault` is what is wrong with the answers about a lesson; its film plays all the same. */
 export const olderLessons = {
@@ -21,7 +21,7 @@ const FAULTS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
 };
 
 const OLDER_RECORDING = 1;
-const LAST_SPRING = 270 * 24 * 60 * 60;
+const SECONDS_SINCE_LAST_SPRING = 270 * 24 * 60 * 60;
 
 interface OlderFacts {
   lessonId: string;
@@ -52,7 +52,7 @@ const LESSONS: OlderFacts[] = [
 const recordingOf = (origin: string, id: string) => `${origin}/films/${id}.m3u8`;
 
 function lessonsOf(uid: string, { origin }: ServiceRequest) {
-  const startTime = Math.round(Date.now() / 1000) - LAST_SPRING;
+  const startTime = Math.round(Date.now() / 1000) - SECONDS_SINCE_LAST_SPRING;
   return LESSONS.map(({ lessonId, title, isThree, hasMarks, rooms }) => ({
     id: lessonId,
     type: OLDER_RECORDING,
@@ -77,8 +77,8 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
       VideoSize: 1,
       isThree,
       ...(rooms && {
-        files: rooms.map(([liveRoomName, liveStage], at) => {
-          const liveRoomId = Number(`${lessonId}${at}`);
+        files: rooms.map(([liveRoomName, liveStage], index) => {
+          const liveRoomId = Number(`${lessonId}${index}`);
           const url = recordingOf(origin, String(liveRoomId));
           return { liveRoomId, liveStage, liveRoomName, url, path: url };
         }),
@@ -89,19 +89,19 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
 export type OlderLesson = ReturnType<typeof lessonsOf>[number];
 
 const CLASSMATES = ['小雨', '晨曦', '阿杰'];
-const BETWEEN_MESSAGES = 4;
+const SECONDS_BETWEEN_MESSAGES = 4;
 
 function messagesOf(minute: number) {
   const seconds = Array.from(
-    { length: 60 / BETWEEN_MESSAGES },
-    (_, at) => minute * 60 + at * BETWEEN_MESSAGES,
+    { length: 60 / SECONDS_BETWEEN_MESSAGES },
+    (_, index) => minute * 60 + index * SECONDS_BETWEEN_MESSAGES,
   );
-  return seconds.map((videoTime, at) => ({
+  return seconds.map((videoTime, index) => ({
     videoTime,
-    uname: CLASSMATES[at % CLASSMATES.length],
+    uname: CLASSMATES[index % CLASSMATES.length],
     avatar: '',
-    content: olderLessons.said[at % olderLessons.said.length],
-    createTime: Math.round(Date.now() / 1000) - LAST_SPRING + videoTime,
+    content: olderLessons.said[index % olderLessons.said.length],
+    createTime: Math.round(Date.now() / 1000) - SECONDS_SINCE_LAST_SPRING + videoTime,
   }));
 }
 
@@ -118,13 +118,13 @@ const QUESTION = {
   courseCredit: 2,
   examId: 9,
 };
-const COIN = [
+const COIN_SOUND = [
   { pitch: 988, seconds: 0.08 },
   { pitch: 1319, seconds: 0.3 },
 ];
 
 /** A request that the older pages send before a download. */
-const beforeDownload = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+const downloadRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'GET',
   path,
   answer: request => ({ body: { errNo: 0, data: answer(request) } }),
@@ -134,15 +134,15 @@ const MEGABYTE = 1024 * 1024;
 function recordingsOf({ origin, query }: ServiceRequest) {
   const lessonId = query.get('lessonId')!;
   const { rooms = [['', 1]] } = LESSONS.find(lesson => lesson.lessonId === lessonId) ?? {};
-  const recordings = rooms.map(([liveRoomName, liveStage], at) => {
-    const liveRoomId = `${lessonId}${at}`;
+  const recordings = rooms.map(([liveRoomName, liveStage], index) => {
+    const liveRoomId = `${lessonId}${index}`;
     const lessonVideo = recordingOf(origin, liveRoomId);
     return { lessonVideo, m3u8Byte: MEGABYTE, liveRoomId, liveStage, liveRoomName };
   });
   return recordings.length > 1 ? recordings : recordings[0];
 }
 
-const about = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+const lessonRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'POST',
   path,
   answer: request =>
@@ -156,7 +156,7 @@ export const peer: Peer = {
       method: 'GET',
       path: '/student/api/older-lessons',
       answer(request) {
-        const student = signedIn(request);
+        const student = signedInStudent(request);
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
         return { body: { errNo: 0, data: lessonsOf(student.uid, request) } };
       },
@@ -178,17 +178,17 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: '/static/win-common/widget/components/credit-icon/resource/coin.mp3',
-      answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: wavOf(COIN) }),
+      answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: wavOf(COIN_SOUND) }),
     },
-    beforeDownload('/elearning/lesson/videoaddr', recordingsOf),
-    beforeDownload('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
-    beforeDownload('/elearning/student/videoexpireinfo', () => ({ list: {} })),
-    about('/chat/ajax/videomessage', ({ query }) => {
+    downloadRoute('/elearning/lesson/videoaddr', recordingsOf),
+    downloadRoute('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
+    downloadRoute('/elearning/student/videoexpireinfo', () => ({ list: {} })),
+    lessonRoute('/chat/ajax/videomessage', ({ query }) => {
       const minute = Math.floor(Number(query.get('playTime')) / 60);
       return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };
     }),
-    about('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
-    about('/elearning/lesson/downloadfinish', () => ({})),
+    lessonRoute('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
+    lessonRoute('/elearning/lesson/downloadfinish', () => ({})),
   ],
   control(change) {
     Object.assign(olderLessons, change);

@@ -30,9 +30,9 @@ export function setFaults(faults: Record<string, FileFaults>): void {
 
 /** Answers with the file, or with the faults that are set for it. */
 export function answerPackageFile(name: string, content: Buffer, request: ServiceRequest): ServiceAnswer {
-  const earlier = packageFiles.asked.get(name) ?? 0;
-  packageFiles.asked.set(name, earlier + 1);
-  return answerFile(content, request, packageFiles.faults[name] ?? packageFiles.faults['*'], earlier);
+  const earlierRequests = packageFiles.asked.get(name) ?? 0;
+  packageFiles.asked.set(name, earlierRequests + 1);
+  return answerFile(content, request, packageFiles.faults[name] ?? packageFiles.faults['*'], earlierRequests);
 }
 
 export const peer: Peer = {

@@ -6,9 +6,9 @@ import type { Peer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
 import { forStudent } from './home';
 
-const GAME_ENGINE = 352;
-const BUNDLE = 20;
-const QUESTION = 2;
+const GAME_ENGINE_TYPE = 352;
+const BUNDLE_TYPE = 20;
+const QUESTION_TYPE = 2;
 
 /** What the game plays, as notes of a small bell. */
 const SOUNDS = {
@@ -23,9 +23,9 @@ export const practiceAnswers = new Map<string, Map<number, number>>();
 function answersOf(uid: string, practice: string): Map<number, number> {
   const key = `${uid} ${practice}`;
   // The practice "p3" is done already, for every student.
-  const before =
+  const presetAnswers =
     practice === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
-  const answers = practiceAnswers.get(key) ?? new Map(before);
+  const answers = practiceAnswers.get(key) ?? new Map(presetAnswers);
   practiceAnswers.set(key, answers);
   return answers;
 }
@@ -33,27 +33,27 @@ function answersOf(uid: string, practice: string): Map<number, number> {
 const listFor = (uid: string) =>
   practices.map(({ questions, ...practice }) => ({
     ...practice,
-    questions: questions.length,
-    answered: answersOf(uid, practice.id).size,
+    questionCount: questions.length,
+    answerCount: answersOf(uid, practice.id).size,
   }));
 
 /** The game, and for each question its own package beside the sounds that all share. */
-async function bookFor(uid: string, { origin }: ServiceRequest, id: string) {
+async function packagesFor(uid: string, { origin }: ServiceRequest, id: string) {
   const plan = practices.find(practice => practice.id === id)!;
-  const notes = Object.entries(SOUNDS).map(([name, pitches]) => [
+  const sounds = Object.entries(SOUNDS).map(([name, pitches]) => [
     name,
     Buffer.from(wavOf(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),
   ]);
-  const bundle = await packageOf(origin, 'practice-sounds', BUNDLE, Object.fromEntries(notes));
+  const bundle = await packageOf(origin, 'practice-sounds', BUNDLE_TYPE, Object.fromEntries(sounds));
   return {
-    programs: [await packageOf(origin, PRACTICE_GAME, GAME_ENGINE, builtFiles(PRACTICE_GAME))],
+    programs: [await packageOf(origin, PRACTICE_GAME, GAME_ENGINE_TYPE, builtFiles(PRACTICE_GAME))],
     questions: await Promise.all(
       plan.questions.map(async question => {
         const { tid } = question;
         const files = { 'question.json': JSON.stringify(question) };
         return {
           tid,
-          source: { ...(await packageOf(origin, `practice-${tid}`, QUESTION, files)), tid },
+          source: { ...(await packageOf(origin, `practice-${tid}`, QUESTION_TYPE, files)), tid },
           bundle,
         };
       }),
@@ -75,7 +75,7 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: /^\/student\/api\/practice\/(p\d)$/,
-      answer: (request, match) => forStudent(uid => bookFor(uid, request, match![1]!))(request),
+      answer: (request, match) => forStudent(uid => packagesFor(uid, request, match![1]!))(request),
     },
     { method: 'POST', path: '/student/api/practice/answer', answer: forStudent(takeAnswer) },
   ],

@@ -11,9 +11,9 @@ import { peer } from './room';
 const { lessonId } = weekOf(new Date(), '').find(({ kind }) => kind === 'live')!;
 
 /** What the service answers the student with this telephone number. */
-async function ask<Data>(tel: string, path: string, asked: object = {}, form = {}): Promise<Data> {
+async function request<Data>(tel: string, path: string, params: object = {}, form = {}): Promise<Data> {
   const { answer } = [...peer.routes, ...answers.routes].find(route => route.path === path)!;
-  const query = new URLSearchParams({ lessonId, ...asked });
+  const query = new URLSearchParams({ lessonId, ...params });
   const headers = { cookie: `RIROVO=session-${tel}` };
   const request: Partial<ServiceRequest> = { query, headers, form: async () => form };
   const { body } = await answer(request as ServiceRequest, null);
@@ -24,16 +24,18 @@ test('a student who comes back to a class finds the stars that all students have
   const room = classServer.room(liveRoomOf(lessonId));
   for (const data of [{ stars: 1 }, { uid: '213800138006', stars: 2 }])
     room.send({ sig_no: SIGNAL.praise, data });
-  const { classmates } = await ask<RoomFacts>('13800138006', '/student/api/room/facts');
+  const { classmates } = await request<RoomFacts>('13800138006', '/student/api/room/facts');
   expect(classmates.slice(0, 3).map(({ stars }) => stars)).toEqual([3, 1, 2]);
 });
 
 test('each student learns whether his own answer was right', async () => {
   const students = ['13800138001', '13900138001', '13800138002'];
   for (const [value, tel] of students.slice(0, 2).entries()) {
-    await ask(tel, '/liveme/student/interact/answer', {}, { answerId: tel, interactId: 7, value });
+    await request(tel, '/liveme/student/interact/answer', {}, { answerId: tel, interactId: 7, value });
   }
-  const results = students.map(tel => ask(tel, '/student/api/room/result', { interactId: 7, solution: 0 }));
+  const results = students.map(tel =>
+    request(tel, '/student/api/room/result', { interactId: 7, solution: 0 }),
+  );
   const { 答对了, 没有作答 } = overlaySignals;
   expect(await Promise.all(results)).toMatchObject([答对了, { record: { selfAnswer: '20 米' } }, 没有作答]);
 });

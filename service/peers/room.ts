@@ -7,12 +7,12 @@ import { lessons, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import { fenceQuestion } from '../courseware/lesson';
 import { pageCourseware } from '../courseware/lesson-packages';
-import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
+import { type ChatMessage, type LessonFacts, lessonFactsOf } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomOf } from '../week';
 import { answerOf } from './answers';
 import { classServer } from './class';
-import { signedIn } from './home';
+import { signedInStudent } from './home';
 import { liveTeacherOf } from './live';
 
 const MAX_LETTERS = 60;
@@ -31,13 +31,13 @@ const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
   cut: { headers: { 'content-length': '9000' }, body: '<!doctype html><title>' },
 };
 
-const page = (name: string, file = 'index.html'): Route => ({
+const pageRoute = (name: string, file = 'index.html'): Route => ({
   method: 'GET',
   path: `/student/mix-room-live/${name}`,
   answer() {
     const { fault } = roomPages;
-    const isWhole = !fault || (fault === 'shut' && name === 'enter');
-    return isWhole ? builtFile('room', file) : FAULTS[fault];
+    const isAvailable = !fault || (fault === 'shut' && name === 'enter');
+    return isAvailable ? builtFile('room', file) : FAULTS[fault];
   },
 });
 
@@ -46,13 +46,13 @@ const OVERLAYS = `../app/${PLACES['overlays/live']}`;
 const overlayPage = () => builtFile(OVERLAYS, 'common-ui.html');
 
 const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
-const given = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
+const success = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
 
 /** Answers only signed-in students. `answer` gets the facts of the lesson that the request names. */
 const inClass =
   (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) =>
   (request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> => {
-    const student = signedIn(request);
+    const student = signedInStudent(request);
     if (!student) return refusal(3, '请先登录');
     const lessonId = request.query.get('lessonId') ?? request.json<{ lessonId?: string }>().lessonId ?? '';
     const facts = lessonFactsOf(lessonId, student);
@@ -70,39 +70,48 @@ const starsOf = ({ notes }: ClassRoom, student: string): number =>
 function enter(facts: LessonFacts): ServiceAnswer {
   const room = classServer.room(facts.liveRoomId);
   if (facts.kind === 'live' && !room.isPlaying && room.notes.length === 0) room.play(lessons.perimeter!());
-  const said = room.messages
+  const chat = room.messages
     .filter(({ sig_no }) => sig_no === SIGNAL.chat)
     .map(({ data, msg_id: id }) => ({ ...data, id }));
-  const classmates = facts.classmates.map(one => ({ ...one, stars: one.stars + starsOf(room, one.uid) }));
+  const classmates = facts.classmates.map(classmate => ({
+    ...classmate,
+    stars: classmate.stars + starsOf(room, classmate.uid),
+  }));
   const lcsConfig = classServer.lcsConfig(facts.liveRoomId, facts.lessonId);
-  return given({ ...facts, classmates, said, lcsConfig, live: liveTeacherOf(room) });
+  return success({ ...facts, classmates, chat, lcsConfig, live: liveTeacherOf(room) });
 }
 
 const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
-  given(await pageCourseware(kind, origin, liveRoomId));
+  success(await pageCourseware(kind, origin, liveRoomId));
 
 const feedback = ({ classmates }: LessonFacts, { query }: ServiceRequest) =>
-  given(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));
+  success(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));
 
 /** A student says something, or raises a hand; the teacher sees the hand and answers. */
-function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: ServiceRequest): ServiceAnswer {
+function takeMessage(
+  { liveRoomId, classmates, teacher }: LessonFacts,
+  request: ServiceRequest,
+): ServiceAnswer {
   const { text, hand } = request.json<{ text?: string; hand?: boolean }>();
   const { uid, name } = classmates[0]!;
-  const say = (data: Said) => classServer.room(liveRoomId).send({ sig_no: SIGNAL.chat, data }, 'NORMAL');
-  if (text) say({ uid, name, text: String(text).slice(0, MAX_LETTERS) });
-  if (hand) say({ name: teacher, text: `我看到${name}举手了，请稍等` });
-  return given();
+  const sendChat = (data: ChatMessage) =>
+    classServer.room(liveRoomId).send({ sig_no: SIGNAL.chat, data }, 'NORMAL');
+  if (text) sendChat({ uid, name, text: String(text).slice(0, MAX_LETTERS) });
+  if (hand) sendChat({ name: teacher, text: `我看到${name}举手了，请稍等` });
+  return success();
 }
 
 /** The overlay that shows a student the result: right, wrong, or no answer at all. */
 function result({ classmates }: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
   const solution = Number(query.get('solution'));
   const answer = answerOf(classmates[0]!.uid, Number(query.get('interactId')));
-  if (!answer) return given(overlaySignals.没有作答);
-  if (answer.value === solution) return given(overlaySignals.答对了);
+  if (!answer) return success(overlaySignals.没有作答);
+  if (answer.value === solution) return success(overlaySignals.答对了);
   const { open, record } = overlaySignals.答错了;
-  const [rightAnswer, selfAnswer] = [solution, Number(answer.value)].map(at => fenceQuestion.options[at]);
-  return given({ open, record: { ...record, rightAnswer, selfAnswer } });
+  const [rightAnswer, selfAnswer] = [solution, Number(answer.value)].map(
+    option => fenceQuestion.options[option],
+  );
+  return success({ open, record: { ...record, rightAnswer, selfAnswer } });
 }
 
 /** What students have photographed, the newest last. */
@@ -113,7 +122,7 @@ function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer 
   if (!picture?.startsWith('data:image/jpeg;base64,')) return refusal(5, '这不是一张照片');
   photos.push(picture);
   const pid = `photo-${photos.length}.jpg`;
-  return given({
+  return success({
     pid,
     width: 484,
     height: 272,
@@ -138,8 +147,8 @@ export const peer: Peer = {
     Object.assign(roomPages, change);
   },
   routes: [
-    ...['enter', 'room', 'older'].map(name => page(name)),
-    page('film', 'film.html'),
+    ...['enter', 'room', 'older'].map(name => pageRoute(name)),
+    pageRoute('film', 'film.html'),
     testRoom,
     assetsOf('room', '/student/mix-room-live'),
     { method: 'GET', path: '/common-ui.html', answer: overlayPage },
@@ -148,7 +157,7 @@ export const peer: Peer = {
     { method: 'GET', path: '/student/api/room/courseware', answer: inClass(courseware) },
     { method: 'GET', path: '/student/api/room/result', answer: inClass(result) },
     { method: 'POST', path: '/student/api/room/photo', answer: inClass(takePhoto) },
-    { method: 'POST', path: '/student/api/room/tell', answer: inClass(tell) },
+    { method: 'POST', path: '/student/api/room/tell', answer: inClass(takeMessage) },
     { method: 'GET', path: '/student/api/room/feedback', answer: inClass(feedback) },
   ],
 };

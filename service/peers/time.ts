@@ -11,10 +11,10 @@ export const clocks = { ahead: 0, status: 200, hang: false, ntpSilent: false };
 
 const now = () => Date.now() + clocks.ahead;
 
-function writeTime(packet: Buffer, at: number): void {
+function writeTime(packet: Buffer, offset: number): void {
   const time = now();
-  packet.writeUInt32BE((Math.floor(time / 1000) + NTP_EPOCH) % 2 ** 32, at);
-  packet.writeUInt32BE(Math.floor(((time % 1000) / 1000) * 2 ** 32), at + 4);
+  packet.writeUInt32BE((Math.floor(time / 1000) + NTP_EPOCH) % 2 ** 32, offset);
+  packet.writeUInt32BE(Math.floor(((time % 1000) / 1000) * 2 ** 32), offset + 4);
 }
 
 function answerTo(request: Buffer): Buffer {

@@ -24,7 +24,7 @@ export const updates = {
   signature: undefined as object | undefined,
 };
 
-const USUAL: InstallerOffer = {
+const DEFAULT_OFFER: InstallerOffer = {
   forceUpdate: 0,
   vc: 300,
   content: '课堂画面更清晰了-#修复了一些已知问题-#下载课程时断了网，可以接着下载',
@@ -39,7 +39,7 @@ export const peer: Peer = {
       answer({ origin }) {
         if (updates.checkFault) return updates.checkFault;
         if (!updates.offer) return { body: { errNo: 0, data: { match: 0 } } };
-        const updateInfo = { taskId: 42, url: origin + INSTALLER, ...USUAL, ...updates.offer };
+        const updateInfo = { taskId: 42, url: origin + INSTALLER, ...DEFAULT_OFFER, ...updates.offer };
         return { body: { errNo: 0, data: { match: 1, updateInfo } } };
       },
     },
@@ -54,7 +54,7 @@ export const peer: Peer = {
       path: '/nostrel/publish/checkappupdate',
       answer({ origin }) {
         if (!updates.offer) return { body: { errNo: 0, data: { taskId: '', apkUrl: '', md5: '' } } };
-        const { forceUpdate: forceUp, content: tipContent } = { ...USUAL, ...updates.offer };
+        const { forceUpdate: forceUp, content: tipContent } = { ...DEFAULT_OFFER, ...updates.offer };
         const apkUrl = updates.offer.url ?? origin + INSTALLER;
         return { body: { errNo: 0, data: { taskId: 43, md5: '', apkUrl, forceUp, tipContent } } };
       },

@@ -9,8 +9,8 @@ import type { RoomClient } from './hosts';
 
 /** The client's number for its page with the overlays. */
 const OVERLAY_PAGE = 9993;
-const STAYING = 'AI_COMMON_UI';
-const CATALOGUE = 'AI_COMMON_UI_MENU';
+const MAIN_VIEW = 'AI_COMMON_UI';
+const CATALOGUE_VIEW = 'AI_COMMON_UI_MENU';
 const NO_SIZE = { x: 0, y: 0, width: 0, height: 0 };
 
 interface View {
@@ -18,78 +18,78 @@ interface View {
   name: string;
 }
 /** What the overlays ask of the room on the student's behalf. `jump` returns whether the lesson has jumped. */
-interface Wishes {
+interface RoomActions {
   jump(item: { startTime?: number; interactId?: number }): boolean;
-  again(): void;
+  restart(): void;
   leave(): void;
   /** An overlay has closed, by itself or by the student's click. */
-  closed(type: string): void;
+  onClosed(type: string): void;
 }
 
-export function useAiOverlays(client: RoomClient | undefined, wishes: Wishes) {
-  let staying: Promise<View> | undefined;
+export function useAiOverlays(client: RoomClient | undefined, actions: RoomActions) {
+  let mainView: Promise<View> | undefined;
 
   async function open(name: string, page = ''): Promise<View> {
     const { invokeMethod, bvManager } = client!;
-    const fronts = (await invokeMethod.executeMethod('getLocalFEResource')) as {
+    const resources = (await invokeMethod.executeMethod('getLocalFEResource')) as {
       sourceType: number;
       path: string;
     }[];
-    const { path } = fronts.find(({ sourceType }) => sourceType === OVERLAY_PAGE)!;
+    const { path } = resources.find(({ sourceType }) => sourceType === OVERLAY_PAGE)!;
     const url = `${path}/common-ui.html${page}`;
     const { data } = await bvManager.createBrowserView({ name, url, bounding: NO_SIZE, type: 'UIBV' });
     const view = { name, id: data!.id! };
-    tell(view, { type: 'detect' });
+    sendTo(view, { type: 'detect' });
     return view;
   }
 
-  function tell(view: View, message: AiUIInjectMessage): void {
+  function sendTo(view: View, message: AiUIInjectMessage): void {
     const code = `UIInject(${JSON.stringify({ ...view, ...message })})`;
     void client!.bvManager.executeJavaScript({ ...view, code });
   }
 
   /** The view that stays. If it was lost, a new one is opened. */
-  async function stayingView(): Promise<View> {
-    const { data } = await client!.bvManager.getBrowserViewInfo({ name: STAYING });
-    if (!data) staying = open(STAYING);
-    return staying!;
+  async function getMainView(): Promise<View> {
+    const { data } = await client!.bvManager.getBrowserViewInfo({ name: MAIN_VIEW });
+    if (!data) mainView = open(MAIN_VIEW);
+    return mainView!;
   }
 
-  const answering = (event: string, act: (data: never) => unknown) =>
+  const answerEvent = (event: string, act: (data: never) => unknown) =>
     client!.invokeEmitOn.on(event, data => data.__callback__?.(act(data as never)));
 
   onMounted(() => {
     if (!client) return;
-    staying = open(STAYING);
-    answering(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, ({ name }: { name: string }) => {
-      wishes.closed(name);
+    mainView = open(MAIN_VIEW);
+    answerEvent(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, ({ name }: { name: string }) => {
+      actions.onClosed(name);
       return true;
     });
-    answering(COMMON_UI_ON_ROOM.MENU_CHANGE, wishes.jump);
-    answering(COMMON_UI_ON_ROOM.CLASSOVER_ALIGN, () => {
-      wishes.again();
+    answerEvent(COMMON_UI_ON_ROOM.MENU_CHANGE, actions.jump);
+    answerEvent(COMMON_UI_ON_ROOM.CLASSOVER_ALIGN, () => {
+      actions.restart();
       return true;
     });
-    answering(COMMON_UI_ON_ROOM.CLASSOVER_EXIT, () => {
-      wishes.leave();
+    answerEvent(COMMON_UI_ON_ROOM.CLASSOVER_EXIT, () => {
+      actions.leave();
       return true;
     });
   });
 
   return {
     async show(message: AiUIInjectMessage): Promise<void> {
-      if (staying) tell(await stayingView(), message);
+      if (mainView) sendTo(await getMainView(), message);
     },
     async showMenu(params: object): Promise<void> {
       if (!client) return;
       // The catalogue's view may still be there, without a size: the student's reset key leaves it so.
-      const { data } = await client.bvManager.getBrowserViewInfo({ name: CATALOGUE });
-      const view = data ? { name: CATALOGUE, id: data.id } : await open(CATALOGUE, '#/menu');
-      tell(view, { type: 'Menu', params });
+      const { data } = await client.bvManager.getBrowserViewInfo({ name: CATALOGUE_VIEW });
+      const view = data ? { name: CATALOGUE_VIEW, id: data.id } : await open(CATALOGUE_VIEW, '#/menu');
+      sendTo(view, { type: 'Menu', params });
     },
     /** The catalogue follows the lesson. */
-    follow(place: { currDuration: number; currentInteractId?: number }): void {
-      client?.invokeEmitOn.emit(COMMON_UI_ON_PAGE.SET_MENU_ACTIVE_INFO, place);
+    setPosition(position: { currDuration: number; currentInteractId?: number }): void {
+      client?.invokeEmitOn.emit(COMMON_UI_ON_PAGE.SET_MENU_ACTIVE_INFO, position);
     },
   };
 }

@@ -20,9 +20,9 @@ export function useCoursePlace(
   findBoard: () => HTMLElement | undefined,
   { isLive = false } = {},
 ): void {
-  const open = new Set<string>();
+  const openViews = new Set<string>();
 
-  const place = (name: string) => {
+  const placeView = (name: string) => {
     const board = findBoard();
     if (!board) return;
     const { left, top, right, bottom } = board.getBoundingClientRect();
@@ -33,33 +33,33 @@ export function useCoursePlace(
     void client?.bvManager.updateBrowserView({ name, bounding });
   };
 
-  const follow = ({ name, wantAction, status }: ContainerPeriodInfo) => {
-    if (wantAction === Close) open.delete(name);
+  const onContainerChange = ({ name, wantAction, status }: ContainerPeriodInfo) => {
+    if (wantAction === Close) openViews.delete(name);
     if (wantAction !== Bootstrap && wantAction !== Update) return;
-    open.add(name);
-    place(name);
+    openViews.add(name);
+    placeView(name);
     // The courseware that the teacher shows last must lie on top, even if a reset has brought the room's view there.
     if (status === ContainerPeriod.beforeSignal) void client?.bvManager.setTopBrowserView(name);
     // Courseware comes to the front by itself when it has loaded: bring the room back over it.
     if (isRoomAsking.value) void client?.bvManager.setTopBrowserView('room');
   };
 
-  const placeAll = () => open.forEach(place);
-  const resize = new ResizeObserver(placeAll);
+  const placeAll = () => openViews.forEach(placeView);
+  const resizeObserver = new ResizeObserver(placeAll);
 
   /** Finds courseware that is open already. A live class goes on while its page reloads and misses what opens. */
-  async function findOpen({ bvManager }: RoomClient): Promise<void> {
+  async function findOpenViews({ bvManager }: RoomClient): Promise<void> {
     const { data: names } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
-    for (const name of names?.values() ?? []) if (COURSEWARE.test(name)) open.add(name);
+    for (const name of names?.values() ?? []) if (COURSEWARE.test(name)) openViews.add(name);
     placeAll();
     // The page before the reload may have been asking, with the room in front of the courseware.
     if (!isRoomAsking.value) void bvManager.setBottomBrowserView('room');
   }
 
   onMounted(() => {
-    resize.observe(findBoard()!);
-    client?.invokeMethod.watchSignalContainerChange(follow);
-    if (client && isLive) void findOpen(client);
+    resizeObserver.observe(findBoard()!);
+    client?.invokeMethod.watchSignalContainerChange(onContainerChange);
+    if (client && isLive) void findOpenViews(client);
   });
-  onUnmounted(() => resize.disconnect());
+  onUnmounted(() => resizeObserver.disconnect());
 }

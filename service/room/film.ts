@@ -4,11 +4,11 @@ import { ignoreStrayClicks } from '../../pages/kit/stray-clicks';
 import '../courseware/kit/paper.css';
 import LessonPages from '../courseware/pages/LessonPages.vue';
 
-const shown = reactive({ page: 0 });
-const turn = () => {
-  shown.page = Number(location.hash.slice(1));
+const state = reactive({ page: 0 });
+const turnPage = () => {
+  state.page = Number(location.hash.slice(1));
 };
-turn();
-addEventListener('hashchange', turn);
+turnPage();
+addEventListener('hashchange', turnPage);
 ignoreStrayClicks();
-createApp({ render: () => h(LessonPages, shown) }).mount('#app');
+createApp({ render: () => h(LessonPages, state) }).mount('#app');

@@ -16,10 +16,10 @@ export interface RoomClient extends EV2Client, Pick<ViewMedia, 'QELPLAYER'> {
   CommonData: LocalCommonData;
 }
 
-const { apiV1: olderClient, apiV2: given } = JSBridage;
+const { apiV1: olderClient, apiV2: newerClient } = JSBridage;
 
 /** Undefined in older classrooms, whose pages have another host object. */
-export const roomClient = given && (given as RoomClient);
+export const roomClient = newerClient && (newerClient as RoomClient);
 
 export function leaveRoom(): void {
   if (roomClient) void roomClient.invokeMethod.exitClassRoom();
@@ -29,6 +29,6 @@ export function leaveRoom(): void {
 /** Serves the actions that the lesson's courseware can ask of the room's page, by their names. */
 export function serveCourseware(actions: Record<string, (asked: never) => unknown>): void {
   Object.assign(globalThis, {
-    h5PluginAction: (action: string, asked: object) => actions[action]?.(asked as never),
+    h5PluginAction: (action: string, params: object) => actions[action]?.(params as never),
   });
 }

@@ -3,7 +3,7 @@ import type { BeforeDestroyQueue } from '../../pages/room/kernel/before-destroy'
 import { ISignalResourceInterceptStatus, type LectureUpdateMessage } from '../../src/vocabulary';
 import type { RoomFacts } from '../room-facts';
 import type { RoomClient } from './hosts';
-import type { Tell } from './notice';
+import type { ShowNotice } from './notice';
 
 /** What the service has turned on for a course of live lessons, in the form that the client reads. */
 const COURSE_CONFIG = {
@@ -13,11 +13,11 @@ const COURSE_CONFIG = {
   signo_lcs_channel: { type: 1 },
   signo_local_source: { type: 0 },
 };
-const MEDIA_TICK = 1000;
-const RETRY_DELAY = 5000;
+const MEDIA_TICK_MS = 1000;
+const RETRY_DELAY_MS = 5000;
 const { ING, FAIL } = ISignalResourceInterceptStatus;
 /** True if the lost view is an overlay, and thus not courseware. */
-const isOverlay = (lost: unknown) => /_\d+$|COMMON_UI/.test(String(Object(lost).name));
+const isOverlay = (view: unknown) => /_\d+$|COMMON_UI/.test(String(Object(view).name));
 /** The quality log's number for "the student has entered the room". */
 const ENTER_ROOM = 102;
 
@@ -29,11 +29,11 @@ export function useLecture(
   facts: RoomFacts,
   client: RoomClient | undefined,
   beforeDestroy: BeforeDestroyQueue | undefined,
-  tell: Tell,
+  showNotice: ShowNotice,
   prepare = (_client: RoomClient) => {},
 ) {
   const isCoursewareLate = new URLSearchParams(location.search).has('late');
-  if (isCoursewareLate) tell('课件还在下载，下载好就会出现在黑板上');
+  if (isCoursewareLate) showNotice('课件还在下载，下载好就会出现在黑板上');
 
   async function start({ CommonData, invokeMethod }: RoomClient): Promise<void> {
     const { lessonId, courseId, liveRoomId, lcsConfig, classmates } = facts;
@@ -63,16 +63,19 @@ export function useLecture(
   }
 
   /** Tells the student when courseware doesn't open, and when a question is held back until its package is there. */
-  function hear({ event, data }: LectureUpdateMessage, reply: (message: LectureUpdateMessage) => void): void {
-    if (event === 'CONTAINER_TIMEOUT' && !isOverlay(data)) tell('课件没有打开，老师会再试一次');
+  function onUpdate(
+    { event, data }: LectureUpdateMessage,
+    reply: (message: LectureUpdateMessage) => void,
+  ): void {
+    if (event === 'CONTAINER_TIMEOUT' && !isOverlay(data)) showNotice('课件没有打开，老师会再试一次');
     if (event !== 'SIGNAL_RESOURCE_INTERCEPT') return;
     const { status, tid, errMsg } = data as { status: number; tid: unknown; errMsg?: string };
-    tell(status === ING ? '题目正在下载，马上就好…' : (errMsg ?? ''));
+    showNotice(status === ING ? '题目正在下载，马上就好…' : (errMsg ?? ''));
     const retry = () => reply({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
-    if (status === FAIL) setTimeout(retry, RETRY_DELAY);
+    if (status === FAIL) setTimeout(retry, RETRY_DELAY_MS);
   }
 
-  let media: ReturnType<typeof setInterval> | undefined;
+  let mediaTimer: ReturnType<typeof setInterval> | undefined;
   onMounted(() => {
     if (!client) return;
     beforeDestroy?.add({
@@ -83,12 +86,15 @@ export function useLecture(
     });
     // Tells the client the time of the teacher's video. Signals of the channel NOTE are shown when the video reaches
     // the moment at which they were made.
-    media = setInterval(() => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0), MEDIA_TICK);
-    client.invokeMethod.lectureUpdate(hear as never);
+    mediaTimer = setInterval(
+      () => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0),
+      MEDIA_TICK_MS,
+    );
+    client.invokeMethod.lectureUpdate(onUpdate as never);
     start(client).catch(error => {
       console.error(error);
-      tell('课堂没有连上，请离开教室再进来一次');
+      showNotice('课堂没有连上，请离开教室再进来一次');
     });
   });
-  onUnmounted(() => clearInterval(media));
+  onUnmounted(() => clearInterval(mediaTimer));
 }

@@ -11,7 +11,7 @@ import { CommonUIEvent, type CommonUIType } from '../../pages/room/vocabulary/ov
 import { RoomViewEvent } from '../../pages/room/vocabulary/view-events';
 import type { PageDialogOptions } from '../../src/bridge/page/room/native-ui';
 import type { OverlaySignal } from '../class/overlay-signals';
-import { ask } from '../home/service';
+import { request } from '../home/service';
 import type { RoomFacts } from '../room-facts';
 import type { RoomClient } from './hosts';
 
@@ -33,7 +33,7 @@ const OWN_GROUP = 2;
 const USES_THEMES = 1;
 
 /** A question from another page of the window; an answer goes back to it alone. */
-interface Asked {
+interface OverlayRequest {
   __callback__?(answer: unknown): void;
   [field: string]: unknown;
 }
@@ -43,7 +43,7 @@ export function useLiveOverlays(
   client: RoomClient | undefined,
 ) {
   if (!client)
-    return { open: () => {}, tellResult: () => {}, askForHelp: () => {}, beforeDestroy: undefined };
+    return { open: () => {}, showResult: () => {}, askForHelp: () => {}, beforeDestroy: undefined };
   const { CommonData, invokeEmitOn, bvManager, clientUI } = client;
   CommonData.setSwitchConfig(SWITCHES);
   CommonData.setInit({ switchConfig: SWITCHES });
@@ -52,7 +52,7 @@ export function useLiveOverlays(
   CommonData.setPreloadingData({ skinsDownloadType: theme ? USES_THEMES : 0 });
   const { overlays, beforeDestroy, themes } = startRoomLayer();
   const { skinInClass, skinDownload, skinInClassCurrency, aiBanXue } = sourceType;
-  const themed = themes.getConfigJSON({
+  const themesLoaded = themes.getConfigJSON({
     useSwitchControl: true,
     sourceTypes: [skinInClass, skinDownload, skinInClassCurrency, aiBanXue],
     primaryKey: liveRoomId,
@@ -60,7 +60,7 @@ export function useLiveOverlays(
   const student = classmates[0]!;
 
   async function open({ open, record }: OverlaySignal): Promise<void> {
-    await themed;
+    await themesLoaded;
     for (const view of overlays.commonUIHub.singleTransientInstance)
       if (view.type === ONE_AT_A_TIME[open] && !view.isDestoryed) void view.destroy();
     const params = { studentName: student.name, ...record };
@@ -68,12 +68,12 @@ export function useLiveOverlays(
       await overlays.cameraUpload(params, photo => {
         if ((photo as { status: number }).status === 0) overlays.toast('照片已经交给老师');
       });
-    } else if (open === 'screenShotAnimation') await overlays.screenShotAnimation(await picture());
+    } else if (open === 'screenShotAnimation') await overlays.screenShotAnimation(await drawPicture());
     else await overlays[open](params as never);
   }
 
   /** Draws a board with the lesson's title: the picture that the student can keep. */
-  async function picture(): Promise<string> {
+  async function drawPicture(): Promise<string> {
     const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
     const context = canvas.getContext('2d')!;
     context.fillStyle = '#245c4a';
@@ -93,15 +93,15 @@ export function useLiveOverlays(
     overlays.toast('课件已经刷新');
   }
 
-  async function upload({ imgBaseString }: Asked): Promise<unknown> {
+  async function upload({ imgBaseString }: OverlayRequest): Promise<unknown> {
     try {
-      return { errNo: 0, data: await ask('room/photo', { lessonId, picture: imgBaseString }) };
+      return { errNo: 0, data: await request('room/photo', { lessonId, picture: imgBaseString }) };
     } catch (error) {
       return { errNo: 1, errStr: (error as Error).message };
     }
   }
 
-  const answers: Record<string, (asked: Asked) => unknown> = {
+  const answers: Record<string, (request: OverlayRequest) => unknown> = {
     [CommonUIEvent.commonUiPlayAudio]: ({ url }) => url && new Audio(url as string).play(),
     [HybridActionName.toast]: message => clientUI.toast(message as { msg: string }),
     [HybridActionName.dialog]: options => clientUI.dialog(options as PageDialogOptions),
@@ -115,16 +115,16 @@ export function useLiveOverlays(
   };
   onMounted(() => {
     overlays.createCommonUiBv();
-    for (const [question, answer] of Object.entries(answers)) {
-      invokeEmitOn.on(question, async (asked: Asked = {}) => {
-        const given = await answer(asked);
-        asked.__callback__?.(given);
+    for (const [name, answer] of Object.entries(answers)) {
+      invokeEmitOn.on(name, async (request: OverlayRequest = {}) => {
+        const result = await answer(request);
+        request.__callback__?.(result);
       });
     }
   });
 
   /** Shows the student the result, once the class has seen the solution. */
-  async function tellResult({
+  async function showResult({
     interactId,
     solution,
   }: {
@@ -136,9 +136,9 @@ export function useLiveOverlays(
       interactId: String(interactId),
       solution: String(solution),
     });
-    await open(await ask<OverlaySignal>(`room/result?${query}`));
+    await open(await request<OverlaySignal>(`room/result?${query}`));
   }
 
-  const askForHelp = () => themed.then(() => overlays.helpCenter());
-  return { open, tellResult, askForHelp, beforeDestroy };
+  const askForHelp = () => themesLoaded.then(() => overlays.helpCenter());
+  return { open, showResult, askForHelp, beforeDestroy };
 }

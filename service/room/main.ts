@@ -5,13 +5,16 @@ import type { RoomFacts } from '../room-facts';
 import AiClass from './AiClass.vue';
 import EntrancePage from './EntrancePage.vue';
 import LiveClass from './LiveClass.vue';
-import type { Tell } from './notice';
+import type { ShowNotice } from './notice';
 import OlderClass from './OlderClass.vue';
 import RoomPage from './RoomPage.vue';
 
-type Room = (facts: RoomFacts) => typeof LiveClass | typeof AiClass | typeof OlderClass;
-const room = (choose: Room) => () =>
-  h(RoomPage, null, { default: (given: { facts: RoomFacts; tell: Tell }) => h(choose(given.facts), given) });
+type ChooseClass = (facts: RoomFacts) => typeof LiveClass | typeof AiClass | typeof OlderClass;
+const room = (choose: ChooseClass) => () =>
+  h(RoomPage, null, {
+    default: (slotProps: { facts: RoomFacts; showNotice: ShowNotice }) =>
+      h(choose(slotProps.facts), slotProps),
+  });
 
 /** The pages, by the last part of the address. */
 const PAGES: Record<string, () => ReturnType<typeof h>> = {

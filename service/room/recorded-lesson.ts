@@ -2,71 +2,71 @@ import { computed, onMounted, onUnmounted, ref } from 'vue';
 import type { RecordedQuestion, Recording } from '../room-facts';
 import type { RoomClient } from './hosts';
 
-const TICK = 250;
+const TICK_MS = 250;
 
 /**
  * A recorded lesson that stops for its questions: the page keeps the time, and the client opens and closes them. A
- * student who comes back finds the lesson at the same place, which the page stores under the name `place`.
+ * student who comes back finds the lesson at the same place, which the page stores under `storageKey`.
  */
-export function useRecordedLesson(place: string, recording: Recording, client: RoomClient | undefined) {
-  const furthestPlace = `${place}-furthest`;
-  const stored = (key: string) => Number(localStorage.getItem(key)) || 0;
-  const time = ref(stored(place));
+export function useRecordedLesson(storageKey: string, recording: Recording, client: RoomClient | undefined) {
+  const furthestKey = `${storageKey}-furthest`;
+  const readSeconds = (key: string) => Number(localStorage.getItem(key)) || 0;
+  const time = ref(readSeconds(storageKey));
   /** How far the student has ever come, in seconds: jumps are allowed up to there. */
-  const furthest = ref(Math.max(time.value, stored(furthestPlace)));
+  const furthest = ref(Math.max(time.value, readSeconds(furthestKey)));
   const isPaused = ref(false);
-  const asked = ref<RecordedQuestion>();
+  const openQuestion = ref<RecordedQuestion>();
   /** Seconds for which the open question has waited for its answer. */
-  const waited = ref(0);
+  const waitedSeconds = ref(0);
   const isOver = computed(() => time.value >= recording.seconds);
 
-  let played: Promise<unknown> = Promise.resolve();
+  let lastAction: Promise<unknown> = Promise.resolve();
   /**
    * Has the client play one action after the other. It refuses an action during another one, so that a question which
    * is closed while it loads would stay open.
    */
   function play(action: 'send' | 'close', { interactId }: RecordedQuestion): void {
-    played = played.then(() => client?.aiSignalPlayer.playAction({ action, data: { interactId } }));
+    lastAction = lastAction.then(() => client?.aiSignalPlayer.playAction({ action, data: { interactId } }));
   }
 
   function open(question: RecordedQuestion): void {
-    asked.value = question;
-    waited.value = 0;
+    openQuestion.value = question;
+    waitedSeconds.value = 0;
     play('send', question);
   }
 
-  function goOn(): void {
-    if (!asked.value) return;
-    play('close', asked.value);
-    asked.value = undefined;
+  function closeQuestion(): void {
+    if (!openQuestion.value) return;
+    play('close', openQuestion.value);
+    openQuestion.value = undefined;
   }
 
-  function step(): void {
-    const seconds = TICK / 1000;
-    if (asked.value) {
-      waited.value += seconds;
-      if (waited.value >= asked.value.seconds) goOn();
+  function tick(): void {
+    const seconds = TICK_MS / 1000;
+    if (openQuestion.value) {
+      waitedSeconds.value += seconds;
+      if (waitedSeconds.value >= openQuestion.value.seconds) closeQuestion();
     } else if (!isPaused.value && !isOver.value) {
-      const before = time.value;
+      const earlierTime = time.value;
       time.value += seconds;
       furthest.value = Math.max(furthest.value, time.value);
-      localStorage.setItem(place, String(before));
-      localStorage.setItem(furthestPlace, String(furthest.value));
-      const next = recording.questions.find(({ at }) => at > before && at <= time.value);
-      if (next) open(next);
+      localStorage.setItem(storageKey, String(earlierTime));
+      localStorage.setItem(furthestKey, String(furthest.value));
+      const nextQuestion = recording.questions.find(({ at }) => at > earlierTime && at <= time.value);
+      if (nextQuestion) open(nextQuestion);
     }
   }
 
   function jump(seconds: number): void {
-    goOn();
+    closeQuestion();
     time.value = seconds;
   }
 
   let timer: ReturnType<typeof setInterval>;
   onMounted(() => {
-    timer = setInterval(step, TICK);
+    timer = setInterval(tick, TICK_MS);
   });
   onUnmounted(() => clearInterval(timer));
 
-  return { time, furthest, isPaused, isOver, asked, goOn, jump };
+  return { time, furthest, isPaused, isOver, openQuestion, closeQuestion, jump };
 }

@@ -1,8 +1,8 @@
 import { onMounted, onUnmounted, ref } from 'vue';
 
 /** Letters a second. */
-const PACE = 6;
-const PAUSE = 2200;
+const LETTERS_PER_SECOND = 6;
+const PAUSE_MS = 2200;
 /** A warm voice's notes (Hz): each letter sounds like one of them. */
 const NOTES = [262, 294, 330, 349, 392];
 
@@ -16,7 +16,7 @@ export function useVoice(sentences: () => string[]) {
   volume.connect(context.destination);
   let timer: ReturnType<typeof setTimeout>;
 
-  function say(letter: string): void {
+  function playTone(letter: string): void {
     const now = context.currentTime;
     const tone = new OscillatorNode(context, {
       type: 'triangle',
@@ -30,17 +30,17 @@ export function useVoice(sentences: () => string[]) {
     tone.stop(now + 0.16);
   }
 
-  function speak(at: number, letter: number): void {
+  function speak(sentenceIndex: number, letterIndex: number): void {
     const all = sentences();
-    const text = all[at % all.length] ?? '';
+    const text = all[sentenceIndex % all.length] ?? '';
     sentence.value = text;
-    const isOver = letter >= text.length;
-    const isHeard = /\p{L}|\p{N}/u.test(text[letter] ?? '');
-    mouth.value = isHeard ? 0.35 + (text.charCodeAt(letter) % 7) / 10 : 0;
-    if (isHeard) say(text[letter]!);
+    const isOver = letterIndex >= text.length;
+    const isHeard = /\p{L}|\p{N}/u.test(text[letterIndex] ?? '');
+    mouth.value = isHeard ? 0.35 + (text.charCodeAt(letterIndex) % 7) / 10 : 0;
+    if (isHeard) playTone(text[letterIndex]!);
     timer = setTimeout(
-      () => (isOver ? speak(at + 1, 0) : speak(at, letter + 1)),
-      isOver ? PAUSE : 1000 / PACE,
+      () => (isOver ? speak(sentenceIndex + 1, 0) : speak(sentenceIndex, letterIndex + 1)),
+      isOver ? PAUSE_MS : 1000 / LETTERS_PER_SECOND,
     );
   }
 

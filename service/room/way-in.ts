@@ -7,7 +7,7 @@ export interface Progress {
 }
 
 /** Fetches the courseware before the class opens, so that nobody waits for it in the middle of the lesson. */
-export async function prepareLesson(tell: (progress: Progress) => void): Promise<void> {
+export async function prepareLesson(onProgress: (progress: Progress) => void): Promise<void> {
   if (!roomClient) return;
   const { href, origin, searchParams } = new URL(location.href);
   await roomClient.invokeMethod.registerEnterRoomFlowConfig(['init']);
@@ -16,9 +16,9 @@ export async function prepareLesson(tell: (progress: Progress) => void): Promise
     commonUi: `${origin}/common-ui.html`,
   });
   await fetchCourseware(roomClient, searchParams, percent =>
-    tell({ percent: percent * 0.9, sentence: '正在准备课件…' }),
+    onProgress({ percent: percent * 0.9, sentence: '正在准备课件…' }),
   );
-  tell({ percent: 90, sentence: '马上就好…' });
+  onProgress({ percent: 90, sentence: '马上就好…' });
 }
 
 const name = 'room';

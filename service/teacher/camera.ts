@@ -4,9 +4,9 @@ import type { OnAir } from '../class/lessons';
 import type { DeskEvents } from '../peers/live';
 
 /** The shape of the place in the classroom. */
-const CAMERA = { width: 640, height: 480 };
-/** Milliseconds that a student has to connect. */
-const CONNECT_LIMIT = 30_000;
+const PICTURE_SIZE = { width: 640, height: 480 };
+/** How long a student has to connect. */
+const CONNECT_LIMIT_MS = 30_000;
 
 const FAULTS: Record<string, string> = {
   NotAllowedError: '浏览器不允许使用摄像头和麦克风。请点地址栏左边的图标，允许以后再打开。',
@@ -18,22 +18,22 @@ const FAULTS: Record<string, string> = {
 async function openDevices(): Promise<MediaStream> {
   const { mediaDevices } = navigator;
   try {
-    return await mediaDevices.getUserMedia({ video: CAMERA, audio: true });
+    return await mediaDevices.getUserMedia({ video: PICTURE_SIZE, audio: true });
   } catch (error) {
     if ((error as Error).name === 'NotAllowedError') throw error;
-    const camera = () => mediaDevices.getUserMedia({ video: CAMERA });
+    const camera = () => mediaDevices.getUserMedia({ video: PICTURE_SIZE });
     return mediaDevices.getUserMedia({ audio: true }).catch(camera);
   }
 }
 
-/** `room` returns the teacher's class. `tell` is called when picture or sound is turned on or off. */
-export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) => void) {
+/** `room` returns the teacher's class. `onChange` is called when picture or sound is turned on or off. */
+export function useCamera(room: () => number | undefined, onChange: (onAir: OnAir) => void) {
   const stream = shallowRef<MediaStream>();
   const onAir = reactive<OnAir>({ picture: false, sound: false });
   const fault = ref('');
-  const students = new Map<string, RTCPeerConnection>();
-  const watching = ref(0);
-  let line: EventSource | undefined;
+  const connections = new Map<string, RTCPeerConnection>();
+  const watcherCount = ref(0);
+  let events: EventSource | undefined;
   let isOpening = false;
 
   async function open(): Promise<void> {
@@ -44,13 +44,13 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
     if (fault.value) return;
     isOpening = true;
     try {
-      const opened = await openDevices();
-      onAir.picture = opened.getVideoTracks().length > 0;
-      onAir.sound = opened.getAudioTracks().length > 0;
-      for (const track of opened.getTracks()) {
+      const openedStream = await openDevices();
+      onAir.picture = openedStream.getVideoTracks().length > 0;
+      onAir.sound = openedStream.getAudioTracks().length > 0;
+      for (const track of openedStream.getTracks()) {
         track.onended = () => close('摄像头或麦克风断开了。接好以后，再打开一次。');
       }
-      stream.value = opened;
+      stream.value = openedStream;
     } catch (error) {
       const { name, message } = error as Error;
       fault.value = FAULTS[name] ?? `摄像头没有打开：${message}`;
@@ -67,29 +67,30 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
   }
 
   /** Pauses the picture or the sound, or goes on with it. */
-  function turn(part: keyof OnAir): void {
+  function toggle(part: keyof OnAir): void {
     onAir[part] = !onAir[part];
     const tracks = part === 'picture' ? stream.value?.getVideoTracks() : stream.value?.getAudioTracks();
     for (const track of tracks ?? []) track.enabled = onAir[part];
-    tell({ ...onAir });
+    onChange({ ...onAir });
   }
 
-  function count(): void {
-    const peers = [...students.values()];
-    watching.value = peers.filter(({ connectionState }) => connectionState === 'connected').length;
+  function countWatchers(): void {
+    const peers = [...connections.values()];
+    watcherCount.value = peers.filter(({ connectionState }) => connectionState === 'connected').length;
   }
 
-  function forget(student: string): void {
-    students.get(student)?.close();
-    students.delete(student);
-    count();
+  function disconnect(student: string): void {
+    connections.get(student)?.close();
+    connections.delete(student);
+    countWatchers();
   }
 
   /** Connects with a student. Nothing is sent after the answer, so it has to name all addresses of this computer. */
   async function answer({ student, sdp }: DeskEvents['offer'], address: string): Promise<void> {
     const peer = new RTCPeerConnection();
-    students.set(student, peer);
-    peer.onconnectionstatechange = () => (peer.connectionState === 'failed' ? forget(student) : count());
+    connections.set(student, peer);
+    peer.onconnectionstatechange = () =>
+      peer.connectionState === 'failed' ? disconnect(student) : countWatchers();
     for (const track of stream.value?.getTracks() ?? []) peer.addTrack(track, stream.value!);
     await peer.setRemoteDescription({ type: 'offer', sdp });
     await peer.setLocalDescription();
@@ -99,22 +100,22 @@ export function useCamera(room: () => number | undefined, tell: (onAir: OnAir) =
     const body = JSON.stringify({ student, sdp: peer.localDescription!.sdp });
     await fetch(address, { method: 'POST', body });
     // The connection of a student who has left meanwhile doesn't fail: it stays "new".
-    setTimeout(() => peer.connectionState === 'new' && forget(student), CONNECT_LIMIT);
+    setTimeout(() => peer.connectionState === 'new' && disconnect(student), CONNECT_LIMIT_MS);
   }
 
   watch([() => stream.value, room], () => {
-    line?.close();
-    line = undefined;
-    for (const student of students.keys()) forget(student);
+    events?.close();
+    events = undefined;
+    for (const student of connections.keys()) disconnect(student);
     if (!stream.value || !room()) return;
     const address = `/live/${room()}/desk`;
-    line = new EventSource(address);
-    const on = <K extends keyof DeskEvents>(name: K, hear: (data: DeskEvents[K]) => unknown) =>
-      line?.addEventListener(name, ({ data }) => hear(JSON.parse(data)));
-    line.onopen = () => tell({ ...onAir });
-    on('offer', offer => answer(offer, address));
-    on('leave', ({ student }) => forget(student));
-    on('replaced', () => close('另一个页面打开了摄像头，这里就关上了。'));
+    events = new EventSource(address);
+    const listen = <K extends keyof DeskEvents>(name: K, listener: (data: DeskEvents[K]) => unknown) =>
+      events?.addEventListener(name, ({ data }) => listener(JSON.parse(data)));
+    events.onopen = () => onChange({ ...onAir });
+    listen('offer', offer => answer(offer, address));
+    listen('leave', ({ student }) => disconnect(student));
+    listen('replaced', () => close('另一个页面打开了摄像头，这里就关上了。'));
   });
-  return { stream, onAir, fault, watching, open, close: () => close(), turn };
+  return { stream, onAir, fault, watcherCount, open, close: () => close(), toggle };
 }

@@ -15,17 +15,17 @@ import {
   turnTo,
 } from '../courseware/lesson';
 
-export interface Deed {
+export interface DeskButton {
   label: string;
-  act: () => TeacherAction;
+  getAction: () => TeacherAction;
 }
 
-const send = (label: string, signal: () => { sig_no: number; data: object }): Deed => ({
+const send = (label: string, signal: () => { sig_no: number; data: object }): DeskButton => ({
   label,
-  act: () => ({ send: signal() as TeacherAction['send'] }),
+  getAction: () => ({ send: signal() as TeacherAction['send'] }),
 });
 
-export const teaching: Record<string, Deed[]> = {
+export const teaching: Record<string, DeskButton[]> = {
   课件: [0, 1, 2, 3, 4].map(page => send(`第 ${page + 1} 页`, () => turnTo(page))),
   选择题: [
     send('出题', () => ask('choice', { interactId: newId(), question: fenceQuestion })),
@@ -50,9 +50,9 @@ export const teaching: Record<string, Deed[]> = {
     send(label, () => ({ sig_no: SIGNAL.aiOverlay, data })),
   ),
   整节课: [
-    { label: '开始上课', act: () => ({ play: 'perimeter' }) },
-    { label: '十倍速度', act: () => ({ play: 'perimeter', speed: 10 }) },
-    { label: '停下', act: () => ({ stop: true }) },
+    { label: '开始上课', getAction: () => ({ play: 'perimeter' }) },
+    { label: '十倍速度', getAction: () => ({ play: 'perimeter', speed: 10 }) },
+    { label: '停下', getAction: () => ({ stop: true }) },
   ],
 };
 
@@ -61,16 +61,16 @@ export const say = (text: string): TeacherAction => ({
   send: { sig_no: SIGNAL.chat, data: { name: '林老师', text } },
 });
 
-export const tellOnAir = (data: OnAir): TeacherAction => ({
+export const announceOnAir = (data: OnAir): TeacherAction => ({
   channel: 'NORMAL',
   send: { sig_no: SIGNAL.onAir, data: { ...data } },
 });
 
-export const accidents: Deed[] = [
-  { label: '断开所有连接', act: () => ({ drop: true }) },
-  { label: '连接僵死', act: () => ({ freeze: true }) },
-  { label: '换到另一个机房', act: () => ({ move: true }) },
-  { label: '要求重新连接', act: () => ({ trouble: true }) },
+export const accidents: DeskButton[] = [
+  { label: '断开所有连接', getAction: () => ({ drop: true }) },
+  { label: '连接僵死', getAction: () => ({ freeze: true }) },
+  { label: '换到另一个机房', getAction: () => ({ move: true }) },
+  { label: '要求重新连接', getAction: () => ({ trouble: true }) },
 ];
 
 /** The switches, each with what the fault is set to when it's on. */

@@ -1,48 +1,48 @@
 import { type CSSProperties, reactive, ref } from 'vue';
 
-/** A pointer that moves less than this counts as a tap. Pixels. */
-const TAP = 6;
+/** A pointer that moves less than this counts as a tap. */
+const TAP_PIXELS = 6;
 
 interface Listener {
-  tapped(thing: number): void;
+  onTap(item: number): void;
   /** `place` is the `data-place` under the pointer. */
-  dropped(thing: number, place: number): void;
+  onDrop(item: number, place: number): void;
 }
 
-/** Things that follow the pointer from the moment they are grabbed until it lets go. */
-export function useDragging({ tapped, dropped }: Listener) {
-  const held = reactive({ thing: -1, x: 0, y: 0 });
-  const over = ref<number>();
+/** Items that follow the pointer from the moment they are grabbed until it lets go. */
+export function useDragging({ onTap, onDrop }: Listener) {
+  const dragged = reactive({ item: -1, x: 0, y: 0 });
+  const hoveredPlace = ref<number>();
 
-  function grab(thing: number, start: PointerEvent) {
+  function grab(item: number, start: PointerEvent) {
     const handle = start.currentTarget as HTMLElement;
     handle.setPointerCapture(start.pointerId);
-    Object.assign(held, { thing, x: 0, y: 0 });
+    Object.assign(dragged, { item, x: 0, y: 0 });
     handle.onpointermove = event => {
-      held.x = event.clientX - start.clientX;
-      held.y = event.clientY - start.clientY;
-      over.value = placeUnder(event);
+      dragged.x = event.clientX - start.clientX;
+      dragged.y = event.clientY - start.clientY;
+      hoveredPlace.value = placeUnder(event);
     };
-    const letGo = (event: PointerEvent) => {
+    const release = (event: PointerEvent) => {
       handle.onpointermove = handle.onpointerup = handle.onpointercancel = null;
-      const hasMoved = Math.hypot(held.x, held.y) >= TAP;
-      const place = over.value;
-      held.thing = -1;
-      over.value = undefined;
+      const hasMoved = Math.hypot(dragged.x, dragged.y) >= TAP_PIXELS;
+      const place = hoveredPlace.value;
+      dragged.item = -1;
+      hoveredPlace.value = undefined;
       if (event.type !== 'pointerup') return;
-      if (!hasMoved) tapped(thing);
-      else if (place !== undefined) dropped(thing, place);
+      if (!hasMoved) onTap(item);
+      else if (place !== undefined) onDrop(item, place);
     };
-    handle.onpointerup = letGo;
-    handle.onpointercancel = letGo;
+    handle.onpointerup = release;
+    handle.onpointercancel = release;
   }
 
-  const styleOf = (thing: number): CSSProperties | undefined =>
-    held.thing === thing
-      ? { transform: `translate(${held.x}px, ${held.y}px) rotate(3deg)`, zIndex: 1, transition: 'none' }
+  const styleOf = (item: number): CSSProperties | undefined =>
+    dragged.item === item
+      ? { transform: `translate(${dragged.x}px, ${dragged.y}px) rotate(3deg)`, zIndex: 1, transition: 'none' }
       : undefined;
 
-  return { grab, styleOf, over };
+  return { grab, styleOf, hoveredPlace };
 }
 
 function placeUnder({ clientX, clientY }: PointerEvent): number | undefined {

@@ -1,20 +1,20 @@
 /**
- * A child's answers on their way to the teacher. Each is kept by the client before it is sent, and is sent until the
+ * A child's answers on their way to the teacher. The client stores each answer first, and then sends it until the
  * service has confirmed it: a lost network, a crash or an early end of the question costs no answer. The service counts
- * an answer id once, however often it comes, for the student who is signed in. So what another student of this computer
- * has left unsent waits until he is back.
+ * an answer id only once, for the student who is signed in. So the unsent answers of another student wait until that
+ * student signs in on this computer again.
  */
 import { reactive } from 'vue';
 import { type Classroom, host } from './container';
 
 const ANSWER_URL = '/liveme/student/interact/answer';
-/** An answer that has not been confirmed by then is sent again. Milliseconds. */
-const PATIENCE = 8000;
-const RETRY_DELAY = 3000;
-/** How often the lesson's pages look for answers that still have to be sent. Milliseconds. */
-const LOOK_AGAIN = 10_000;
-/** How many sheets are kept: questions that are older than these are not asked again in a lesson. */
-const KEPT_SHEETS = 30;
+/** An answer that has not been confirmed by then is sent again. */
+const CONFIRMATION_LIMIT_MS = 8000;
+const RETRY_DELAY_MS = 3000;
+/** How often the lesson's pages look for answers that still have to be sent. */
+const CHECK_INTERVAL_MS = 10_000;
+/** Questions whose sheets are older than these are not asked again in a lesson. */
+const MAX_SHEETS = 30;
 
 export interface Sheet<Value> {
   answerId: string;
@@ -27,59 +27,59 @@ export interface Sheet<Value> {
 
 export class AnswerBook<Value> {
   private sheets: Sheet<Value>[] = [];
-  private recalled: Promise<void> | undefined;
+  private loading: Promise<void> | undefined;
 
   constructor(private readonly name: string) {}
 
   /** The sheet of this question as the child has left it, or a new one. */
-  async open(interactId: number, { uid, lessonId }: Classroom, blank: Value): Promise<Sheet<Value>> {
-    this.recalled ??= this.recall(uid);
-    await this.recalled;
+  async open(interactId: number, { uid, lessonId }: Classroom, emptyValue: Value): Promise<Sheet<Value>> {
+    this.loading ??= this.loadSheets(uid);
+    await this.loading;
     const answerId = `${uid}-${lessonId}-${interactId}`;
-    const kept = this.sheets.find(sheet => sheet.answerId === answerId);
-    if (kept) return kept;
-    const sheet = reactive({ answerId, interactId, value: blank, progress: 'open' }) as Sheet<Value>;
-    this.sheets = [...this.sheets, sheet].slice(-KEPT_SHEETS);
+    const storedSheet = this.sheets.find(sheet => sheet.answerId === answerId);
+    if (storedSheet) return storedSheet;
+    const sheet = reactive({ answerId, interactId, value: emptyValue, progress: 'open' }) as Sheet<Value>;
+    this.sheets = [...this.sheets, sheet].slice(-MAX_SHEETS);
     return sheet;
   }
 
   /** Reads the stored sheets, and sends the answers that an earlier page of these questions could no longer send. */
-  private async recall(uid: Classroom['uid']): Promise<void> {
-    const kept = await readSheets<Value>(this.name);
-    this.sheets = kept.map(sheet => reactive(sheet) as Sheet<Value>);
+  private async loadSheets(uid: Classroom['uid']): Promise<void> {
+    const storedSheets = await readSheets<Value>(this.name);
+    this.sheets = storedSheets.map(sheet => reactive(sheet) as Sheet<Value>);
     for (const sheet of this.sheets) if (isUnsent(sheet, uid)) void this.send(sheet);
   }
 
-  async keep(): Promise<void> {
+  async save(): Promise<void> {
     const data = JSON.parse(JSON.stringify(this.sheets));
     await host().feStorageLocalData({ type: 'write', name: storeName(this.name), data });
   }
 
   async handIn(sheet: Sheet<Value>): Promise<void> {
     sheet.progress = 'sending';
-    await this.keep();
+    await this.save();
     await this.send(sheet);
   }
 
   private async send(sheet: Sheet<Value>): Promise<void> {
     while (!(await post(sheet))) {
       sheet.progress = 'waiting';
-      await nextChance();
+      await waitForRetry();
     }
     sheet.progress = 'sent';
-    await this.keep();
+    await this.save();
   }
 }
 
 /** Sends answers that hadn't arrived when their question was closed. The lesson's pages do this, as they stay open. */
-export async function sendLeftAnswers(names: string[], uid: Classroom['uid']): Promise<never> {
+export async function sendUnsentAnswers(names: string[], uid: Classroom['uid']): Promise<never> {
   const confirmed = new Set<string>();
   for (;;) {
     const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
-    for (const sheet of sheets.filter(one => isUnsent(one, uid))) {
+    for (const sheet of sheets.filter(sheet => isUnsent(sheet, uid))) {
       if (!confirmed.has(sheet.answerId) && (await post(sheet))) confirmed.add(sheet.answerId);
     }
-    await nextChance(LOOK_AGAIN);
+    await waitForRetry(CHECK_INTERVAL_MS);
   }
 }
 
@@ -90,30 +90,30 @@ const storeName = (name: string) => `answers_${name}`;
 
 async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {
   const answer = await host().feStorageLocalData({ type: 'read', name: storeName(name) });
-  const kept = (answer.data as { data?: unknown } | null | undefined)?.data;
-  return Array.isArray(kept) ? kept : [];
+  const sheets = (answer.data as { data?: unknown } | null | undefined)?.data;
+  return Array.isArray(sheets) ? sheets : [];
 }
 
 async function post({ answerId, interactId, value }: Sheet<unknown>): Promise<boolean> {
   const params = { answerId, interactId, value: JSON.stringify(value) };
-  const late = new Promise<undefined>(resolve => setTimeout(resolve, PATIENCE));
+  const timeout = new Promise<undefined>(resolve => setTimeout(resolve, CONFIRMATION_LIMIT_MS));
   const outcome = await Promise.race([
     host()
       .httpRequst({ url: ANSWER_URL, params })
       .catch(() => undefined),
-    late,
+    timeout,
   ]);
   return outcome?.errNo === 0;
 }
 
 /** Resolves after this many milliseconds, or as soon as the network is back. */
-function nextChance(after = RETRY_DELAY): Promise<void> {
+function waitForRetry(delay = RETRY_DELAY_MS): Promise<void> {
   return new Promise(resolve => {
-    const timer = setTimeout(done, after);
-    addEventListener('online', done);
-    function done() {
+    const timer = setTimeout(finish, delay);
+    addEventListener('online', finish);
+    function finish() {
       clearTimeout(timer);
-      removeEventListener('online', done);
+      removeEventListener('online', finish);
       resolve();
     }
   });

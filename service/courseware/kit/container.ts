@@ -11,7 +11,7 @@ type Data = Record<string, unknown>;
 export const host = (): HostV2['invokeMethod'] => JSBridage.apiV2!.invokeMethod;
 
 /** Tells the room's page that the answer to a question has arrived. */
-export const tellAnswered = (interactId: number) => liveCourseAnswerResult({ interactId });
+export const notifyAnswerReceived = (interactId: number) => liveCourseAnswerResult({ interactId });
 
 /** The student and the lesson: part of the parameters with which every container starts. */
 export interface Classroom {
@@ -28,7 +28,7 @@ export interface CoursewarePage {
   change(data: Data, classroom: Classroom): unknown;
   /** The page has to look as before its first signal. */
   clear(): unknown;
-  hear(data: Data): void;
+  onSignal(data: Data): void;
 }
 
 interface Signal {
@@ -38,17 +38,17 @@ interface Signal {
 export function serveContainer(page: CoursewarePage): void {
   ignoreStrayClicks();
   /** What the page was started with. Changes don't say again who the student is. */
-  let start: Partial<Classroom> = {};
+  let startParams: Partial<Classroom> = {};
   const hooks: Record<string, (params: Signal & Classroom) => unknown> = {
     BOOTSTRAP(params) {
-      start = params;
+      startParams = params;
       return page.open(params.data ?? {}, params);
     },
-    UPDATE: params => page.change(params.data ?? {}, { ...start, ...params }),
+    UPDATE: params => page.change(params.data ?? {}, { ...startParams, ...params }),
     RESET: () => page.clear(),
   };
-  const hearAll = (signals: Signal[]) => {
-    for (const { data = {} } of signals) page.hear(data);
+  const deliverSignals = (signals: Signal[]) => {
+    for (const { data = {} } of signals) page.onSignal(data);
   };
   Object.assign(globalThis, {
     __CONTAINER_SDK__: {
@@ -57,9 +57,9 @@ export function serveContainer(page: CoursewarePage): void {
         host().hookFinished({ hookName });
       },
     },
-    receiveSignal: hearAll,
+    receiveSignal: deliverSignals,
     signalRecover(signals: Signal[]) {
-      hearAll(signals);
+      deliverSignals(signals);
       host().recoverFinished();
     },
   });

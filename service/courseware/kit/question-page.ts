@@ -3,10 +3,10 @@ import { type Component, createApp, h, reactive } from 'vue';
 import { type CoursewareName, resourceType } from '../catalogue';
 import type { Opening, Solution } from '../questions';
 import { AnswerBook, type Sheet } from './answers';
-import { type Classroom, serveContainer, tellAnswered } from './container';
+import { type Classroom, notifyAnswerReceived, serveContainer } from './container';
 import './paper.css';
 
-interface Shown<Question, Value> {
+interface PageState<Question, Value> {
   question?: Question;
   sheet?: Sheet<Value>;
   solution?: Solution['solution'];
@@ -19,44 +19,44 @@ interface Shown<Question, Value> {
 export function serveQuestions<Question, Value>(
   name: CoursewareName,
   component: Component,
-  blank: () => Value,
+  createEmptyValue: () => Value,
 ): void {
   const book = new AnswerBook<Value>(name);
-  const shown: Shown<Question, Value> = reactive({});
+  const state: PageState<Question, Value> = reactive({});
   createApp({
     render: () =>
-      shown.sheet &&
+      state.sheet &&
       h(component, {
-        ...shown,
-        isOpen: shown.sheet.progress === 'open' && shown.solution === undefined,
-        key: shown.sheet.answerId,
-        onChange: () => book.keep(),
-        onHandIn: () => handIn(shown.sheet!),
+        ...state,
+        isOpen: state.sheet.progress === 'open' && state.solution === undefined,
+        key: state.sheet.answerId,
+        onChange: () => book.save(),
+        onHandIn: () => handIn(state.sheet!),
       }),
   }).mount('#app');
 
   async function handIn(sheet: Sheet<Value>) {
     await book.handIn(sheet);
-    tellAnswered(sheet.interactId);
+    notifyAnswerReceived(sheet.interactId);
   }
 
   async function show({ interactId, tid, ...opening }: Opening<Question>, classroom: Classroom) {
-    const question = opening.question ?? (await packed<Question>(name, tid, classroom));
-    const sheet = await book.open(interactId, classroom, blank());
-    Object.assign(shown, { question, sheet, solution: undefined });
+    const question = opening.question ?? (await fetchPackedQuestion<Question>(name, tid, classroom));
+    const sheet = await book.open(interactId, classroom, createEmptyValue());
+    Object.assign(state, { question, sheet, solution: undefined });
   }
   serveContainer({
     open: (data, classroom) => show(data as unknown as Opening<Question>, classroom),
     change: (data, classroom) => show(data as unknown as Opening<Question>, classroom),
-    clear: () => Object.assign(shown, { sheet: undefined }),
-    hear(data) {
-      if ('solution' in data) shown.solution = (data as unknown as Solution).solution;
+    clear: () => Object.assign(state, { sheet: undefined }),
+    onSignal(data) {
+      if ('solution' in data) state.solution = (data as unknown as Solution).solution;
     },
   });
 }
 
 /** Reads a question from its package, which lies in a folder named by its type. */
-async function packed<Question>(
+async function fetchPackedQuestion<Question>(
   name: CoursewareName,
   tid: number | undefined,
   { interactSourcePath }: Classroom,

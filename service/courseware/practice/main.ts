@@ -21,30 +21,30 @@ interface Place {
   tid: number;
   title: string;
   /** From 1. */
-  at: number;
+  questionNumber: number;
   total: number;
 }
 
 const folders: Folders = { bundleUrl: '', resourceUrl: '' };
-const shown = reactive<{ question?: PracticeQuestion; place?: Place; isHome: boolean }>({ isHome: false });
+const state = reactive<{ question?: PracticeQuestion; place?: Place; isHome: boolean }>({ isHome: false });
 
 const withSlash = (folder: string) => folder.replace(/\/?$/, '/');
 
-/** An action that the home page hasn't answered by then is sent again. Milliseconds. */
-const PATIENCE = 4000;
-function tellHome<Answer>(action: string, params: object = {}): Promise<Answer> {
+/** An action that the home page hasn't answered by then is sent again. */
+const RESEND_INTERVAL_MS = 4000;
+function callHomePage<Answer>(action: string, params: object = {}): Promise<Answer> {
   return new Promise(resolve => {
-    const say = () => EV2Client.invokeMethod.callH5PluginAction(action, params, hear);
-    const timer = setInterval(say, PATIENCE);
-    function hear(answer: unknown) {
+    const send = () => EV2Client.invokeMethod.callH5PluginAction(action, params, onAnswer);
+    const timer = setInterval(send, RESEND_INTERVAL_MS);
+    function onAnswer(answer: unknown) {
       clearInterval(timer);
       resolve(answer as Answer);
     }
-    say();
+    send();
   });
 }
 
-function play(name: 'right' | 'wrong' | 'home'): void {
+function playSound(name: 'right' | 'wrong' | 'home'): void {
   void EV2Client.invokeMethod.startAudio({
     srcName: `${withSlash(folders.bundleUrl)}${name}.wav`,
     audioId: 'game',
@@ -52,26 +52,26 @@ function play(name: 'right' | 'wrong' | 'home'): void {
 }
 
 /** Hands the answer to the home page, which then opens the next question by itself. */
-async function answer(value: number): Promise<void> {
-  const { tid } = shown.question!;
-  const { isLast } = await tellHome<{ isLast: boolean }>('practiceAnswer', { tid, value });
+async function sendAnswer(value: number): Promise<void> {
+  const { tid } = state.question!;
+  const { isLast } = await callHomePage<{ isLast: boolean }>('practiceAnswer', { tid, value });
   if (!isLast) return;
-  shown.isHome = true;
-  play('home');
+  state.isHome = true;
+  playSound('home');
 }
 
 createApp({
   render: () =>
-    shown.question &&
-    shown.place &&
+    state.question &&
+    state.place &&
     h(PondPage, {
-      question: shown.question,
-      place: shown.place,
-      isHome: shown.isHome,
-      key: shown.question.tid,
-      onSound: play,
-      onAnswer: answer,
-      onLeave: () => tellHome('practiceLeave'),
+      question: state.question,
+      place: state.place,
+      isHome: state.isHome,
+      key: state.question.tid,
+      onSound: playSound,
+      onAnswer: sendAnswer,
+      onLeave: () => callHomePage('practiceLeave'),
     }),
 }).mount('#app');
 
@@ -82,8 +82,8 @@ serveContainer({
   async change(data) {
     const place = data as unknown as Place;
     const response = await fetch(`${withSlash(folders.resourceUrl)}${place.tid}/question.json`);
-    Object.assign(shown, { place, question: await response.json(), isHome: false });
+    Object.assign(state, { place, question: await response.json(), isHome: false });
   },
-  clear: () => Object.assign(shown, { question: undefined }),
-  hear() {},
+  clear: () => Object.assign(state, { question: undefined }),
+  onSignal() {},
 });

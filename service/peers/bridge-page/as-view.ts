@@ -5,7 +5,7 @@ import type { ViewMedia } from '../../../src/bridge/page/media/view-media';
 import { recordPicture } from './media';
 
 const client = JSBridage.apiV2 as EV2Client & ViewMedia;
-const heard: { log?: object; notice?: unknown } = {};
+const received: { log?: object; notice?: unknown } = {};
 
 const tasks = {
   double: (value: number) => value * 2,
@@ -16,10 +16,10 @@ const tasks = {
     (client.invokeMethod as unknown as { liveNlog(record: object): void }).liveNlog(record);
   },
   logged: async (_: undefined) => {
-    while (!heard.log) await new Promise(resolve => setTimeout(resolve, 50));
-    return heard.log;
+    while (!received.log) await new Promise(resolve => setTimeout(resolve, 50));
+    return received.log;
   },
-  noticed: (_: undefined) => heard.notice,
+  noticed: (_: undefined) => received.notice,
   /** For microphones, loudspeakers and cameras: whether there are any, and all of them have names. */
   async devices(_: undefined) {
     const { MediaDevices: devices } = client;
@@ -31,7 +31,7 @@ const tasks = {
   async play(_: undefined) {
     const player = new client.QELPLAYER.QelMediaPlayer();
     const events: string[] = [];
-    const over = new Promise(resolve => {
+    const ended = new Promise(resolve => {
       for (const name of ['onPrepared', 'onFirstVideo', 'onError', 'onCompleted']) {
         player.on(name, () => {
           events.push(name);
@@ -41,7 +41,7 @@ const tasks = {
     });
     await player.setupPlayerSdk('8106', '21', 'student');
     await player.prepareAndPlay(player.distributePlayer(), await recordPicture());
-    return over;
+    return ended;
   },
   /** However often a page constructs the live client, there is one. */
   async goLive(_: undefined) {
@@ -54,13 +54,13 @@ const tasks = {
 export type RoomView = typeof tasks;
 
 Object.assign(globalThis, {
-  h5PluginAction: (_action: string, params: object, done: (result: object) => void) => done(params),
+  h5PluginAction: (_action: string, params: object, callback: (result: object) => void) => callback(params),
   CALLBACK_NATIVE: (notice: unknown) => {
-    heard.notice = notice;
+    received.notice = notice;
   },
 });
 client.invokeEmitOn.on('liveNlog', record => {
-  heard.log = record;
+  received.log = record;
 });
 client.invokeEmitOn.on('ready', ({ __callback__ }) => __callback__({}));
 client.invokeEmitOn.on('ask', async ({ name, value, __callback__ }) => {

@@ -36,20 +36,20 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
  * Returns the first place where the answer differs, such as "data.name", or undefined if it fits. A member that isn't
  * expected is a difference, too.
  */
-export function differenceOf(expected: unknown, answer: unknown, place = ''): string | undefined {
-  if (isTest(expected)) return expected.fits(answer) ? undefined : place || '·';
-  if (!isRecord(expected) || !isRecord(answer)) return Object.is(expected, answer) ? undefined : place || '·';
+export function differenceOf(expected: unknown, answer: unknown, path = ''): string | undefined {
+  if (isTest(expected)) return expected.fits(answer) ? undefined : path || '·';
+  if (!isRecord(expected) || !isRecord(answer)) return Object.is(expected, answer) ? undefined : path || '·';
   const members = new Set([...Object.keys(expected), ...Object.keys(answer)]);
   for (const member of members) {
-    const here = place ? `${place}.${member}` : member;
-    const found = differenceOf(expected[member], answer[member], here);
-    if (found) return found;
+    const memberPath = path ? `${path}.${member}` : member;
+    const difference = differenceOf(expected[member], answer[member], memberPath);
+    if (difference) return difference;
   }
   return undefined;
 }
 
 /** The value as text for the page's table. */
-export function described(value: unknown): string {
+export function textOf(value: unknown): string {
   if (value instanceof Uint8Array) return `‹${value.length} 字节›`;
   const text = JSON.stringify(value, (_, member) => (isTest(member) ? `‹${member.name}›` : member));
   return `${text}`.replace(/"(‹[^"›]+›)"/g, '$1');

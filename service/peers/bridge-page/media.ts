@@ -42,28 +42,28 @@ async function isLoud(element: HTMLMediaElement): Promise<boolean> {
 }
 
 /** The client copies the video into an MP4 file as it is, and not every player supports other codecs in MP4. */
-const PLAYED_EVERYWHERE = 'video/webm;codecs=h264';
+const PORTABLE_TYPE = 'video/webm;codecs=h264';
 
 /** A short recording of a picture that changes, under an address that only this page can read. */
 export async function recordPicture(): Promise<string> {
   const canvas = Object.assign(document.createElement('canvas'), { width: 160, height: 120 });
-  const picture = canvas.getContext('2d')!;
-  const isSupported = MediaRecorder.isTypeSupported(PLAYED_EVERYWHERE);
+  const context = canvas.getContext('2d')!;
+  const isSupported = MediaRecorder.isTypeSupported(PORTABLE_TYPE);
   const recorder = new MediaRecorder(
     canvas.captureStream(20),
-    isSupported ? { mimeType: PLAYED_EVERYWHERE } : {},
+    isSupported ? { mimeType: PORTABLE_TYPE } : {},
   );
   const parts: Blob[] = [];
   recorder.ondataavailable = ({ data }) => parts.push(data);
   recorder.start();
   for (let step = 0; step < 12; step++) {
-    picture.fillStyle = `hsl(${step * 30} 60% 50%)`;
-    picture.fillRect(0, 0, canvas.width, canvas.height);
+    context.fillStyle = `hsl(${step * 30} 60% 50%)`;
+    context.fillRect(0, 0, canvas.width, canvas.height);
     await new Promise(resolve => setTimeout(resolve, 50));
   }
-  const hasStopped = new Promise(resolve => recorder.addEventListener('stop', resolve));
+  const stopped = new Promise(resolve => recorder.addEventListener('stop', resolve));
   recorder.stop();
-  await hasStopped;
+  await stopped;
   // The type has a comma, as that of a recording with sound.
   return URL.createObjectURL(new Blob(parts, { type: `${recorder.mimeType},opus` }));
 }

@@ -10,9 +10,9 @@ import { otherCalls } from './other-calls';
 
 const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
 const table = document.querySelector<HTMLTableElement>('#calls')!;
-const NOTHING = '没有回复';
+const NO_ANSWER = '没有回复';
 
-const giveUp = () => new Promise(resolve => setTimeout(resolve, 8000, NOTHING));
+const timeout = () => new Promise(resolve => setTimeout(resolve, 8000, NO_ANSWER));
 
 function nextEvent<Payload>(name: string): Promise<Payload> {
   return new Promise(resolve => {
@@ -28,12 +28,12 @@ function nextEvent<Payload>(name: string): Promise<Payload> {
 async function call(label: string, args: readonly unknown[], run: () => Promise<unknown> | undefined) {
   const row = table.insertRow();
   for (const text of [label, JSON.stringify(args).slice(0, 120), '…']) row.insertCell().textContent = text;
-  const started = performance.now();
+  const startTime = performance.now();
   const answer = run();
-  const value = answer ? await Promise.race([answer, giveUp()]) : undefined;
-  const time = answer ? `${Math.round(performance.now() - started)} ms ` : '已发送';
+  const value = answer ? await Promise.race([answer, timeout()]) : undefined;
+  const time = answer ? `${Math.round(performance.now() - startTime)} ms ` : '已发送';
   row.lastElementChild!.textContent = time + (answer ? `${JSON.stringify(value)}`.slice(0, 300) : '');
-  const state = answer ? (value === NOTHING ? 'silent' : 'answered') : 'sent';
+  const state = answer ? (value === NO_ANSWER ? 'silent' : 'answered') : 'sent';
   row.dataset.state = state;
   return state;
 }
@@ -52,18 +52,18 @@ async function callAll() {
   const { path } = await folder;
 
   const states: string[] = [];
-  for (const one of answeredCalls(path, client.openContextBridge)) states.push(await callMethod(one));
+  for (const example of answeredCalls(path, client.openContextBridge)) states.push(await callMethod(example));
   for (const [label, run] of otherCalls(client, path)) states.push(await call(label, [], run));
-  for (const one of silentCalls) states.push(await callMethod(one));
+  for (const example of silentCalls) states.push(await callMethod(example));
   const silent = states.filter(state => state === 'silent').length;
   document.querySelector('#summary')!.textContent = `${states.length} 次调用，${silent} 次没有回复`;
   return { calls: states.length, silent };
 }
 
-for (const one of callsByHand) {
+for (const example of callsByHand) {
   const button = Object.assign(document.createElement('button'), {
-    textContent: one[0],
-    onclick: () => callMethod(one),
+    textContent: example[0],
+    onclick: () => callMethod(example),
   });
   document.querySelector('nav')!.append(button);
 }

@@ -1,17 +1,17 @@
 /** Calls everything that a classroom's page can ask, and shows each answer beside what the contract says. */
 import { JSBridage } from '../../../sdk/page-bridge';
 import type { EV2Client } from '../../../src/bridge/page/api';
-import { described, differenceOf } from './expected';
+import { differenceOf, textOf } from './expected';
 import { type Call, roomCalls } from './room-calls';
 
 const client = JSBridage.apiV2 as EV2Client;
 const table = document.querySelector('table')!;
-const LIMIT = 15_000;
+const ANSWER_LIMIT_MS = 15_000;
 
 async function answerOf(run: () => unknown): Promise<unknown> {
-  const late = new Promise((_, reject) => setTimeout(reject, LIMIT, new Error('没有回复')));
+  const timeout = new Promise((_, reject) => setTimeout(reject, ANSWER_LIMIT_MS, new Error('没有回复')));
   try {
-    return await Promise.race([run(), late]);
+    return await Promise.race([run(), timeout]);
   } catch (error) {
     return `失败：${error}`;
   }
@@ -19,15 +19,15 @@ async function answerOf(run: () => unknown): Promise<unknown> {
 
 async function call({ name, run, expected }: Call): Promise<string | undefined> {
   const row = table.insertRow();
-  for (const text of [name, described(expected), '…']) row.insertCell().textContent = text.slice(0, 500);
+  for (const text of [name, textOf(expected), '…']) row.insertCell().textContent = text.slice(0, 500);
   const answer = await answerOf(run);
   const difference = differenceOf(expected, answer);
-  row.lastElementChild!.textContent = described(answer).slice(0, 500);
+  row.lastElementChild!.textContent = textOf(answer).slice(0, 500);
   row.dataset.state = difference ? 'silent' : 'answered';
   row.scrollIntoView({ block: 'nearest' });
   return (
     difference &&
-    `${name}: ${difference}\n  expected ${described(expected)}\n  got ${described(answer)}`.slice(0, 1500)
+    `${name}: ${difference}\n  expected ${textOf(expected)}\n  got ${textOf(answer)}`.slice(0, 1500)
   );
 }
 
@@ -40,8 +40,8 @@ async function callAll(): Promise<{ calls: number; differences: string[] }> {
   if (!(await client.invokeMethod.isMax()).isMax) await client.invokeMethod.max();
   const calls = roomCalls(client, data!.path.replace(/[\\/]$/, ''));
   const differences: string[] = [];
-  for (const one of calls) {
-    const difference = await call(one);
+  for (const roomCall of calls) {
+    const difference = await call(roomCall);
     if (difference) differences.push(difference);
   }
   document.querySelector('#summary')!.textContent = `${calls.length} 次调用，${differences.length} 次不符`;
