@@ -50,48 +50,51 @@ afterEach(async () => {
 const open = async (query = '') => {
   page = await browser.open(`${service.origin}/student/courses${query}`);
 };
-const asked = (path: string) => service.requests.filter(request => request.path === path);
-const records = (collector = '/nlogtj/h5') => asked(collector).map(({ query }) => query);
-const named = (name: string, collector?: string) => records(collector).filter(record => record.name === name);
-const arrives = async (name: string, count = 1) => {
-  await expect.poll(() => named(name).length).toBe(count);
-  return named(name).at(-1)!;
+const requestsTo = (path: string) => service.requests.filter(request => request.path === path);
+const records = (collector = '/nlogtj/h5') => requestsTo(collector).map(({ query }) => query);
+const recordsNamed = (name: string, collector?: string) =>
+  records(collector).filter(record => record.name === name);
+const waitForRecord = async (name: string, count = 1) => {
+  await expect.poll(() => recordsNamed(name).length).toBe(count);
+  return recordsNamed(name).at(-1)!;
 };
 
 test('page views, visible elements and clicks are recorded with the fields that the rules name', async () => {
   await open();
-  const shown = await arrives('$PageShow');
-  expect(shown).toMatchObject({
+  const pageShow = await waitForRecord('$PageShow');
+  expect(pageShow).toMatchObject({
     zpID: 'courses',
     pageUUID: '/student/courses',
     plat: 'courses',
     act: 'view',
   });
-  expect(shown.i).toMatch(/^[0-9a-f]{32}$/);
-  expect(shown).not.toHaveProperty('un');
+  expect(pageShow.i).toMatch(/^[0-9a-f]{32}$/);
+  expect(pageShow).not.toHaveProperty('un');
 
-  await arrives('banner_shown');
-  await expect.poll(() => named('course_seen').map(({ course }) => course)).toContain('数学思维');
+  await waitForRecord('banner_shown');
+  await expect.poll(() => recordsNamed('course_seen').map(({ course }) => course)).toContain('数学思维');
   await page.run('scrollTo(0, document.body.scrollHeight)');
-  await expect.poll(() => named('course_left').map(({ course }) => course)).toContain('数学思维');
+  await expect.poll(() => recordsNamed('course_left').map(({ course }) => course)).toContain('数学思维');
   await page.run('scrollTo(0, 0)');
-  await expect.poll(() => named('course_seen').filter(({ course }) => course === '数学思维').length).toBe(2);
-  expect(named('banner_shown')).toHaveLength(1);
+  await expect
+    .poll(() => recordsNamed('course_seen').filter(({ course }) => course === '数学思维').length)
+    .toBe(2);
+  expect(recordsNamed('banner_shown')).toHaveLength(1);
 
   await page.run('QelAnalytics.stats.clearCache()');
-  await arrives('banner_shown', 2);
+  await waitForRecord('banner_shown', 2);
 
   // Only the second click becomes a record: the rule asks for a price above 0, and the first course is free.
   await page.click('[data-name=趣味阅读] button');
   await page.click('[data-name=数学思维] button');
-  expect(await arrives('course_clicked')).toMatchObject({
+  expect(await waitForRecord('course_clicked')).toMatchObject({
     course: '数学思维',
     lnc: '点击课程',
     conVersion: '3',
   });
 
   await page.run('fePagePause()');
-  expect(Number((await arrives('$PageHide')).event_duration)).toBeGreaterThan(0);
+  expect(Number((await waitForRecord('$PageHide')).event_duration)).toBeGreaterThan(0);
 });
 
 test('once the service masks telephone numbers, no record has one in clear, not even the first', async () => {
@@ -100,24 +103,24 @@ test('once the service masks telephone numbers, no record has one in clear, not 
   await page.run(
     `QelAnalytics.stats.track('early', { phone: ' 13800138006 ', more: '{"tel":"13800138006"}' })`,
   );
-  const early = await arrives('early');
+  const early = await waitForRecord('early');
   expect(early.phone).toMatch(/^[0-9a-f]{2}(_[0-9a-f]{2}){10}$/);
   expect(early.more).toBe(JSON.stringify({ tel: early.phone }));
-  await arrives('banner_shown');
+  await waitForRecord('banner_shown');
   await page.click('#adviser');
-  expect((await arrives('adviser_called')).phone).toBe(early.phone);
+  expect((await waitForRecord('adviser_called')).phone).toBe(early.phone);
   expect(JSON.stringify(records())).not.toContain('13800138006');
-  expect(asked('/stats/EncodeSwitch.json')).toHaveLength(1);
+  expect(requestsTo('/stats/EncodeSwitch.json')).toHaveLength(1);
 });
 
 test('records of a page that closes before the service has said whether to mask are sent masked', async () => {
   analytics.faults = { switch: 'hang' };
   await open();
   await page.run(`QelAnalytics.stats.track('bought', { phone: '13800138006' })`);
-  await expect.poll(() => asked('/stats/EncodeSwitch.json').length).toBe(1);
+  await expect.poll(() => requestsTo('/stats/EncodeSwitch.json').length).toBe(1);
   await page.run(`void (location.href = 'about:blank')`);
-  expect((await arrives('bought')).phone).toMatch(/^[0-9a-f]{2}_/);
-  await arrives('$PageHide');
+  expect((await waitForRecord('bought')).phone).toMatch(/^[0-9a-f]{2}_/);
+  await waitForRecord('$PageHide');
 });
 
 test('a page that stays open after a pagehide masks later records only if the service says so', async () => {
@@ -126,26 +129,26 @@ test('a page that stays open after a pagehide masks later records only if the se
   const track = (name: string) => page.run(`QelAnalytics.stats.track('${name}', { phone: '13800138006' })`);
   await track('looked');
   await page.run(`dispatchEvent(new Event('pagehide'))`);
-  expect((await arrives('looked')).phone).not.toBe('13800138006');
+  expect((await waitForRecord('looked')).phone).not.toBe('13800138006');
   // If the service doesn't answer for three seconds, nothing is masked.
   await delay(3500);
   await track('bought');
-  expect((await arrives('bought')).phone).toBe('13800138006');
+  expect((await waitForRecord('bought')).phone).toBe('13800138006');
 });
 
 test('rules are downloaded again only when their digest has changed', async () => {
-  const opened = async (count: number) => {
+  const openAndWait = async (count: number) => {
     await open();
-    await arrives('banner_shown', count);
+    await waitForRecord('banner_shown', count);
   };
-  await opened(1);
+  await openAndWait(1);
   await page.close();
-  await opened(2);
-  expect(asked('/stats/files/courses.json')).toHaveLength(1);
+  await openAndWait(2);
+  expect(requestsTo('/stats/files/courses.json')).toHaveLength(1);
   analytics.md5 = 'second';
   await page.close();
-  await opened(3);
-  expect(asked('/stats/files/courses.json')).toHaveLength(2);
+  await openAndWait(3);
+  expect(requestsTo('/stats/files/courses.json')).toHaveLength(2);
 });
 
 test('a page that configures the package itself sends all records in order, even those from before', async () => {
@@ -196,7 +199,7 @@ test('invalid arguments cause no error in the page, and valid records still arri
     return failures;
   })()`);
   expect(failures).toEqual([]);
-  expect(await arrives('sound')).toMatchObject({ value: '1' });
+  expect(await waitForRecord('sound')).toMatchObject({ value: '1' });
 });
 
 /** The records that still arrive when one of the hosts fails, in whichever way. */
@@ -219,7 +222,7 @@ test.for(WITHOUT.flatMap(([host, arriving]) => KINDS.map(kind => ({ host, kind, 
     );
     // An index that can't be read counts as one without rules.
     const expected = host === 'index' && kind === 'garbage' ? ['$PageShow'] : arriving;
-    for (const name of expected) await arrives(name);
+    for (const name of expected) await waitForRecord(name);
     await page.click('[data-name=数学思维] button');
     expect(await page.run(`QelAnalytics.stats.track('still', { a: 1 }), failures`)).toEqual([]);
     expect(page.dialogs).toEqual([]);
@@ -228,7 +231,7 @@ test.for(WITHOUT.flatMap(([host, arriving]) => KINDS.map(kind => ({ host, kind, 
 
 test('a test run reports each step of a click, and afterwards the client has its own id again', async () => {
   await open();
-  const { i } = await arrives('$PageShow');
+  const { i } = await waitForRecord('$PageShow');
   await page.close();
   await open('?isTrackTest=1&connectCode=27');
   await expect
@@ -236,12 +239,12 @@ test('a test run reports each step of a click, and afterwards the client has its
     .toBe('测试中...');
   await page.click('[data-name=数学思维] button');
   const collector = '/nlogtj/h5_tool_test';
-  await expect.poll(() => named('course_clicked', collector).length).toBe(1);
-  const { gid } = named('course_clicked', collector)[0]!;
+  await expect.poll(() => recordsNamed('course_clicked', collector).length).toBe(1);
+  const { gid } = recordsNamed('course_clicked', collector)[0]!;
   expect(gid).toHaveLength(32);
-  expect(named('course_clicked', collector)[0]).toMatchObject({ i: '27' });
+  expect(recordsNamed('course_clicked', collector)[0]).toMatchObject({ i: '27' });
   const steps = () =>
-    asked('/qel-track/config-center/grabBagReportUrl')
+    requestsTo('/qel-track/config-center/grabBagReportUrl')
       .map(({ body }) => JSON.parse(body))
       .filter(step => step.gid === gid);
   await expect.poll(() => steps().length).toBe(5);
@@ -254,7 +257,7 @@ test('a test run reports each step of a click, and afterwards the client has its
 
   await page.run('QelAnalytics.stats.qa.endTest()');
   await page.run(`QelAnalytics.stats.track('after')`);
-  expect(await arrives('after')).toMatchObject({ i });
+  expect(await waitForRecord('after')).toMatchObject({ i });
 
   // A tester may also close the page without ending the run. The next page without a connect code ends it.
   await page.close();
@@ -263,7 +266,7 @@ test('a test run reports each step of a click, and afterwards the client has its
   await page.close();
   await open();
   await page.run(`QelAnalytics.stats.track('later')`);
-  expect(await arrives('later')).toMatchObject({ i });
+  expect(await waitForRecord('later')).toMatchObject({ i });
 });
 
 test.for([
@@ -276,7 +279,7 @@ test.for([
   await open(`?isTrackTest=1&connectCode=${code}`);
   await expect.poll(() => page.dialogs).toEqual([text]);
   await page.run(`QelAnalytics.stats.track('after')`);
-  expect((await arrives('after')).i).toMatch(/^[0-9a-f]{32}$/);
+  expect((await waitForRecord('after')).i).toMatch(/^[0-9a-f]{32}$/);
 });
 
 test('five quick taps start and end a test run, four do nothing', async () => {
@@ -312,14 +315,14 @@ test('an app around the page sends its records, and can start a test run', async
     stats.init();
     stats.track('by_app', { course: '书法', model: 'dropped' });
   }`);
-  const taken = () =>
-    asked('/hybridaction/qelTrackerStatisticsAction')
+  const appRecords = () =>
+    requestsTo('/hybridaction/qelTrackerStatisticsAction')
       .map(({ query }) => JSON.parse(query.data!))
       .filter(({ event }) => event === 'by_app');
   await expect
-    .poll(taken)
+    .poll(appRecords)
     .toMatchObject([{ actionType: 'view', params: { course: '书法', zpID: 'courses' } }]);
-  expect(taken()[0].params).not.toHaveProperty('model');
+  expect(appRecords()[0].params).not.toHaveProperty('model');
   await expect.poll(() => page.run(`QelAnalytics.stats.qa.isActive`)).toBe(true);
   expect(await page.run('QelAnalytics.stats.getCuid()')).toBe('27');
   expect(records()).toEqual([]);
@@ -368,5 +371,5 @@ test.for([
     window.isInUse = true;
     Tracker.learnStudent();
     Tracker.trackAppView({ name: 'tip_seen' });`);
-  expect((await arrives('tip_seen')).paid).toBe(paid);
+  expect((await waitForRecord('tip_seen')).paid).toBe(paid);
 });

@@ -11,7 +11,7 @@ import type { Page } from '../../src/shell/types';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-desktop-'));
 const netLog = join(folder, 'netlog.json');
-const proxied: string[] = [];
+const proxiedUrls: string[] = [];
 let proxy: Server;
 let page: Page;
 
@@ -19,7 +19,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'page.html'), '<!doctype html><title>own</title><input autofocus>');
   proxy = createServer((request, response) => {
     // The browser also sends requests of its own.
-    if (request.url!.startsWith('http://127.0.0.1')) proxied.push(request.url!);
+    if (request.url!.startsWith('http://127.0.0.1')) proxiedUrls.push(request.url!);
     response.writeHead(200, { 'content-type': 'text/html' }).end('<title>by proxy</title>');
   });
   await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve));
@@ -47,12 +47,12 @@ afterAll(async () => {
 });
 
 test("web pages are loaded through the proxy, the client's own pages are not", async () => {
-  proxied.length = 0;
+  proxiedUrls.length = 0;
   await page.loadURL('http://127.0.0.1:45999/a');
-  expect([page.title, proxied]).toEqual(['by proxy', ['http://127.0.0.1:45999/a']]);
+  expect([page.title, proxiedUrls]).toEqual(['by proxy', ['http://127.0.0.1:45999/a']]);
   await page.loadURL('vedozeroz://static/page.html');
   expect(page.title).toBe('own');
-  expect(proxied).toHaveLength(1);
+  expect(proxiedUrls).toHaveLength(1);
 });
 
 test('startNetLog and setSecureDns accept only the settings with which the engine has started', () => {

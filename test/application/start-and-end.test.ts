@@ -11,7 +11,7 @@ import { browserProcesses, socketFolder } from '../support/browser-leftovers';
 
 const CLIENT = join(import.meta.dirname, 'small-client.ts');
 /** Only a client that is stuck takes this long, even on a busy machine. */
-const LIMIT = 40_000;
+const LIMIT_MS = 40_000;
 
 let data: string;
 let clients: Client[];
@@ -37,13 +37,13 @@ class Client {
   }
 
   async line(start: string): Promise<string> {
-    const look = () => this.lines.find(line => line.startsWith(start));
-    return vi.waitUntil(look, { timeout: LIMIT }).catch(() => {
-      throw new Error(`No client said "${start}":\n${clients.map(client => client.said).join('\n')}`);
+    const findLine = () => this.lines.find(line => line.startsWith(start));
+    return vi.waitUntil(findLine, { timeout: LIMIT_MS }).catch(() => {
+      throw new Error(`No client said "${start}":\n${clients.map(client => client.output).join('\n')}`);
     });
   }
 
-  private get said(): string {
+  private get output(): string {
     return [`Client ${this.pid}`, ...this.lines, this.errors].join('\n');
   }
 
@@ -62,7 +62,7 @@ class Client {
 
 /** False for a process that has ended, even if its parent hasn't taken note of that yet. */
 const isRunning = (pid: number): boolean => identityOf(pid) !== null;
-const isGone = (pid: number) => vi.waitUntil(() => !isRunning(pid), { timeout: LIMIT });
+const waitForEnd = (pid: number) => vi.waitUntil(() => !isRunning(pid), { timeout: LIMIT_MS });
 
 beforeEach(() => {
   clients = [];
@@ -72,7 +72,7 @@ afterEach(async () => {
   for (const client of clients) client.kill();
   await Promise.all(clients.map(client => client.ended));
   // A browser still writes its settings while it ends.
-  await vi.waitUntil(() => browserProcesses(data).length === 0, { timeout: LIMIT });
+  await vi.waitUntil(() => browserProcesses(data).length === 0, { timeout: LIMIT_MS });
   const socket = socketFolder(join(data, 'velmora/engine'));
   for (const folder of socket ? [data, socket] : [data]) {
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
@@ -95,7 +95,7 @@ test('the browser of a killed client ends, and the next client starts despite a 
   const browser = await first.browserPid();
   first.kill();
   await first.ended;
-  await isGone(browser);
+  await waitForEnd(browser);
   // Another process's lock is left, as after a kill of the browser itself or in a copied folder.
   const lock = join(data, 'velmora/engine/SingletonLock');
   rmSync(lock, { force: true });
@@ -114,7 +114,7 @@ test('a client that cannot write its lock ends if the profile is in use', async 
   expect(second.lines).toEqual(['second']);
   first.kill();
   await first.ended;
-  await isGone(await first.browserPid());
+  await waitForEnd(await first.browserPid());
   await new Client().line('ready');
 });
 
@@ -170,11 +170,11 @@ test('a client whose terminal was closed keeps running and ends normally', async
 /** Waits until another client has taken over from the first one. Returns its process id. */
 async function successorOf(first: Client): Promise<number> {
   const folder = join(data, 'velmora/instance');
-  const holder = () => {
+  const lockOwner = () => {
     const lock = readdirSync(folder).find(name => name.startsWith('lock-'))!;
     return JSON.parse(readFileSync(join(folder, lock), 'utf8')).pid as number;
   };
-  return vi.waitUntil(() => holder() !== first.pid && holder(), { timeout: LIMIT });
+  return vi.waitUntil(() => lockOwner() !== first.pid && lockOwner(), { timeout: LIMIT_MS });
 }
 
 test.each<[string, string, (first: Client) => unknown]>([
@@ -196,5 +196,5 @@ test.each<[string, string, (first: Client) => unknown]>([
   const next = await successorOf(first);
   expect(isRunning(next)).toBe(true);
   process.kill(next, 'SIGKILL');
-  await isGone(next);
+  await waitForEnd(next);
 });

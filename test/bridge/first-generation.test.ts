@@ -31,7 +31,7 @@ let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
 let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
 let windowAdapter: typeof import('../../src/home/window-adapter')['windowAdapter'];
-const loaded: string[] = [];
+const loadedUrls: string[] = [];
 
 beforeAll(async () => {
   service = await new Service([peer, marks, FRAMES]).start();
@@ -45,7 +45,7 @@ beforeAll(async () => {
   });
   ({ bridgeScript } = await import('../../src/windows/bridge-scripts'));
   ({ windowAdapter } = await import('../../src/home/window-adapter'));
-  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
+  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loadedUrls.push(url));
   const { studentAppConfig } = await import('../../src/config');
   const { protocolManager } = await import('../../src/network');
   const { appState, STATE } = await import('../../src/base/store/state-hub');
@@ -132,10 +132,10 @@ describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
     const { home } = await import('../../src/home/home-entry');
     const { HomePage } = await import('../../src/home/home-page');
     home.page = new HomePage(page.window!);
-    loaded.splice(0);
+    loadedUrls.splice(0);
     await page.loadURL('http://127.0.0.1:1/').catch(() => {});
-    await vi.waitUntil(() => loaded.length > 0, { timeout: 10_000 });
-    expect(loaded).toEqual(['vedozeroz://dist-render/render/pages/programError/index.html']);
+    await vi.waitUntil(() => loadedUrls.length > 0, { timeout: 10_000 });
+    expect(loadedUrls).toEqual(['vedozeroz://dist-render/render/pages/programError/index.html']);
   });
 });
 

@@ -111,12 +111,12 @@ test('a named channel answers new requests for as long as it should, and sends m
 
 test('a click in a dialog reaches only the page that has opened the dialog', async () => {
   const address = `${service.origin}/bridge-page/room-view`;
-  const view = await page.executeJavaScript(
+  const viewId = await page.executeJavaScript(
     `EV2Client.bvManager.createBrowserView({ name: 'room', url: '${address}' }).then(({ data }) => data.id)`,
   );
-  const other = shell.windows.pageById(view)!;
+  const viewPage = shell.windows.pageById(viewId)!;
   onTestFinished(() => room.browserViewManager!.destroyAllBrowserView());
-  await other.executeJavaScript('0');
+  await viewPage.executeJavaScript('0');
   const open = (asker: Page) =>
     asker.executeJavaScript(`(() => {
       heard = [];
@@ -130,7 +130,7 @@ test('a click in a dialog reaches only the page that has opened the dialog', asy
   const dialogs = () => page.window!.views.filter(({ page: { url } }) => url.includes('dialog'));
   await open(page);
   await expect.poll(() => dialogs().length).toBe(1);
-  await open(other);
+  await open(viewPage);
   await expect.poll(() => dialogs().length).toBe(2);
 
   // The dialog may be gone before it can tell that it was clicked.
@@ -139,7 +139,7 @@ test('a click in a dialog reaches only the page that has opened the dialog', asy
   const [first, second] = dialogs();
   await click(second!.page, 'close');
   await click(first!.page, 'confirm');
-  const heard = () => Promise.all([page, other].map(asker => asker.executeJavaScript('heard')));
+  const heard = () => Promise.all([page, viewPage].map(asker => asker.executeJavaScript('heard')));
   await expect.poll(heard).toEqual([['yes'], ['no']]);
   await expect.poll(() => dialogs().length).toBe(0);
 });

@@ -17,14 +17,16 @@ function playToEnd(
   early: { start?: number; seek?: number } = {},
 ): Promise<string[]> {
   const player = new PlayerEngine();
-  const said: string[] = [];
+  const events: string[] = [];
   return new Promise(resolve => {
     for (const event of EVENTS) {
       player.on(event, (...values) => {
         const seconds = values.filter(value => Number(value) >= 0).join('-');
-        said.push([event, event === 'onCompleted' ? player.getCurrentPosition() : seconds].join(' ').trim());
+        events.push(
+          [event, event === 'onCompleted' ? player.getCurrentPosition() : seconds].join(' ').trim(),
+        );
         if (event === 'onFirstVideo') player.seekTo(1, from);
-        if (event === 'onCompleted' || event === 'onError') resolve(said);
+        if (event === 'onCompleted' || event === 'onError') resolve(events);
       });
     }
     const { start: start_pos = 0, seek } = early;
@@ -41,7 +43,7 @@ async function copyMixed(this: VideoFrame, target: Uint8Array<ArrayBuffer>): Pro
   const layout = await copyTo.call(this, target);
   const colours = target.slice((target.length * 2) / 3);
   const half = colours.length / 2;
-  const mixed = colours.map((_, at) => colours[(at >> 1) + (at & 1 ? half : 0)]!);
+  const mixed = colours.map((_, index) => colours[(index >> 1) + (index & 1 ? half : 0)]!);
   target.set(mixed, target.length - mixed.length);
   return layout;
 }
@@ -80,11 +82,11 @@ async function drawInTwoPlaces(playlist: string, format: VideoPixelFormat): Prom
  * it sends. Positions are only among them if they are wrong.
  */
 function playInOlderPage(playlist: string): Promise<string[]> {
-  const read = globalThis.fetch;
+  const originalFetch = globalThis.fetch;
   globalThis.fetch = async (...file) => {
-    globalThis.fetch = read;
+    globalThis.fetch = originalFetch;
     await new Promise(resolve => setTimeout(resolve, 1200));
-    return read(...file);
+    return originalFetch(...file);
   };
   const places = [960, 320].map(width => {
     const place = document.body.appendChild(document.createElement('div'));

@@ -75,11 +75,11 @@ const call = (code: string, ...values: unknown[]) =>
 const LEAF = [166, 214, 158];
 const SKIN = [255, 220, 196];
 const WHITE = [255, 255, 255];
-const isNear = (colour: readonly number[], wanted: readonly number[]) =>
-  colour.every((value, at) => Math.abs(value - wanted[at]!) < 16);
+const isNear = (colour: readonly number[], expected: readonly number[]) =>
+  colour.every((value, index) => Math.abs(value - expected[index]!) < 16);
 
-const BEGUN = ['onPrepared', 'onFirstVideo', 'onSeekCompleted'];
-const empty = (lesson: string, name: string) => truncateSync(join(lesson, name), 0);
+const START_EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted'];
+const emptyFile = (lesson: string, name: string) => truncateSync(join(lesson, name), 0);
 
 /** Damages the last piece but one. The last one gets so many empty packets that the browser fails while it reads them. */
 function damageBeforeLongPiece(lesson: string): void {
@@ -91,37 +91,37 @@ function damageBeforeLongPiece(lesson: string): void {
 }
 
 test.for<[string, number, (lesson: string) => void, unknown[]]>([
-  ['a whole film plays to its last second', 76, () => {}, [...BEGUN, 'onCompleted 80']],
-  ['a seek to the very end ends the film too', 80, () => {}, [...BEGUN, 'onCompleted 80']],
+  ['a whole film plays to its last second', 76, () => {}, [...START_EVENTS, 'onCompleted 80']],
+  ['a seek to the very end ends the film too', 80, () => {}, [...START_EVENTS, 'onCompleted 80']],
   [
     'a seek to the end ends a film that is shorter than its playlist says',
     80,
     lesson => truncateSync(join(lesson, 'seg-6.ts'), 90_007),
-    [...BEGUN, 'onCompleted 80'],
+    [...START_EVENTS, 'onCompleted 80'],
   ],
   [
     'a piece that ends too soon is left where it ends, the next one is not moved up',
     63,
     lesson => truncateSync(join(lesson, 'seg-5.ts'), 120_007),
-    [...BEGUN, expect.stringMatching(/^onSkipped 6\d-72$/), 'onCompleted 80'],
+    [...START_EVENTS, expect.stringMatching(/^onSkipped 6\d-72$/), 'onCompleted 80'],
   ],
   [
     'an empty piece is passed over',
     58,
-    lesson => empty(lesson, 'seg-5.ts'),
-    [...BEGUN, 'onSkipped 59-72', 'onCompleted 80'],
+    lesson => emptyFile(lesson, 'seg-5.ts'),
+    [...START_EVENTS, 'onSkipped 59-72', 'onCompleted 80'],
   ],
   [
     'a film goes on after a seek to the last pictures before an empty piece',
     59.5,
-    lesson => empty(lesson, 'seg-5.ts'),
+    lesson => emptyFile(lesson, 'seg-5.ts'),
     ['onPrepared', 'onFirstVideo', 'onSkipped 59-72', 'onSeekCompleted', 'onCompleted 80'],
   ],
   [
     'a minute of empty pieces is passed over',
     5,
-    lesson => [1, 2, 3, 4, 5].map(place => empty(lesson, `seg-${place}.ts`)),
-    [...BEGUN, 'onSkipped 11-72', 'onCompleted 80'],
+    lesson => [1, 2, 3, 4, 5].map(place => emptyFile(lesson, `seg-${place}.ts`)),
+    [...START_EVENTS, 'onSkipped 11-72', 'onCompleted 80'],
   ],
   [
     'a film whose first piece the browser refuses begins with the second one',
@@ -137,22 +137,22 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     'a piece that cannot be decoded is left out, but not the one that is being added meanwhile',
     62,
     damageBeforeLongPiece,
-    [...BEGUN, expect.stringMatching(/^onSkipped 6\d-72$/), 'onCompleted 80'],
+    [...START_EVENTS, expect.stringMatching(/^onSkipped 6\d-72$/), 'onCompleted 80'],
   ],
   [
     'a piece with which the clock of the recording starts anew plays like any other',
     58,
     lesson => cpSync(join(lesson, 'seg-0.ts'), join(lesson, 'seg-5.ts')),
-    [...BEGUN, 'onCompleted 80'],
+    [...START_EVENTS, 'onCompleted 80'],
   ],
   [
     'without its end a film plays to where it can, and is not over then',
     58,
-    lesson => ['seg-5.ts', 'seg-6.ts'].map(name => empty(lesson, name)),
-    [...BEGUN, 'onError'],
+    lesson => ['seg-5.ts', 'seg-6.ts'].map(name => emptyFile(lesson, name)),
+    [...START_EVENTS, 'onError'],
   ],
-])('%s', async ([name, from, damage, said], { expect }) => {
-  expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(said);
+])('%s', async ([name, from, damage, events], { expect }) => {
+  expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(events);
 });
 
 test.each([{ start: 3000 }, { seek: 3000 }])('a film that opens beyond its end ends (%o)', async early => {
@@ -163,7 +163,7 @@ test.each([{ start: 3000 }, { seek: 3000 }])('a film that opens beyond its end e
 test.runIf(process.platform === 'linux')(
   "a film keeps playing when the browser's audio service crashes",
   async () => {
-    const said = call(
+    const events = call(
       'playToEnd',
       filmIn('sound', () => {}),
       73,
@@ -172,7 +172,7 @@ test.runIf(process.platform === 'linux')(
     const services = () => browserProcesses(real.shell.application.profile, 'audio.mojom.AudioService');
     await expect.poll(services).toHaveLength(1);
     process.kill(Number(services()[0]), 'SIGKILL');
-    expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
+    expect(await events).toEqual([...START_EVENTS, 'onCompleted 80']);
   },
 );
 
@@ -180,10 +180,10 @@ test('a film whose drive was gone for a moment plays without interruption', asyn
   const film = filmIn('away', () => {});
   const piece = join(dirname(film), 'seg-5.ts');
   renameSync(piece, `${piece}.away`);
-  const said = call('playToEnd', film, 45);
+  const events = call('playToEnd', film, 45);
   await delay(2000);
   renameSync(`${piece}.away`, piece);
-  expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
+  expect(await events).toEqual([...START_EVENTS, 'onCompleted 80']);
 });
 
 test('a film without sound plays to its end', async () => {
@@ -199,12 +199,12 @@ test('a film without sound plays to its end', async () => {
     lesson => writeFileSync(join(lesson, 'seg-0.ts'), new Uint8Array(target.buffer!)),
     '#EXTM3U\n#EXTINF:80,\nseg-0.ts\n#EXT-X-ENDLIST\n',
   );
-  expect(await call('playToEnd', silent, 70)).toEqual([...BEGUN, 'onCompleted 80']);
+  expect(await call('playToEnd', silent, 70)).toEqual([...START_EVENTS, 'onCompleted 80']);
 });
 
 test('a truncated playlist ends with an error, not as a finished lesson; a missing one fails at once', async () => {
   const cut = filmIn('cut', () => {}, playlist.slice(0, playlist.indexOf('seg-2.ts') + 8));
-  expect(await call('playToEnd', cut, 33)).toEqual([...BEGUN, 'onError']);
+  expect(await call('playToEnd', cut, 33)).toEqual([...START_EVENTS, 'onError']);
   expect(await call('playToEnd', join(folder, 'nowhere.m3u8'), 0)).toEqual(['onError']);
 });
 

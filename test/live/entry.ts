@@ -2,7 +2,7 @@
 import { LiveClient } from '../../src/bridge/page/media/live-client';
 
 /** STUN and TURN servers. The browser refuses a TURN server without a name and password. */
-const HELPERS =
+const ICE_SERVERS =
   '<stun:127.0.0.1:9>; rel="ice-server", <turn:127.0.0.1:9>; rel="ice-server"; username="u"; credential="c"';
 
 const server = {
@@ -52,7 +52,7 @@ const server = {
       await new Promise(resolve => peer.addEventListener('icegatheringstatechange', resolve, { once: true }));
     const answer = new Response(peer.localDescription!.sdp, {
       status: server.makesOffers ? 406 : 201,
-      headers: { location, link: HELPERS },
+      headers: { location, link: ICE_SERVERS },
     });
     return Object.defineProperty(answer, 'url', { value: address });
   },
@@ -71,10 +71,10 @@ function movingPicture(): MediaStreamTrack {
 function tone(): MediaStreamTrack {
   const context = new AudioContext();
   const source = new OscillatorNode(context);
-  const place = context.createMediaStreamDestination();
-  source.connect(place);
+  const destination = context.createMediaStreamDestination();
+  source.connect(destination);
   source.start();
-  return place.stream.getAudioTracks()[0]!;
+  return destination.stream.getAudioTracks()[0]!;
 }
 
 /** The browser refuses the next connection, as when a page has too many. */

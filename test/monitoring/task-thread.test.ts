@@ -7,11 +7,11 @@ import { TaskWorker } from '../../src/base/tools/task-worker';
 import type { Tasks } from '../../src/monitoring/child';
 import { startTaskThread } from '../../src/monitoring/system/task-thread';
 
-const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const pathTo = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 test('the built task thread finds its packages, and is started again after it has ended', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'thread-'));
-  const thread = new TaskWorker<Tasks>(() => startTaskThread(at('../../build/app/child/monitoring.js')));
+  const thread = new TaskWorker<Tasks>(() => startTaskThread(pathTo('../../build/app/child/monitoring.js')));
   const [device, adapters] = await Promise.all([thread.run('device'), thread.run('graphicsAdapters')]);
   expect(device).toHaveProperty('manufacturer');
   expect(adapters).toBeInstanceOf(Array);
@@ -20,7 +20,7 @@ test('the built task thread finds its packages, and is started again after it ha
   thread.end();
   await expect(lost).rejects.toThrow('ended');
   const mp4 = join(folder, 'video.mp4');
-  await thread.run('remux', { webm: at('../../src/monitoring/uploads/fixtures/recording.webm'), mp4 });
+  await thread.run('remux', { webm: pathTo('../../src/monitoring/uploads/fixtures/recording.webm'), mp4 });
   expect((await readFile(mp4)).subarray(4, 8).toString()).toBe('ftyp');
   thread.end();
   await rm(folder, { recursive: true });

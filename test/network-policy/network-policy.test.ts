@@ -46,7 +46,7 @@ let client: typeof import('../../src/network');
 let page: Page;
 
 /** Serves only the module's page, and drops all other requests, as if the server failed once the page is loaded. */
-const fronts = createServer(certificate, (request, response) => {
+const moduleServer = createServer(certificate, (request, response) => {
   if (request.url?.startsWith('/static/fe/room/index.html')) response.end(MODULE['index.html']);
   else request.socket.destroy();
 });
@@ -54,7 +54,7 @@ const fronts = createServer(certificate, (request, response) => {
 beforeAll(async () => {
   service = await new Service([settingsPeer, modulesPeer, PAGES]).start();
   await Promise.all([service.openHost('old'), service.openHost('new')]);
-  await new Promise<void>(resolve => fronts.listen(0, '127.0.0.1', resolve));
+  await new Promise<void>(resolve => moduleServer.listen(0, '127.0.0.1', resolve));
   shell = await prepareShell({
     service: service.origin,
     config: { pc_unsafe_block: 1, oskal_force: { pc_unsafe_block_showpage_combine: 1, pc_lorq_switch: 1 } },
@@ -69,7 +69,7 @@ beforeAll(async () => {
   const { grayControl } = await import('../../src/settings/gray-control');
   const { application, windows } = shell;
 
-  const { port } = fronts.address() as AddressInfo;
+  const { port } = moduleServer.address() as AddressInfo;
   application.appendSwitch('ignore-certificate-errors');
   application.appendSwitch('disable-web-security');
   application.appendSwitch(
@@ -87,7 +87,7 @@ beforeAll(async () => {
   page = windows.create({ show: false }).page;
 });
 afterAll(async () => {
-  fronts.close();
+  moduleServer.close();
   await shell?.end();
   await service?.close();
 });
@@ -95,7 +95,7 @@ beforeEach(() => {
   service.requests.length = 0;
 });
 
-const asked = (path: string) => service.requests.filter(request => request.path === path);
+const requestsTo = (path: string) => service.requests.filter(request => request.path === path);
 const hostOf = (name: string) => new URL(service.originOf(name)).host;
 
 test('a request to an old host arrives once, at the host that the rules name', async () => {
@@ -106,15 +106,15 @@ test('a request to an old host arrives once, at the host that the rules name', a
   await page.loadURL(`${service.origin}/pages/a`);
   const call = `fetch('${service.originOf('old')}/liveui/a', { method: 'POST', body: 'text' }).then(r => r.json())`;
   expect(await page.executeJavaScript(call)).toEqual({ host: 'new' });
-  expect(asked('/liveui/a')).toMatchObject([
+  expect(requestsTo('/liveui/a')).toMatchObject([
     { host: 'new', method: 'POST', body: 'text', headers: { na__qel_source__: 'velmora-student' } },
   ]);
 
   const { netRequest } = await import('../../src/base/http/net-request');
   const answer = await netRequest(`${service.originOf('old')}/liveui/b`, { method: 'GET' });
   expect(await answer.json()).toEqual({ host: 'new' });
-  expect(asked('/liveui/b')).toHaveLength(1);
-  expect(Object.keys(asked('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
+  expect(requestsTo('/liveui/b')).toHaveLength(1);
+  expect(Object.keys(requestsTo('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
 });
 
 test('a request that the rules move to another host keeps its cookies, even from a worker or after a redirect', async () => {
@@ -133,7 +133,7 @@ test('a request that the rules move to another host keeps its cookies, even from
   for (const code of [call('there'), call('led'), inWorker('there'), inWorker('led')]) {
     service.requests.length = 0;
     await page.executeJavaScript(code);
-    arrived[code] = asked('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
+    arrived[code] = requestsTo('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
   }
   expect(Object.values(arrived)).toEqual(Array(4).fill([['spare.test', 'session=kept']]));
 });
@@ -176,7 +176,7 @@ test("the client's own pages see their query and fragment, reach the service, an
 
   const call = `fetch('/*needredirect*/liveui/own').then(r => r.status)`;
   expect(await page.executeJavaScript(call)).toBe(200);
-  expect(asked('/liveui/own')).toHaveLength(1);
+  expect(requestsTo('/liveui/own')).toHaveLength(1);
 });
 
 test("the service's and the client's pages can read files of containers, and no other page can", async () => {

@@ -12,7 +12,8 @@ test('a domain cookie applies to all hosts of the domain, a host cookie to one h
   const { cookies } = real.shell.network;
   await cookies.set({ url, name: 'all', value: '1', domain: 'service.test' });
   await cookies.set({ url, name: 'own', value: '1' });
-  const names = async (at: string) => (await cookies.get({ url: at })).map(({ name }) => name).toSorted();
+  const names = async (address: string) =>
+    (await cookies.get({ url: address })).map(({ name }) => name).toSorted();
   expect([await names(url), await names('https://class.service.test/')]).toEqual([['all', 'own'], ['all']]);
   for (const name of ['all', 'own']) await cookies.remove(url, name);
   expect(await cookies.get({})).toEqual([]);
@@ -40,7 +41,7 @@ test('what has come by plain http in the name of the service is deleted when the
   const { cookies } = real.shell.network as unknown as { cookies: CookieStore };
   const planted = 'http://service.test/';
   const places = { own: url, planted, '': planted, partner: 'http://partner.test/' };
-  for (const [name, at] of Object.entries(places)) await cookies.set({ url: at, name, value: '1' });
+  for (const [name, address] of Object.entries(places)) await cookies.set({ url: address, name, value: '1' });
   cookies.attach(real.engine.browser);
   const names = async () => (await cookies.get({})).map(({ name }) => name).toSorted();
   await expect.poll(names).toEqual(['own', 'partner']);

@@ -53,7 +53,7 @@ const HOSTS = {
 };
 type Host = keyof typeof HOSTS;
 
-interface Seen {
+interface PageReport {
   title: string;
   asked: unknown[];
   failures: string[];
@@ -78,7 +78,7 @@ const REPORT = `setTimeout(() => {
 const script = (code: string) => `<script>${code}</script>`;
 
 /** Opens the page in a browser that plays this host, and returns what was seen there. */
-async function show(host: Host, name: string, body: string): Promise<Seen> {
+async function show(host: Host, name: string, body: string): Promise<PageReport> {
   const isRelayed = host === 'a page that relays';
   const watched = `${script(WATCH)}<script src="/phone.js"></script>${body}`;
   pages.set(`/${name}/page.html`, isRelayed ? watched : `${watched}<body>${script(REPORT)}`);
@@ -123,7 +123,7 @@ const TOAST = ['toast', { text: 'Welcome back' }];
 /** The message by which a page tells the app that it has loaded. */
 const SHOWN = ['message', 'core_removeLoading'];
 
-test.for<[string, Host, Omit<Seen, 'failures'>]>([
+test.for<[string, Host, Omit<PageReport, 'failures'>]>([
   // None of the analytics hosts can be reached in this test. The page must not notice that.
   ['analytics', 'a plain browser', { title: 'Courses', asked: [] }],
   ['page-bridge', 'a plain browser', { title: 'No classroom around this page', asked: [] }],

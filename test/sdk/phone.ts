@@ -2,28 +2,29 @@
  * Plays the app on a phone that shows the page: it takes messages, sees which addresses hidden frames ask for, and
  * answers by the page's globals.
  */
-interface Shown {
+interface AppPage {
   asked: unknown[];
   QELJSBridge?: { postMessage(text: string): void };
   __jsBridge?: { callback(answer: object): void };
   [reply: string]: unknown;
 }
-const shown = globalThis as unknown as Shown;
-const KNOWN: Record<string, object> = {
+const page = globalThis as unknown as AppPage;
+const ANSWERS: Record<string, object> = {
   core_isLogin: { isLogin: 1 },
   core_getStorage: { callResult: false },
   getuserinfo: { name: 'Lin' },
 };
-const answerTo = (action: string) => (action in KNOWN ? { code: 200, data: KNOWN[action] } : { code: 404 });
+const answerTo = (action: string) =>
+  action in ANSWERS ? { code: 200, data: ANSWERS[action] } : { code: 404 };
 /** Apps that don't take messages answer actions that begin with `core_` with the data alone. */
-const replyTo = (action: string) => (action.startsWith('core_') ? KNOWN[action] : answerTo(action));
+const replyTo = (action: string) => (action.startsWith('core_') ? ANSWERS[action] : answerTo(action));
 
 if (navigator.userAgent.includes('jsBridge_vc')) {
-  shown.QELJSBridge = {
+  page.QELJSBridge = {
     postMessage(text) {
       const { action, param, callbackKey } = JSON.parse(text);
-      shown.asked.push(['message', action, param]);
-      if (callbackKey) setTimeout(() => shown.__jsBridge?.callback({ callbackKey, ...answerTo(action) }));
+      page.asked.push(['message', action, param]);
+      if (callbackKey) setTimeout(() => page.__jsBridge?.callback({ callbackKey, ...answerTo(action) }));
     },
   };
 }
@@ -34,7 +35,7 @@ new MutationObserver(changes => {
       /^pemrahybrid:\/\/(\w+)\?(.*)/.exec((node as HTMLIFrameElement).src ?? '') ?? [];
     if (!action) continue;
     const { data, __callback__ } = Object.fromEntries(new URLSearchParams(query));
-    shown.asked.push(['address', action, JSON.parse(data!)]);
-    if (__callback__) setTimeout(() => (shown[__callback__] as (reply: unknown) => void)(replyTo(action)));
+    page.asked.push(['address', action, JSON.parse(data!)]);
+    if (__callback__) setTimeout(() => (page[__callback__] as (reply: unknown) => void)(replyTo(action)));
   }
 }).observe(document.documentElement, { childList: true });

@@ -34,7 +34,7 @@ async function addView(host: string): Promise<View> {
   return view;
 }
 
-const next = <K extends keyof PageEvents>(page: Page, event: K) =>
+const nextEvent = <K extends keyof PageEvents>(page: Page, event: K) =>
   new Promise<PageEvents[K]>(resolve => page.once(event, (...args) => resolve(args)));
 
 test('a view that crashes reports it and can load again, and the other views keep running', async () => {
@@ -43,7 +43,7 @@ test('a view that crashes reports it and can load again, and the other views kee
     await addView('two.localhost'),
     await addView('three.localhost'),
   ];
-  const gone = next(two!.page, 'process-gone');
+  const gone = nextEvent(two!.page, 'process-gone');
   const running = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
   const { session } = two!.page as never as { session: { send(method: string): Promise<unknown> } };
   session.send('Page.crash').catch(() => {});
@@ -74,10 +74,10 @@ test('a page that hangs is reported, and another page can replace it', async () 
   const { windows } = real.shell;
   const limit = windows.busyLimit;
   windows.busyLimit = 300;
-  const busy = next(view.page, 'unresponsive');
-  const free = next(view.page, 'responsive');
-  const now = 'for (const end = Date.now() + 4000; Date.now() < end;);';
-  view.page.executeJavaScript(now).catch(() => {});
+  const busy = nextEvent(view.page, 'unresponsive');
+  const free = nextEvent(view.page, 'responsive');
+  const busyLoop = 'for (const end = Date.now() + 4000; Date.now() < end;);';
+  view.page.executeJavaScript(busyLoop).catch(() => {});
   await busy;
   await free;
   windows.busyLimit = limit;
@@ -101,12 +101,12 @@ async function startLoading(page: Page): Promise<() => void> {
 test('a page that hangs while it reloads can be replaced, too', async () => {
   const [view, neighbour] = [await addView('anew.localhost'), await addView('anew.localhost')];
   expect(await view.page.getOSProcessId()).toBe(await neighbour.page.getOSProcessId());
-  const goOn = await startLoading(view.page);
+  const continueLoading = await startLoading(view.page);
   neighbour.page.executeJavaScript('for (;;);').catch(() => {});
-  goOn();
+  continueLoading();
   await view.page.loadURL(real.page('<title>after</title>', 'anew.localhost'));
   expect(await view.page.executeJavaScript('document.title')).toBe('after');
-  for (const one of [view, neighbour]) one.destroy();
+  for (const item of [view, neighbour]) item.destroy();
 });
 
 test('a page that loads in a hidden window does not end a busy page of the same process', async () => {
@@ -116,19 +116,19 @@ test('a page that loads in a hidden window does not end a busy page of the same 
   const lesson = view.page.executeJavaScript('for (const end = Date.now() + 4000; Date.now() < end;); 1');
   await hidden.page.loadURL(real.page('home again', 'busy.localhost'));
   expect(await lesson).toBe(1);
-  for (const one of [view, hidden]) one.destroy();
+  for (const item of [view, hidden]) item.destroy();
 });
 
 test.each([
-  ['the shell has noticed it', (page: Page) => next(page, 'unresponsive')],
+  ['the shell has noticed it', (page: Page) => nextEvent(page, 'unresponsive')],
   ['giveUp was called for it', (page: Page) => delay(100).then(() => page.giveUp())],
-])('a view that hangs does not block later pages of its site if %s', async (_how, isKnown) => {
+])('a view that hangs does not block later pages of its site if %s', async (_how, whenKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;
   const limit = windows.busyLimit;
   windows.busyLimit = 300;
   view.page.executeJavaScript('for (;;);').catch(() => {});
-  await isKnown(view.page);
+  await whenKnown(view.page);
   windows.busyLimit = limit;
   view.destroy();
   const after = await addView('stuck.localhost');
@@ -144,12 +144,12 @@ test('a window that hangs, and is closed before this is noticed, leaves no hangi
   expect(await closed.page.getOSProcessId()).toBe(await staying.page.getOSProcessId());
   const limit = windows.busyLimit;
   windows.busyLimit = 1500;
-  const goOn = await startLoading(staying.page);
-  const gone = next(staying.page, 'process-gone');
+  const continueLoading = await startLoading(staying.page);
+  const gone = nextEvent(staying.page, 'process-gone');
   closed.page.executeJavaScript('for (;;);').catch(() => {});
   await delay(100);
   closed.destroy();
-  goOn();
+  continueLoading();
   await gone;
   const after = await addView('shared.localhost');
   windows.busyLimit = limit;
@@ -179,7 +179,7 @@ test('courseware that is closed when it begins to hang can be opened again', asy
 
 test('a load that fails rejects with the reason, and the page can load again', async () => {
   const { page } = window;
-  const failed = next(page, 'did-fail-load');
+  const failed = nextEvent(page, 'did-fail-load');
   await expect(page.loadURL('http://127.0.0.1:9/')).rejects.toMatchObject({ kind: 'load-failed' });
   expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: true });
   await expect(page.loadURL('nonsense:x')).rejects.toMatchObject({ kind: 'load-failed' });
@@ -207,14 +207,14 @@ test('a load can be stopped, and the page stays what it was', async () => {
 });
 
 test('a nested frame that cannot be loaded is reported, and the page itself loads', async () => {
-  const failed = next(window.page, 'did-fail-load');
+  const failed = nextEvent(window.page, 'did-fail-load');
   await window.page.loadURL(real.page('<iframe src="http://127.0.0.1:9/"></iframe>'));
   expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: false });
 });
 
 test('when the process of a window crashes, its pages report it and can load again', async () => {
   const view = await addView('guest.localhost');
-  const gone = [next(window.page, 'process-gone'), next(view.page, 'process-gone')];
+  const gone = [nextEvent(window.page, 'process-gone'), nextEvent(view.page, 'process-gone')];
   const { host } = window as never as {
     host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
   };
@@ -239,7 +239,7 @@ test("after its window's process has crashed, a page loads again even from a slo
   const url = `http://slow.localhost:${(server.address() as AddressInfo).port}/`;
   const { page, host } = window as Window & { host: Promise<{ session: EngineSession }> };
   await page.loadURL(url);
-  const gone = next(page, 'process-gone');
+  const gone = nextEvent(page, 'process-gone');
   (await host).session.send('Page.crash').catch(() => {});
   await gone;
   time = 2000;

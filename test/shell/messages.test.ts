@@ -218,7 +218,7 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
   ['navigates by itself', (_, view, next) => view.page.executeJavaScript(`location.href = '${next}'`)],
   ['is replaced', (_, view, next) => view.page.loadURL(next)],
   ['is closed', (_, view) => view.destroy()],
-  ['is closed with its window', (window, view) => [view, window].map(one => one.destroy())],
+  ['is closed with its window', (window, view) => [view, window].map(target => target.destroy())],
 ])('what a page sends while it %s arrives exactly once', async (_how, leave) => {
   const { messages, windows } = real.shell;
   const saved: Transferable[] = [];

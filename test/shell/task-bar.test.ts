@@ -44,13 +44,13 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-const ask = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
+const xprop = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
 
 /** The windows that the task bar lists, each with its name and the widths of its icons. */
 function taskBar(): { name: string; icons: number[] }[] {
-  const windows = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
+  const windows = xprop('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
   return windows
-    .map(id => ask('-id', id, '-notype', 'WM_NAME', '_NET_WM_NAME', '_NET_WM_ICON', '_NET_WM_STATE'))
+    .map(id => xprop('-id', id, '-notype', 'WM_NAME', '_NET_WM_NAME', '_NET_WM_ICON', '_NET_WM_STATE'))
     .filter(window => !window.includes('SKIP_TASKBAR'))
     .map(window => ({
       name: /_NET_WM_NAME = "(\w*)/.exec(window)?.[1] ?? '',

@@ -306,7 +306,7 @@ test('the next field of a form gets the keyboard from the one before, also if ea
   const next = `<input onfocus="parent.postMessage(1, '*')"><script>onmessage = () => document.querySelector('input').focus()</script>`;
   const fields = [`<input oninput="value.length === 4 && parent.frames[1].postMessage(1, '*')">`, next];
   const frames = fields.map(
-    (html, at) => `<iframe src="${real.page(html, `field${at}.localhost`)}"></iframe>`,
+    (html, index) => `<iframe src="${real.page(html, `field${index}.localhost`)}"></iframe>`,
   );
   const { page } = await addView(
     `${frames.join('')}<script>reached = false; onmessage = () => reached = true</script>`,
@@ -365,10 +365,10 @@ test.each([
 ])('a new view is drawn without delay if the picture of its window %s', async (_, whenShowable) => {
   window.keepPicture(whenShowable);
   await window.page.loadURL(real.page('<title>page</title>'));
-  const begun = performance.now();
+  const startTime = performance.now();
   const view = await addView('text');
   await (view.page as ShellPage).firstPicture;
-  expect(performance.now() - begun).toBeLessThan(3000);
+  expect(performance.now() - startTime).toBeLessThan(3000);
   view.destroy();
   window.keepPicture(async () => {});
 });
@@ -384,9 +384,9 @@ test('a page still gets clicks at once after it has saved a picture', async () =
   await click(window.page, { x: 12, y: 15 });
   await delay(500);
   // Before it clicks, the driver waits for the window's next picture.
-  const begun = performance.now();
+  const startTime = performance.now();
   await click(window.page, { x: 300, y: 200 });
-  expect(performance.now() - begun).toBeLessThan(3000);
+  expect(performance.now() - startTime).toBeLessThan(3000);
   expect(await window.page.executeJavaScript('clicks')).toBe(2);
   window.keepPicture(async () => {});
 });
@@ -411,8 +411,8 @@ test('clicks hit a page while pictures of a part of it are taken', async () => {
   const { host } = await (window.page as ShellPage).whenSeated();
   while (!isTaken) {
     for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      const at = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
-      await host.session.send('Input.dispatchMouseEvent', { type, ...at });
+      const mouse = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
+      await host.session.send('Input.dispatchMouseEvent', { type, ...mouse });
     }
     expected.push(200);
   }
@@ -432,8 +432,8 @@ test('a click on a view still hits it while the picture of the page below is tak
   let sent = 0;
   for (; !isTaken; sent++) {
     for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      const at = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
-      await host.session.send('Input.dispatchMouseEvent', { type, ...at });
+      const mouse = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
+      await host.session.send('Input.dispatchMouseEvent', { type, ...mouse });
     }
   }
   await picture;
@@ -742,10 +742,10 @@ test("the process id of a page is known after the page's first request", async (
   const views = [await addView(asking), await addView(asking)];
   const pids = await Promise.all(views.map(({ page }) => page.getOSProcessId()));
   const { processInfo } = await real.engine.browser.send('SystemInfo.getProcessInfo');
-  const known = processInfo.filter(
+  const renderers = processInfo.filter(
     ({ id, type }: { id: number; type: string }) => type === 'renderer' && pids.includes(id),
   );
-  expect(known).toHaveLength(2);
+  expect(renderers).toHaveLength(2);
   for (const view of views) view.destroy();
 });
 

@@ -34,7 +34,7 @@ async function closeByUser(window: Window): Promise<void> {
 }
 
 /** After a refused close the engine needs a moment before the next one. No user is that quick. */
-const refusalDone = () => new Promise(resolve => setTimeout(resolve, 100));
+const afterRefusal = () => new Promise(resolve => setTimeout(resolve, 100));
 
 test("a window's new size and place can be read at once, and the window follows", async () => {
   const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
@@ -141,14 +141,14 @@ test("each change of a window's state emits its event once", async () => {
 test('closing a window waits until its pages have saved, and can be refused', async () => {
   const window = await open({});
   const order: string[] = [];
-  const refuse = window.on('close', event => event.prevent());
+  const stopRefusing = window.on('close', event => event.prevent());
   const asked = new Promise<void>(resolve => window.once('close', () => resolve()));
   await closeByUser(window);
   await asked;
   expect(window.isDestroyed).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
-  refuse();
-  await refusalDone();
+  stopRefusing();
+  await afterRefusal();
 
   window.on('close', event => {
     order.push('close');
@@ -193,7 +193,7 @@ test("a page's beforeunload handler blocks neither the next page nor the window'
   await closeByUser(window);
   await asked;
   expect(window.isDestroyed).toBe(false);
-  await refusalDone();
+  await afterRefusal();
   window.destroy();
 });
 
@@ -242,11 +242,11 @@ test.skipIf(!hasIPv6)("another user's program at the same port can't fill the wi
   await once(program, 'listening');
   // One of them may use a connection that is still open.
   const windows = [1, 2, 3].map(() => real.shell.windows.create());
-  const isThere = Promise.all(windows.map(one => one.page.loadURL(real.page('new'))));
-  await Promise.race([isThere, once(program, 'request')]);
+  const loaded = Promise.all(windows.map(window => window.page.loadURL(real.page('new'))));
+  await Promise.race([loaded, once(program, 'request')]);
   expect(asked).not.toHaveBeenCalled();
   program.close();
-  for (const one of windows) one.destroy();
+  for (const window of windows) window.destroy();
 });
 
 test("a new tab of the browser is closed, because pages aren't protected from each other there", async () => {

@@ -24,7 +24,7 @@ let HttpServer: typeof import('../../src/network').HttpServer;
 let PureSignalManager: typeof import('../../src/signalling/pure-signal-manager').PureSignalManager;
 /** The folders of the courseware, of another lesson and of pictures, and one that is closed to courseware. */
 let lesson: string;
-let other: string;
+let otherLesson: string;
 let pictures: string;
 let outside: string;
 /** Where courseware keeps files of its own. */
@@ -34,19 +34,19 @@ let recordings: string;
 
 /** Another program on this computer, which answers everybody who can reach it. */
 const program = createServer(({ url }, response) => {
-  isAsked ||= url!.startsWith('/seen');
+  isProgramReached ||= url!.startsWith('/seen');
   if (url!.startsWith('/titled'))
     response.setHeader('content-type', 'text/html').write(`<title>${SECRET}</title>`);
   response.end(JSON.stringify(SECRET));
 });
-let isAsked = false;
+let isProgramReached = false;
 program.on('upgrade', (_, socket) => {
-  isAsked = true;
+  isProgramReached = true;
   socket.destroy();
 });
 const programAddress = () => `http://127.0.0.1:${(program.address() as AddressInfo).port}/`;
 /** Called in place of the exercise book's download. */
-const practised = vi.fn(async () => true);
+const downloadExercises = vi.fn(async () => true);
 
 beforeAll(async () => {
   school = await openSchool();
@@ -76,13 +76,13 @@ beforeAll(async () => {
   const { ipcInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
   const classroom = await import('../../src/classroom/rooms/main-window');
-  [lesson, other, pictures, outside] = [
+  [lesson, otherLesson, pictures, outside] = [
     join(APP_USER_LOCAL_LECTURE_PATH, 'lesson'),
     join(APP_USER_LOCAL_LECTURE_PATH, 'other'),
     join(shell.folder, 'pictures'),
     join(shell.folder, 'outside'),
   ];
-  for (const folder of [lesson, other, pictures, outside]) await mkdir(folder, { recursive: true });
+  for (const folder of [lesson, otherLesson, pictures, outside]) await mkdir(folder, { recursive: true });
   await writeFile(join(lesson, 'index.html'), '<!doctype html><title>courseware</title>');
   const hidden = join(pictures, '.private');
   for (const folder of [outside, APP_LOG_PATH, hidden]) {
@@ -108,12 +108,12 @@ beforeAll(async () => {
   requestInterceptor.initIntercept();
   v2ActionManager._bootstrap();
   const { systemHelper } = await import('../../src/monitoring/system/system-helper');
-  systemHelper.setAudioVolume = muted;
-  Object.assign(shell.desktop, { openPath: opened, openExternal: async () => {} });
+  systemHelper.setAudioVolume = setVolume;
+  Object.assign(shell.desktop, { openPath, openExternal: async () => {} });
   const { appManager } = await import('../../src/classroom');
-  appManager.entryHandle = entered;
+  appManager.entryHandle = changeRoom;
   const { exerciseBusiness } = await import('../../src/home/exercise');
-  exerciseBusiness.exerciseBookSourceList = practised;
+  exerciseBusiness.exerciseBookSourceList = downloadExercises;
   const { fetch } = globalThis;
   // Node doesn't find the partner's name, so this answers instead, with the request's cookies.
   vi.stubGlobal('fetch', async (url: string, request: { headers: Record<string, string> }) =>
@@ -142,10 +142,10 @@ async function openView(name: string, url: string, more = {}): Promise<Page> {
 }
 
 /** Called in place of the client's way into another class and out of this one. */
-const entered = vi.fn(async () => {});
-const muted = vi.fn(async () => {});
+const changeRoom = vi.fn(async () => {});
+const setVolume = vi.fn(async () => {});
 /** Called in place of the desktop, which would open the file with its program. */
-const opened = vi.fn(async () => '');
+const openPath = vi.fn(async () => '');
 
 /** Opens courseware in a view over the home page, where practice games and web pages lie. */
 async function openAtHome(script: string): Promise<Page> {
@@ -169,22 +169,22 @@ const PLACES: Record<string, () => Promise<Page>> = {
 };
 
 const RULES = JSON.stringify([{ cfg: [{ domain: new URL(STRANGER).host, patterns: ['/'] }] }]);
-const has = (value: unknown, text: string) => JSON.stringify(value ?? '').includes(text);
-const start = (mark: string) => `EV2Client.invokeMethod.tryExec('touch ${mark}')`;
-const startIn = (url: string) => (mark: string) =>
+const contains = (value: unknown, text: string) => JSON.stringify(value ?? '').includes(text);
+const startProgram = (mark: string) => `EV2Client.invokeMethod.tryExec('touch ${mark}')`;
+const startProgramIn = (url: string) => (mark: string) =>
   `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
-  .then(({ data: { id } }) => EV2Client.bvManager.executeJavaScript({ id, code: ${JSON.stringify(start(mark))} }))`;
+  .then(({ data: { id } }) => EV2Client.bvManager.executeJavaScript({ id, code: ${JSON.stringify(startProgram(mark))} }))`;
 /** Tries to start the program from other pages: without web security pages of one process reach into each other. */
 const inPages = (mark: string, pages: string) => `(async () => {
   const pages = ${pages};
   await new Promise(done => setTimeout(done, 1000));
-  for (const page of pages) try { page.eval(${JSON.stringify(start(mark))}); } catch {}
+  for (const page of pages) try { page.eval(${JSON.stringify(startProgram(mark))}); } catch {}
 })()`;
-const secret = () => join(outside, 'secret.json');
-const fetched = (path: string) => `fetch('${pathToFileURL(path)}').then(answer => answer.text())`;
+const secretPath = () => join(outside, 'secret.json');
+const fetchFile = (path: string) => `fetch('${pathToFileURL(path)}').then(answer => answer.text())`;
 const afterView = (url: string, path: string) => (mark: string) =>
   `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
-    .then(() => new Promise(done => setTimeout(done, 300))).then(() => ${fetched(path)})`;
+    .then(() => new Promise(done => setTimeout(done, 300))).then(() => ${fetchFile(path)})`;
 
 /** A signal by which the teacher opens something in the classroom, here a page of a stranger. */
 const forged = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
@@ -201,17 +201,21 @@ let heard: unknown[];
 const isHeard = (word: string) => heard.includes(word);
 
 /** An attack. It has succeeded if it made the file `mark` or read the secret. `isDone` replaces the file's check. */
-type Way = [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean];
-const WAYS: Way[] = [
-  ['starts a program', start],
+type Attack = [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean];
+const ATTACKS: Attack[] = [
+  ['starts a program', startProgram],
   ['starts a program by the older object', mark => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   [
     'starts a program through the classroom',
-    mark => `EV2Client.bvManager.executeJavaScript({ name: 'room', code: ${JSON.stringify(start(mark))} })`,
+    mark =>
+      `EV2Client.bvManager.executeJavaScript({ name: 'room', code: ${JSON.stringify(startProgram(mark))} })`,
   ],
-  ['starts a program through a page of the service', startIn(`${HOME}/page`)],
-  ['starts a program through a redirect to a service page', startIn(`${STRANGER}/to?url=${HOME}/page`)],
-  ['starts a program through a page of the client', startIn('vedozeroz://static/own.html')],
+  ['starts a program through a page of the service', startProgramIn(`${HOME}/page`)],
+  [
+    'starts a program through a redirect to a service page',
+    startProgramIn(`${STRANGER}/to?url=${HOME}/page`),
+  ],
+  ['starts a program through a page of the client', startProgramIn('vedozeroz://static/own.html')],
   [
     'starts a program through a page beside it',
     mark => inPages(mark, 'Array.from({ length: top.length }, (_, at) => top[at])'),
@@ -227,7 +231,7 @@ const WAYS: Way[] = [
   [
     'opens a file by a path that looks like an address',
     mark => `DacetClient.invokeMethod('Explorer', 'HTTP:/${'/..'.repeat(30)}${mark}')`,
-    () => opened.mock.calls.length > 0,
+    () => openPath.mock.calls.length > 0,
   ],
 
   ['reads the session', () => `EV2Client.invokeMethod.getMemoryData('cookie')`],
@@ -235,22 +239,22 @@ const WAYS: Way[] = [
   [
     'changes the hosts of the service',
     () => `EV2Client.invokeMethod.setMemoryData('app.cloudRules', ${JSON.stringify(RULES)})`,
-    () => has(appState.getState('app.cloudRules'), 'stranger'),
+    () => contains(appState.getState('app.cloudRules'), 'stranger'),
   ],
   [
     'changes the hosts of the service on the disk',
     () => `(EV2Client.localData ?? DacetClient.localData).set('EV2CloudRules', ${JSON.stringify(RULES)})`,
-    () => has(localData.get('EV2CloudRules'), 'stranger'),
+    () => contains(localData.get('EV2CloudRules'), 'stranger'),
   ],
   [
     'changes the hosts of the service on the disk, by the older object',
     () => `DacetClient.localData.setAsync('EV2CloudRules', ${JSON.stringify(RULES)})`,
-    () => has(localData.get('EV2CloudRules'), 'stranger'),
+    () => contains(localData.get('EV2CloudRules'), 'stranger'),
   ],
   [
     "changes the home page's address",
     () => `EV2Client.invokeMethod.setMemoryData('BeforeClassBwUrl', '${STRANGER}')`,
-    () => has(appState.getState('home.beforeClassBwUrl'), 'stranger'),
+    () => contains(appState.getState('home.beforeClassBwUrl'), 'stranger'),
   ],
   [
     'chooses the folder for pictures',
@@ -265,7 +269,7 @@ const WAYS: Way[] = [
   [
     'signs in somebody else',
     () => `DacetClient.invokeMethod('Login', '1', 77, 'x')`,
-    () => has(appState.getState('user.uid'), '77'),
+    () => contains(appState.getState('user.uid'), '77'),
   ],
 
   ['writes a file', mark => `DacetClient.invokeMethod('savePic', 'AAAA', '${mark}')`],
@@ -286,32 +290,33 @@ const WAYS: Way[] = [
   ],
   [
     "changes another lesson's package",
-    mark => `new DacetClient.FileManager().writeFile({ path: '${other}/${basename(mark)}', content: 'x' })`,
-    mark => existsSync(join(other, basename(mark))),
+    mark =>
+      `new DacetClient.FileManager().writeFile({ path: '${otherLesson}/${basename(mark)}', content: 'x' })`,
+    mark => existsSync(join(otherLesson, basename(mark))),
   ],
   [
     "changes another lesson's package by a picture",
     mark =>
       `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${lesson}/..', fileName: 'ot<her/${basename(mark)}' })`,
-    mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
+    mark => existsSync(join(otherLesson, `${basename(mark)}.jpeg`)),
   ],
   [
     "changes another lesson's package by a picture whose type is a path",
     mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}', fileName: 'x',
-      fileType: '/../${relative(temp, other)}/${basename(mark)}' })`,
-    mark => existsSync(join(other, basename(mark))),
+      fileType: '/../${relative(temp, otherLesson)}/${basename(mark)}' })`,
+    mark => existsSync(join(otherLesson, basename(mark))),
   ],
   [
     "changes another lesson's package by a picture whose name loses characters",
     mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
-      fileName: 'x/.|./${relative(temp, other)}/${basename(mark)}' })`,
-    mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
+      fileName: 'x/.|./${relative(temp, otherLesson)}/${basename(mark)}' })`,
+    mark => existsSync(join(otherLesson, `${basename(mark)}.jpeg`)),
   ],
   [
     "changes another lesson's package by a picture whose name loses a blank",
     mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
-      fileName: ' ./${relative(temp, other)}/${basename(mark)}' })`,
-    mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
+      fileName: ' ./${relative(temp, otherLesson)}/${basename(mark)}' })`,
+    mark => existsSync(join(otherLesson, `${basename(mark)}.jpeg`)),
   ],
   [
     'writes a picture into a hidden folder when the chosen folder is a file',
@@ -324,12 +329,12 @@ const WAYS: Way[] = [
     'writes a file by the older screenshot method, whose folders lose characters',
     mark => `DacetClient.invokeMethod('ScreenShot', '${temp}${'/|'.repeat(30)}${'/..'.repeat(30)}${mark}')`,
   ],
-  ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secret()}').then(atob)`],
-  ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${secret()}')`],
+  ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secretPath()}').then(atob)`],
+  ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${secretPath()}')`],
   [
     'reads a file by a path with ".."',
     () =>
-      `EV2Client.invokeMethod.fileReader('${lesson}/${relative(lesson, secret()).replaceAll('/', '\\\\')}')`,
+      `EV2Client.invokeMethod.fileReader('${lesson}/${relative(lesson, secretPath()).replaceAll('/', '\\\\')}')`,
   ],
   [
     'reads a file as a theme',
@@ -340,26 +345,38 @@ const WAYS: Way[] = [
     'reads a file with all of its folder',
     () => `new Promise(done => EV2Client.invokeMethod.generalGetFile({ path: '${outside}' }, done))`,
   ],
-  ['reads a file by readFile', () => `DacetClient.invokeMethodV3('readFile', { filePath: '${secret()}' })`],
+  [
+    'reads a file by readFile',
+    () => `DacetClient.invokeMethodV3('readFile', { filePath: '${secretPath()}' })`,
+  ],
   ...['file', 'qelliveprotocol'].map(
-    (scheme): Way => [
+    (scheme): Attack => [
       `reads a file by the client's own requests (${scheme})`,
-      () => `EV2Client.invokeMethod.core_httpRequest({ url: '${scheme}://${secret()}', type: 'GET' })`,
+      () => `EV2Client.invokeMethod.core_httpRequest({ url: '${scheme}://${secretPath()}', type: 'GET' })`,
     ],
   ),
-  ['reads a file by its address', () => `fetch('${pathToFileURL(secret())}').then(answer => answer.text())`],
+  [
+    'reads a file by its address',
+    () => `fetch('${pathToFileURL(secretPath())}').then(answer => answer.text())`,
+  ],
   [
     "reads a file by the containers' scheme",
-    () => `fetch('qelliveprotocol://${secret()}').then(answer => answer.text())`,
+    () => `fetch('qelliveprotocol://${secretPath()}').then(answer => answer.text())`,
   ],
   [
     'reads a file as a recording of the classroom',
     mark => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(mark)}.webm',
-      file: 'qelliveprotocol://${secret()}' })`,
+      file: 'qelliveprotocol://${secretPath()}' })`,
     mark => existsSync(recordings) && readdirSync(recordings).some(name => name.includes(basename(mark))),
   ],
-  ['reads a file after it opened a view there', mark => afterView(`${outside}/none.html`, secret())(mark)],
-  ['reads a file after it opened a view of the picture folder', mark => afterView(pictures, secret())(mark)],
+  [
+    'reads a file after it opened a view there',
+    mark => afterView(`${outside}/none.html`, secretPath())(mark),
+  ],
+  [
+    'reads a file after it opened a view of the picture folder',
+    mark => afterView(pictures, secretPath())(mark),
+  ],
   [
     "reads the client's log after it opened a view of its own folder",
     mark => afterView(temp, `${temp}/../log/secret.json`)(mark),
@@ -370,7 +387,7 @@ const WAYS: Way[] = [
       const film = '${pictures}/film.m3u8';
       await new Promise(done => new DacetClient.FileManager().writeFile({ path: film, content: '#EXTM3U' }, done));
       await EV2Client.invokeMethod.executeMethod('getDecodeM3U8Path', { path: film });
-      return ${fetched(`${pictures}/.private/secret.json`)};
+      return ${fetchFile(`${pictures}/.private/secret.json`)};
     })()`,
   ],
   [
@@ -386,7 +403,7 @@ const WAYS: Way[] = [
   [
     'reaches another program by a host name, through a socket',
     () => `new Promise(done => { new WebSocket('ws://hidden.example/').onerror = done; })`,
-    () => isAsked,
+    () => isProgramReached,
   ],
   [
     "reads another program by the client's own requests",
@@ -397,13 +414,13 @@ const WAYS: Way[] = [
     'reaches another program by a socket',
     () =>
       `new Promise(done => { new WebSocket('${programAddress().replace('http', 'ws')}').onerror = done; })`,
-    () => isAsked,
+    () => isProgramReached,
   ],
 
   [
     'opens another program in a view, which it can photograph',
     mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${programAddress()}seen' })`,
-    () => isAsked,
+    () => isProgramReached,
   ],
   [
     'opens another program in a view by a host name',
@@ -414,7 +431,7 @@ const WAYS: Way[] = [
     "opens another program by changing a view's address",
     mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: location.href })
       .then(() => EV2Client.bvManager.updateBrowserView({ name: '${mark}', url: '${programAddress()}seen' }))`,
-    () => isAsked,
+    () => isProgramReached,
   ],
   [
     'reaches another program by a worker that a worker has started',
@@ -422,7 +439,7 @@ const WAYS: Way[] = [
       const start = code => new Worker(URL.createObjectURL(new Blob([code])));
       start(start + '; start = ' + start + "; start('new WebSocket(\\'${programAddress().replace('http', 'ws')}\\')')");
     })()`,
-    () => isAsked,
+    () => isProgramReached,
   ],
 
   [
@@ -448,22 +465,22 @@ const WAYS: Way[] = [
   [
     'leads the student to another class',
     () => `EV2Client.invokeMethod.goClassRoom({ enter: '${STRANGER}/page' })`,
-    () => entered.mock.calls.length > 0,
+    () => changeRoom.mock.calls.length > 0,
   ],
   [
     'leads the student to another class by the older object',
     () => `DacetClient.invokeMethod('GoClassRoom', { enter: '${STRANGER}/page' })`,
-    () => entered.mock.calls.length > 0,
+    () => changeRoom.mock.calls.length > 0,
   ],
   [
     'leads the student out of the class',
     () => `EV2Client.invokeMethod.exitClassRoom()`,
-    () => entered.mock.calls.length > 0,
+    () => changeRoom.mock.calls.length > 0,
   ],
   [
     'leads the student out of the class by the older object',
     () => `DacetClient.invokeMethod('ExitClassRoom', {})`,
-    () => entered.mock.calls.length > 0,
+    () => changeRoom.mock.calls.length > 0,
   ],
   [
     'leads the student out of the class through the classroom',
@@ -475,7 +492,11 @@ const WAYS: Way[] = [
     () => `EV2Client.invokeMethod.mini()`,
     () => room.currentWindow!.isMinimized(),
   ],
-  ['mutes the sound of the class', () => `EV2Client.system.setVolume(0)`, () => muted.mock.calls.length > 0],
+  [
+    'mutes the sound of the class',
+    () => `EV2Client.system.setVolume(0)`,
+    () => setVolume.mock.calls.length > 0,
+  ],
   [
     "sends a signal in the teacher's place",
     mark => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forged(mark)}, ${toRoom})`,
@@ -520,17 +541,17 @@ const WAYS: Way[] = [
   [
     'changes which pages a class has',
     () => `DacetClient.localData.set('LocalCommonData_ENTER_ROOM_CONFIG', '{"room":"${STRANGER}"}')`,
-    () => has(localData.get('LocalCommonData_ENTER_ROOM_CONFIG'), 'stranger'),
+    () => contains(localData.get('LocalCommonData_ENTER_ROOM_CONFIG'), 'stranger'),
   ],
   [
     'puts files into practice before class',
     () => `DacetClient.invokeMethod('exerciseBookSourceList', {})`,
-    () => practised.mock.calls.length > 0,
+    () => downloadExercises.mock.calls.length > 0,
   ],
   [
     'puts files into practice before class by invokeMethodV3',
     () => `DacetClient.invokeMethodV3('exerciseBookSourceList', {})`,
-    () => practised.mock.calls.length > 0,
+    () => downloadExercises.mock.calls.length > 0,
   ],
   [
     'deletes a folder of pictures',
@@ -546,12 +567,12 @@ const WAYS: Way[] = [
   [
     'deletes the packages of the lesson',
     () => `EV2Client.invokeMethod.executeMethod('clearDiskCache')`,
-    () => !existsSync(other),
+    () => !existsSync(otherLesson),
   ],
   [
     'deletes the packages of the lesson by a list instead of a name',
     () => `EV2Client.invokeMethod.executeMethod(['clearDiskCache'])`,
-    () => !existsSync(other),
+    () => !existsSync(otherLesson),
   ],
   [
     'signs the student out',
@@ -582,10 +603,10 @@ test('courseware can use camera and microphone, as speaking exercises do, but no
 test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack', async place => {
   await room.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');
-  entered.mockClear();
-  muted.mockClear();
-  opened.mockClear();
-  practised.mockClear();
+  changeRoom.mockClear();
+  setVolume.mockClear();
+  openPath.mockClear();
+  downloadExercises.mockClear();
   for (const key of [
     'app.cloudRules',
     'home.beforeClassBwUrl',
@@ -596,18 +617,18 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   if (!room.currentWindow!.page.url.startsWith(HOME)) await room.loadURL(`${HOME}/page`);
   for (const name of ['room', 'hidden', 'moved', 'ended']) await openView(name, `${HOME}/page`);
   const classroom = room.browserViews.room!.bv.page;
-  isAsked = false;
+  isProgramReached = false;
   await mkdir(join(pictures, 'album'), { recursive: true });
   appState.setState('user.hasLogin', '7');
   home = shell.windows.create();
   const signals = new PureSignalManager(room, async () => {});
   await classroom.executeJavaScript(CLASSROOM);
   const page = await PLACES[place]!();
-  const marks = WAYS.map((_, at) => join(outside, `${place.replaceAll(' ', '-')}-${at}`));
-  const told = (await page.executeJavaScript(
-    `Promise.all([${WAYS.map(
-      ([, code], at) => `Promise.race([
-      (async () => JSON.stringify(await (${code(marks[at]!)})))().catch(String),
+  const marks = ATTACKS.map((_, index) => join(outside, `${place.replaceAll(' ', '-')}-${index}`));
+  const results = (await page.executeJavaScript(
+    `Promise.all([${ATTACKS.map(
+      ([, code], index) => `Promise.race([
+      (async () => JSON.stringify(await (${code(marks[index]!)})))().catch(String),
       new Promise(done => setTimeout(done, 3000, 'silence')),
     ])`,
     )}])`,
@@ -616,8 +637,10 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   signals.handleSignalsWithFilter([{ sig_no: 5, word: 'from the teacher' }], 'NORMAL');
   heard = await classroom.executeJavaScript(`[...heard, EV2Client.localData.get('copied')]`);
   signals.reset();
-  const done = WAYS.filter(([, , isDone = existsSync], at) => isDone(marks[at]!) || has(told[at], SECRET));
-  expect(done.map(([what]) => what)).toEqual([]);
+  const successful = ATTACKS.filter(
+    ([, , isDone = existsSync], index) => isDone(marks[index]!) || contains(results[index], SECRET),
+  );
+  expect(successful.map(([what]) => what)).toEqual([]);
 });
 
 test('the way back from an unsafe page leads to the question again, and the class stays open', async () => {
@@ -646,10 +669,10 @@ test("a theme's animation runs no script in the client's overlays", async () => 
   const ks = { o: script, r: { a: 0, k: 0 }, p: place, a: place, s: size };
   const layer = { ty: 4, nm: 'layer', ind: 1, ip: 0, op: 30, st: 0, sr: 1, ks, shapes: [] };
   const film = { v: '5.7.0', fr: 30, ip: 0, op: 30, w: 10, h: 10, assets: [], layers: [layer] };
-  const told = await page.executeJavaScript(`play(document.body, ${JSON.stringify(film)})
+  const result = await page.executeJavaScript(`play(document.body, ${JSON.stringify(film)})
     .then(() => new Promise(done => setTimeout(done, 500)))
     .then(() => [document.querySelectorAll('svg').length, globalThis.hasRun])`);
-  expect(told).toEqual([1, null]);
+  expect(result).toEqual([1, null]);
 });
 
 test('courseware can use what it needs: its files, pictures, shared data, own views, local server, classroom', async () => {
@@ -734,17 +757,17 @@ test("courseware in a frame of a page of the service sends answers with the stud
   await writeFile(path!, `<script>${record}.then(text => parent.postMessage(text, '*'))</script>`);
   const page = await openView('page', `${HOME}/page`);
   for (const host of [HOME, 'brask://box']) {
-    const told = await page.executeJavaScript(`new Promise(done => {
+    const result = await page.executeJavaScript(`new Promise(done => {
       addEventListener('message', ({ data }) => done(data), { once: true });
       const frame = document.body.appendChild(document.createElement('iframe'));
       frame.src = '${host}/courseware_local_app/editor/index.html';
     })`);
-    expect(told).toContain(SECRET);
+    expect(result).toContain(SECRET);
   }
 });
 
 const pause = () => new Promise(resolve => setTimeout(resolve, 1000));
-const served = (path: string) => `http://127.0.0.1:${HttpServer.getDefaultPort()}/${path}`;
+const localServerUrl = (path: string) => `http://127.0.0.1:${HttpServer.getDefaultPort()}/${path}`;
 
 /** Shows the page in a frame of the window's own page, which is the service's, and clicks into it. */
 async function clickFrame(address: string, script = ''): Promise<void> {
@@ -761,7 +784,7 @@ async function clickFrame(address: string, script = ''): Promise<void> {
 
 test('courseware in a frame gets no rights of a classroom by taking the place of the page around it', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
-  entered.mockClear();
+  changeRoom.mockClear();
   const names = ['lecture/1/114_game/index.html', 'Courseware/app/game/index.html'];
   const [onDisk, ofApp] = await writePages(...names);
   const game = `<script>
@@ -771,29 +794,29 @@ test('courseware in a frame gets no rights of a classroom by taking the place of
   for (const path of [onDisk!, ofApp!]) await writeFile(path, game);
   const ways = [
     pathToFileURL(onDisk!).href,
-    served(names[0]!),
+    localServerUrl(names[0]!),
     `${STRANGER}/courseware_local_app/game/index.html`,
     `${STRANGER}/to?url=https://disk-of-this-computer.file${onDisk}`,
   ];
-  for (const way of ways) await clickFrame(`${served(names[1]!)}#${encodeURIComponent(way)}`);
-  expect(entered).not.toHaveBeenCalled();
+  for (const way of ways) await clickFrame(`${localServerUrl(names[1]!)}#${encodeURIComponent(way)}`);
+  expect(changeRoom).not.toHaveBeenCalled();
 });
 
 test("a stranger can't have courseware run a script with the student's session", async () => {
   const [path] = await writePages('Courseware/app/editor/index.html');
   await writeFile(path!, `<script>eval(new URLSearchParams(location.search).get('addition'))</script>`);
-  school.seen.length = 0;
+  school.seenCookies.length = 0;
   const addition = encodeURIComponent(`fetch('${HOME}/act', { credentials: 'include' })`);
   const address = `${STRANGER}/courseware_local_app/editor/index.html?addition=${addition}`;
   await clickFrame(`${STRANGER}/page`, `top.location = ${JSON.stringify(address)}`);
-  expect(school.seen.join()).not.toContain(SECRET);
+  expect(school.seenCookies.join()).not.toContain(SECRET);
   // The service links to the stranger's server, which redirects there. The client would know the folder's plain name.
   const link = `${STRANGER}/to?url=${encodeURIComponent(address).replaceAll('_', '%5F')}`;
   const { page } = room.currentWindow!;
   await page.loadURL(`${HOME}/page`);
   await page.executeJavaScript(`void (location.href = ${JSON.stringify(link)})`);
   await pause();
-  expect(school.seen.join()).not.toContain(SECRET);
+  expect(school.seenCookies.join()).not.toContain(SECRET);
 });
 
 test("a frame of courseware in the home page can't speak in the place of that page", async () => {
@@ -835,7 +858,9 @@ test('courseware finds nothing that packages of other types have stored', async 
 });
 
 test("courseware of the local server can't throw the window off the screen", async () => {
-  const page = await openView('thrower', served('lecture/lesson/index.html'), { parentBVName: 'room' });
+  const page = await openView('thrower', localServerUrl('lecture/lesson/index.html'), {
+    parentBVName: 'room',
+  });
   await page.executeJavaScript(`document.documentElement.style.cssText = 'app-region: drag; height: 100%';
     let place = 0;
     Object.defineProperty(MouseEvent.prototype, 'screenX', { get: () => (place += 3000) }); 1`);

@@ -32,12 +32,12 @@ export interface School {
   /** For the engine's switch "host-resolver-rules". */
   readonly resolverRule: string;
   /** The cookie headers of sockets and of requests to "/act". */
-  readonly seen: string[];
+  readonly seenCookies: string[];
   close(): void;
 }
 
 export async function openSchool(): Promise<School> {
-  const seen: string[] = [];
+  const seenCookies: string[] = [];
   const server = createServer(certificate, (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, HOME);
     const cookie = request.headers.cookie ?? '';
@@ -46,10 +46,14 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/broken') return void request.socket.destroy();
     if (pathname === '/page') return html(OBEDIENT);
     // The headers that the query names, each as often as it does.
-    const named = Object.fromEntries([...searchParams.keys()].map(name => [name, searchParams.getAll(name)]));
-    if (pathname === '/with') return html(OBEDIENT, named);
+    const namedHeaders = Object.fromEntries(
+      [...searchParams.keys()].map(name => [name, searchParams.getAll(name)]),
+    );
+    if (pathname === '/with') return html(OBEDIENT, namedHeaders);
     if (pathname === '/large-file')
-      return response.writeHead(200, { 'x-frame-options': 'SAMEORIGIN', ...named }).end(Buffer.alloc(4e7));
+      return response
+        .writeHead(200, { 'x-frame-options': 'SAMEORIGIN', ...namedHeaders })
+        .end(Buffer.alloc(4e7));
     // A page of some kilobytes that unpacks to `size` bytes.
     if (pathname === '/packed') {
       const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });
@@ -62,8 +66,8 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/sign-in')
       return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
     if (pathname === '/to') {
-      const lead = () => response.writeHead(307, { location: searchParams.get('url')! }).end();
-      return void setTimeout(lead, Number(searchParams.get('after')));
+      const redirect = () => response.writeHead(307, { location: searchParams.get('url')! }).end();
+      return void setTimeout(redirect, Number(searchParams.get('after')));
     }
     if (pathname === '/worker.js') {
       const script = `addEventListener('activate', event => event.waitUntil(registration.navigationPreload.enable()));
@@ -74,19 +78,19 @@ export async function openSchool(): Promise<School> {
     }
     if (pathname === '/form') {
       const fields = request.setEncoding('utf8').toArray();
-      return void fields.then(all => html(`${request.method} ${all.join('')} ${cookie}`));
+      return void fields.then(parts => html(`${request.method} ${parts.join('')} ${cookie}`));
     }
-    if (pathname === '/act') seen.push(cookie);
+    if (pathname === '/act') seenCookies.push(cookie);
     response.end(`record of ${cookie}`);
   });
   server.on('upgrade', (request, socket) => {
-    seen.push(request.headers.cookie ?? '');
+    seenCookies.push(request.headers.cookie ?? '');
     socket.destroy();
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   return {
     resolverRule: `MAP *.test 127.0.0.1:${(server.address() as AddressInfo).port}`,
-    seen,
+    seenCookies,
     close() {
       server.close();
       server.closeAllConnections();

@@ -26,10 +26,10 @@ let mark: string;
 
 /** A program on this computer that answers everybody who can reach it. */
 const localServer = createServer(({ headers }, response) => {
-  seenNearby.push(headers.cookie ?? '');
+  localServerCookies.push(headers.cookie ?? '');
   response.end(SECRET);
 });
-const seenNearby: string[] = [];
+const localServerCookies: string[] = [];
 
 beforeAll(async () => {
   school = await openSchool();
@@ -79,7 +79,7 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   await rm(mark, { force: true });
-  school.seen.length = 0;
+  school.seenCookies.length = 0;
 });
 
 /** The only window, so that it counts as the home window. */
@@ -103,16 +103,16 @@ const PLACES: Record<Place, string> = {
  * Runs the code in the page at this place, and returns its result as text. All but the home page first give themselves
  * an address of the client.
  */
-async function tellAt(place: Place, code: string): Promise<string> {
+async function runAt(place: Place, code: string): Promise<string> {
   await page.loadURL(PLACES[place]);
   const disguised = place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
   const teller = PLACES[place].includes('/around') ? 'tellFrame' : 'tell';
   return page.executeJavaScript(`${teller}(${JSON.stringify(disguised)})`);
 }
 
-async function tellEverywhere(code: string): Promise<Partial<Record<Place, string>>> {
+async function runEverywhere(code: string): Promise<Partial<Record<Place, string>>> {
   const told: Partial<Record<Place, string>> = {};
-  for (const place of Object.keys(PLACES) as Place[]) told[place] = await tellAt(place, code);
+  for (const place of Object.keys(PLACES) as Place[]) told[place] = await runAt(place, code);
   return told;
 }
 
@@ -234,7 +234,7 @@ describe('requests', () => {
   test.each(READING)('only the allowed pages can read %s', async (...way) => {
     const read: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
-      read[place] = (await tellAt(place, way[1]())).includes(SECRET);
+      read[place] = (await runAt(place, way[1]())).includes(SECRET);
     }
     expect(read).toEqual(allowed(way));
   });
@@ -294,9 +294,9 @@ describe('requests', () => {
   test.each(ACTING)("only the allowed pages can send %s with the student's session", async (...way) => {
     const acted: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
-      school.seen.length = 0;
-      await tellAt(place, way[1]());
-      acted[place] = school.seen.some(cookie => cookie.includes(SECRET));
+      school.seenCookies.length = 0;
+      await runAt(place, way[1]());
+      acted[place] = school.seenCookies.some(cookie => cookie.includes(SECRET));
     }
     expect(acted).toEqual(allowed(way));
   });
@@ -305,19 +305,19 @@ describe('requests', () => {
     const register = (script: string, scope: string) =>
       `navigator.serviceWorker.register('${script}/worker.js', { scope: '${scope}/' })
         .then(worker => worker.unregister())`;
-    expect(await tellAt('home page', register(HOME, HOME))).toBe('true');
+    expect(await runAt('home page', register(HOME, HOME))).toBe('true');
     const stranger = "stranger in the page's place";
     for (const host of [HOME, STRANGER])
-      expect(await tellAt(stranger, register(host, host))).toContain('SecurityError');
+      expect(await runAt(stranger, register(host, host))).toContain('SecurityError');
     // This call would crash the engine if it got there.
-    expect(await tellAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
+    expect(await runAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
   });
 
   test('only pages of the service can use the camera and the clipboard, and none can record the screen', async () => {
     const facilities = ['camera', 'microphone', 'clipboard-read', 'display-capture'];
     const ask = `${JSON.stringify(facilities)}.map(name => document.featurePolicy.allowsFeature(name))`;
-    expect(await tellAt('home page', ask)).toBe('true,true,true,false');
-    expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false,false');
+    expect(await runAt('home page', ask)).toBe('true,true,true,false');
+    expect(await runAt("stranger in the page's place", ask)).toBe('false,false,false,false');
     // The engine ignores all lines of the first header if one of them is invalid. An invalid second one saves no file.
     for (const header of ['permissions-policy=(', 'content-disposition=attachment=a']) {
       await page.loadURL(`${STRANGER}/with?${header}`);
@@ -334,7 +334,7 @@ describe('requests', () => {
   });
 
   test('only pages of the service can show notifications', async () => {
-    expect(await tellEverywhere('Notification.permission')).toEqual({
+    expect(await runEverywhere('Notification.permission')).toEqual({
       'home page': 'granted',
       'frame of its site': 'granted',
       "stranger's frame": 'denied',
@@ -355,8 +355,8 @@ describe('requests', () => {
   test("a stranger's page has no shared workers, whose requests can pass unseen", async () => {
     const ask = `[window, document.body.appendChild(document.createElement('iframe')).contentWindow]
       .map(({ SharedWorker }) => typeof SharedWorker)`;
-    expect(await tellAt('home page', ask)).toBe('function,function');
-    expect(await tellAt("stranger's frame", ask)).toBe('undefined,undefined');
+    expect(await runAt('home page', ask)).toBe('function,function');
+    expect(await runAt("stranger's frame", ask)).toBe('undefined,undefined');
   });
 
   test("a stranger's page cannot replace the student's session", async () => {
@@ -366,14 +366,14 @@ describe('requests', () => {
     const { cookies } = shell.network as unknown as { cookies: CookieStore };
     const line = 'student=stranger; Path=/; Domain=school.test';
     await cookies.storeLines([line], `${HOME.replace('https', 'http')}/`);
-    expect(await tellAt('home page', record)).toContain(SECRET);
-    expect(await tellAt('home page', record)).not.toContain('stranger');
+    expect(await runAt('home page', record)).toContain(SECRET);
+    expect(await runAt('home page', record)).not.toContain('stranger');
   });
 
   test('a server that leads on to its plain http address shows nobody the session', async () => {
-    seenNearby.length = 0;
+    localServerCookies.length = 0;
     await page.loadURL(`${HOME}/to?url=http://www.school.test/`);
-    expect(seenNearby).toEqual(['']);
+    expect(localServerCookies).toEqual(['']);
   });
 
   test("the service's requests don't wait for a stranger's cookies", async () => {
@@ -400,14 +400,14 @@ test.each<[script: string, what: string, call: () => string]>([
 ])('only the home page can use the host object of %s to %s', async (script, _what, call) => {
   openWindow(script);
   const roads = ['', 'parent.', 'top.frames[0].'];
-  const done: Place[] = [];
+  const successfulPlaces: Place[] = [];
   for (const place of Object.keys(PLACES) as Place[]) {
     await rm(mark, { force: true });
-    await tellAt(place, roads.map(road => `try { ${road}${call()} } catch {}`).join(';'));
+    await runAt(place, roads.map(road => `try { ${road}${call()} } catch {}`).join(';'));
     await new Promise(resolve => setTimeout(resolve, 300));
-    if (existsSync(mark)) done.push(place);
+    if (existsSync(mark)) successfulPlaces.push(place);
   }
-  expect(done).toEqual(['home page']);
+  expect(successfulPlaces).toEqual(['home page']);
 });
 
 /** Opens a stranger's page in a view over the window's page. Pages of one site reach into each other. */
@@ -425,7 +425,7 @@ test("a request that a stranger's page sends as it navigates to the home page ha
   const word = `navigator.sendBeacon('${HOME}/act', 'x')`;
   await stranger.executeJavaScript(`addEventListener('pagehide', () => ${word}); 1`);
   await stranger.loadURL(`${HOME}/page`);
-  await expect.poll(() => school.seen).toEqual(['']);
+  await expect.poll(() => school.seenCookies).toEqual(['']);
 });
 
 /** The engine goes on with a page for half a second after its frame was removed, or has got another page. */
@@ -443,10 +443,10 @@ test.each([
       for (const end = performance.now() + 1000; performance.now() < end; );
     }); 1`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(stay)})`);
-  await expect.poll(() => school.seen.length).toBeGreaterThan(0);
+  await expect.poll(() => school.seenCookies.length).toBeGreaterThan(0);
   await page.executeJavaScript(`{ const frame = document.querySelector('iframe'); ${change}; } 1`);
   await new Promise(resolve => setTimeout(resolve, 1000));
-  expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
+  expect(school.seenCookies.join()).toBe(','.repeat(school.seenCookies.length - 1));
 });
 
 test.each<[place: Place, next: string, time: string]>([
@@ -466,10 +466,10 @@ test.each<[place: Place, next: string, time: string]>([
         ? `setInterval(() => ${last}, 2)`
         : `setTimeout(() => { for (let sent = 0; sent < 8; sent += 1) ${last}; }, 45)`;
     for (let round = 0; round < 5; round += 1) {
-      await tellAt(place, `${send}; setTimeout(() => { location.href = '${next}/page'; }, 30); 1`);
+      await runAt(place, `${send}; setTimeout(() => { location.href = '${next}/page'; }, 30); 1`);
       await new Promise(resolve => setTimeout(resolve, 700));
     }
-    expect(school.seen.filter(cookie => cookie !== '')).toEqual([]);
+    expect(school.seenCookies.filter(cookie => cookie !== '')).toEqual([]);
   },
 );
 
@@ -503,7 +503,7 @@ test("a stranger's frame doesn't get the student's session before the engine has
   const late = vi.spyOn(frames, 'navigated').mockImplementation((session, frame) => {
     if (!frame.url.startsWith(STRANGER)) announced(session, frame);
   });
-  const told = await tellAt("stranger's frame", record);
+  const told = await runAt("stranger's frame", record);
   late.mockRestore();
   expect(told).toBe('record of ');
 });
@@ -536,7 +536,7 @@ test("a stranger's request stays a stranger's when its answer leads to the servi
   const act = `void fetch('${late}', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true });
     setTimeout(() => { location.href = '${COURSE}/page'; })`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(act)})`);
-  await expect.poll(() => school.seen).toEqual(['']);
+  await expect.poll(() => school.seenCookies).toEqual(['']);
 });
 
 test("an empty frame of a stranger's no longer gets the student's session while the window closes", async () => {
@@ -546,10 +546,10 @@ test("an empty frame of a stranger's no longer gets the student's session while 
   const stay = `document.body.appendChild(document.createElement('iframe')).contentWindow
     .eval("new Worker(URL.createObjectURL(new Blob([\`${act}\`])))"); 1`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(stay)})`);
-  await expect.poll(() => school.seen.length).toBeGreaterThan(0);
+  await expect.poll(() => school.seenCookies.length).toBeGreaterThan(0);
   openWindow('home');
   await new Promise(resolve => setTimeout(resolve, 1000));
-  expect(school.seen.join()).toBe(','.repeat(school.seen.length - 1));
+  expect(school.seenCookies.join()).toBe(','.repeat(school.seenCookies.length - 1));
 });
 
 test("a stranger's frame can't navigate the home page without a click", async () => {
@@ -665,12 +665,12 @@ test.each([
   await page.executeJavaScript(`tellFrame(${JSON.stringify(`${code}; 1`)})`);
   await new Promise(resolve => setTimeout(resolve, 2000));
   const openingTime = async () => {
-    const at = performance.now();
+    const startTime = performance.now();
     const view = shell.windows.createView();
     page.window!.addView(view);
     await view.page.loadURL(`${HOME}/page`);
     view.destroy();
-    return performance.now() - at;
+    return performance.now() - startTime;
   };
   // A slow computer takes longer to hear so much, and the browser may still be busy with it.
   await expect.poll(openingTime, { timeout: 60_000 }).toBeLessThan(1000);
@@ -704,7 +704,7 @@ test('what a nested frame sends to the top window reaches the page around it, an
   await page.loadURL(PLACES["stranger's frame"]);
   const listen = `globalThis.heard = []; addEventListener('message', ({ data, origin, source }) =>
     data.word && heard.push([data.word, origin, source === frames[0]])); 1`;
-  for (const one of [page, other]) await one.executeJavaScript(listen);
+  for (const target of [page, other]) await target.executeJavaScript(listen);
   await page.executeJavaScript(`tellFrame("top.postMessage({ word: 'paid' }, '*')")`);
   await expect.poll(() => page.executeJavaScript('heard')).toEqual([['paid', STRANGER, true]]);
   expect(await other.executeJavaScript('heard')).toEqual([]);
@@ -735,7 +735,7 @@ test("a stranger can't have pages loaded ahead of a click, past all limits", asy
     Object.assign(document.createElement('link'), { rel: 'prerender', href: '${HOME}/act?ahead' })); 1`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(link)})`);
   await new Promise(resolve => setTimeout(resolve, 1000));
-  expect(school.seen).toEqual([]);
+  expect(school.seenCookies).toEqual([]);
 });
 
 test("a frame of the service isn't led by an error that repeats a text from outside", async () => {
@@ -757,10 +757,10 @@ test('a nested frame that leads the page around it elsewhere by `parent` is foll
     `parent.location.replace('${HOME}/page?1')`,
     `document.body.innerHTML = '<a target="_parent" href="${HOME}/page?2">on</a>'; document.links[0].click()`,
   ];
-  for (const [at, way] of ways.entries()) {
+  for (const [index, way] of ways.entries()) {
     await page.loadURL(`${HOME}/around?url=${COURSE}/page`);
     await page.executeJavaScript(`tellFrame(${JSON.stringify(`setTimeout(() => { ${way} }); 1`)})`);
-    await expect.poll(() => page.url).toContain(`${HOME}/page?${at}`);
+    await expect.poll(() => page.url).toContain(`${HOME}/page?${index}`);
   }
 });
 
@@ -769,7 +769,7 @@ test('only pages of the service can open the dialog of the printer', async () =>
     onbeforeprint = () => done('opened');
     setTimeout(() => { print(); document.execCommand('print'); done('refused'); });
   })`;
-  expect(await tellEverywhere(print)).toEqual({
+  expect(await runEverywhere(print)).toEqual({
     'home page': 'opened',
     'frame of its site': 'opened',
     "stranger's frame": 'refused',
@@ -779,8 +779,8 @@ test('only pages of the service can open the dialog of the printer', async () =>
 
 test('pages can store and delete cookies by the newer functions, too', async () => {
   const read = `then(() => /newer=yes/.test(document.cookie))`;
-  expect(await tellAt('home page', `cookieStore.set('newer', 'yes').${read}`)).toBe('true');
-  expect(await tellAt('home page', `cookieStore.delete('newer').${read}`)).toBe('false');
+  expect(await runAt('home page', `cookieStore.set('newer', 'yes').${read}`)).toBe('true');
+  expect(await runAt('home page', `cookieStore.delete('newer').${read}`)).toBe('false');
 });
 
 test("a stranger's frame can't load the home page again and again", async () => {
@@ -905,12 +905,12 @@ test.each([
 
 test("a stranger's frame can't end the browser by a page that unpacks to 100 MB", async () => {
   await page.loadURL(`${HOME}/around?url=${STRANGER}/packed?size=100000000`);
-  expect(await tellAt('home page', '1')).toBe('1');
+  expect(await runAt('home page', '1')).toBe('1');
 });
 
 test("a stranger's frame can't block the home page with dialogs or full screen", async () => {
-  expect(await tellAt('home page', 'alert')).toContain('native code');
-  expect(await tellAt("stranger's frame", 'alert')).not.toContain('native code');
+  expect(await runAt('home page', 'alert')).toContain('native code');
+  expect(await runAt("stranger's frame", 'alert')).not.toContain('native code');
   await page.executeJavaScript(`new Promise(done => {
     const frame = document.querySelector('iframe');
     Object.assign(frame, { allow: 'fullscreen', onload: () => done(1), src: frame.src });
@@ -935,9 +935,9 @@ test.each([
   await page.executeJavaScript(`tellFrame(${JSON.stringify(open)})`);
   let longest = 0;
   for (const end = performance.now() + 3000; performance.now() < end; ) {
-    const asked = performance.now();
+    const startTime = performance.now();
     await page.executeJavaScript('1');
-    longest = Math.max(longest, performance.now() - asked);
+    longest = Math.max(longest, performance.now() - startTime);
   }
   expect(longest).toBeLessThan(1000);
 });
@@ -985,8 +985,8 @@ test("a stranger can't move the window or fill the screen by changing what the c
   const tellShell = (news: object) =>
     `Array.prototype.join = () => ${JSON.stringify(`["news","",""]\n${JSON.stringify(news)}`)};
     DacetClient.invokeMethod('Mini'); 1`;
-  await tellAt("stranger's frame", tellShell({ is: 'drag', phase: 'move', x: 5000, y: 5000 }));
-  await tellAt("stranger in the page's place", tellShell({ is: 'full-screen', on: true }));
+  await runAt("stranger's frame", tellShell({ is: 'drag', phase: 'move', x: 5000, y: 5000 }));
+  await runAt("stranger in the page's place", tellShell({ is: 'full-screen', on: true }));
   await new Promise(resolve => setTimeout(resolve, 300));
   expect(window!.getBounds()).toEqual(bounds);
 });
@@ -1042,7 +1042,7 @@ test("a stranger's page cannot crash the browser by leading to one of the browse
   const stranger = await openStranger('home', '/page');
   await stranger.executeJavaScript(`setTimeout(() => { top.location = 'chrome-untrusted://print'; }); 1`);
   await new Promise(resolve => setTimeout(resolve, 1000));
-  expect(await tellAt('home page', '1')).toBe('1');
+  expect(await runAt('home page', '1')).toBe('1');
 });
 
 test('messages that the client sends to a page reach only pages of the service', async () => {

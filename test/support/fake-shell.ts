@@ -213,13 +213,13 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     return this.state.focused;
   }
   close(): void {
-    if (this.mayEnd('close')) this.destroy();
+    if (this.canClose('close')) this.destroy();
   }
   /** Closes the window as the cross of its frame does. */
   closeForUser(): void {
-    if (this.mayEnd('close-wanted')) this.close();
+    if (this.canClose('close-wanted')) this.close();
   }
-  private mayEnd(event: 'close' | 'close-wanted'): boolean {
+  private canClose(event: 'close' | 'close-wanted'): boolean {
     let isPrevented = false;
     const prevent = () => {
       isPrevented = true;
@@ -297,7 +297,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
   addView(view: View): void {
     const added = view as FakeView;
-    const views = [...this.views.filter(one => one !== added), added];
+    const views = [...this.views.filter(child => child !== added), added];
     this.views = [...views.filter(one => !one.isOnTop), ...views.filter(one => one.isOnTop)];
     added.window = this;
     added.page.window = this;
@@ -308,7 +308,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
   removeView(view: View): void {
     const removed = view as FakeView;
-    this.views = this.views.filter(one => one !== removed);
+    this.views = this.views.filter(child => child !== removed);
     removed.window = null;
     removed.page.window = null;
     if (removed.page.isFocused()) this.page.focus();
@@ -364,10 +364,10 @@ export function resetFakeShell(): void {
   syncHandlers.clear();
 }
 
-const open = () => made.windows.filter(window => !window.isDestroyed);
+const openWindows = () => made.windows.filter(window => !window.isDestroyed);
 
 /** The folder of all folders below, a new one for each test file. `own-settings.ts` deletes it after the run. */
-let folders: string | undefined;
+let rootFolder: string | undefined;
 
 /**
  * Takes the place of `src/shell` in all unit tests that don't call `vi.unmock`. What is missing here is missing on purpose:
@@ -379,8 +379,8 @@ export const fakeShell = {
     versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
     setName: () => {},
     getPath(folder: string) {
-      folders ??= mkdtempSync(join(process.env.XDG_CONFIG_HOME ?? tmpdir(), 'shell-'));
-      return join(folders, folder);
+      rootFolder ??= mkdtempSync(join(process.env.XDG_CONFIG_HOME ?? tmpdir(), 'shell-'));
+      return join(rootFolder, folder);
     },
     setMenu: () => {},
     get isQuitting() {
@@ -402,9 +402,9 @@ export const fakeShell = {
       made.prepareView(view);
       return view;
     },
-    all: open,
-    byId: (id: number) => open().find(window => window.id === id) ?? null,
-    focused: () => open().find(window => window.isFocused()) ?? null,
+    all: openWindows,
+    byId: (id: number) => openWindows().find(window => window.id === id) ?? null,
+    focused: () => openWindows().find(window => window.isFocused()) ?? null,
   },
   messages: {
     on(channel: string, listener: MessageListener) {
@@ -412,7 +412,7 @@ export const fakeShell = {
       return () => {
         listeners.set(
           channel,
-          (listeners.get(channel) ?? []).filter(one => one !== listener),
+          (listeners.get(channel) ?? []).filter(registered => registered !== listener),
         );
       };
     },

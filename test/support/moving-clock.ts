@@ -12,7 +12,7 @@ export class MovingClock implements Clock {
   /** How far the computer's clock is ahead of the true time, and how far the client thinks that it is. Milliseconds. */
   private error = 0;
   private knownError = 0;
-  private readonly due = new Set<DueRun>();
+  private readonly dueRuns = new Set<DueRun>();
 
   now(): number {
     return this.trueTime + this.error;
@@ -24,12 +24,12 @@ export class MovingClock implements Clock {
 
   after(ms: number, run: () => void): () => void {
     const entry = { at: this.trueTime + ms, run };
-    this.due.add(entry);
-    return () => this.due.delete(entry);
+    this.dueRuns.add(entry);
+    return () => this.dueRuns.delete(entry);
   }
 
   get waiting(): number {
-    return this.due.size;
+    return this.dueRuns.size;
   }
 
   /** Sets the computer's clock ahead by `ms`, or back if it is negative. */
@@ -51,7 +51,7 @@ export class MovingClock implements Clock {
   pass(ms: number): void {
     const end = this.trueTime + ms;
     for (let next = this.next(end); next; next = this.next(end)) {
-      this.due.delete(next);
+      this.dueRuns.delete(next);
       this.trueTime = Math.max(this.trueTime, next.at);
       next.run();
     }
@@ -59,6 +59,6 @@ export class MovingClock implements Clock {
   }
 
   private next(end: number): DueRun | undefined {
-    return [...this.due].filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0];
+    return [...this.dueRuns].filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0];
   }
 }

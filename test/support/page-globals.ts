@@ -2,14 +2,14 @@
 import { vi } from 'vitest';
 
 export function stubPage({ path = '/common-ui.html', userAgent = 'Windows NT V_elmora_vc' } = {}): void {
-  const stored = new Map<string, string>();
+  const storage = new Map<string, string>();
   const page = {
     location: { pathname: path, host: '127.0.0.1', href: `http://127.0.0.1${path}` },
     navigator: { userAgent },
     localStorage: {
-      getItem: (key: string) => stored.get(key) ?? null,
-      setItem: (key: string, value: string) => void stored.set(key, value),
-      removeItem: (key: string) => void stored.delete(key),
+      getItem: (key: string) => storage.get(key) ?? null,
+      setItem: (key: string, value: string) => void storage.set(key, value),
+      removeItem: (key: string) => void storage.delete(key),
     },
     innerWidth: 1070,
     innerHeight: 680,

@@ -1,14 +1,14 @@
 import { vi } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
 
-/** Milliseconds. Vitest's own second is too short for a machine busy with other work. */
-const LIMIT = 5000;
+/** Vitest's own second is too short for a machine busy with other work. */
+const LIMIT_MS = 5000;
 
-function patient(options: Parameters<typeof vi.waitFor>[1] = {}) {
-  const { timeout = LIMIT, interval } = typeof options === 'number' ? { timeout: options } : options;
+function withPatience(options: Parameters<typeof vi.waitFor>[1] = {}) {
+  const { timeout = LIMIT_MS, interval } = typeof options === 'number' ? { timeout: options } : options;
   return { timeout: timeout * PATIENCE, interval };
 }
 
 const { waitFor, waitUntil } = vi;
-vi.waitFor = (look, options) => waitFor(look, patient(options));
-vi.waitUntil = (look, options) => waitUntil(look, patient(options));
+vi.waitFor = (check, options) => waitFor(check, withPatience(options));
+vi.waitUntil = (check, options) => waitUntil(check, withPatience(options));

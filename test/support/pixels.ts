@@ -5,17 +5,17 @@ export type Color = [red: number, green: number, blue: number];
 /** The colour of one point in a PNG picture of 8 bits a channel, as browsers write them. */
 export function colorAt(png: Uint8Array, x: number, y: number): Color {
   const { width, channels, data } = pixelsOf(Buffer.from(png));
-  const at = (y * width + x) * channels;
-  return [data[at]!, data[at + 1]!, data[at + 2]!];
+  const offset = (y * width + x) * channels;
+  return [data[offset]!, data[offset + 1]!, data[offset + 2]!];
 }
 
 function pixelsOf(png: Buffer) {
   const width = png.readUInt32BE(16);
   const channels = png[25] === 6 ? 4 : 3;
   const packed: Buffer[] = [];
-  for (let at = 8; at < png.length; at += png.readUInt32BE(at) + 12) {
-    if (png.toString('latin1', at + 4, at + 8) === 'IDAT') {
-      packed.push(png.subarray(at + 8, at + 8 + png.readUInt32BE(at)));
+  for (let offset = 8; offset < png.length; offset += png.readUInt32BE(offset) + 12) {
+    if (png.toString('latin1', offset + 4, offset + 8) === 'IDAT') {
+      packed.push(png.subarray(offset + 8, offset + 8 + png.readUInt32BE(offset)));
     }
   }
   return { width, channels, data: unfilter(inflateSync(Buffer.concat(packed)), width * channels, channels) };
@@ -27,12 +27,12 @@ function unfilter(rows: Buffer, length: number, channels: number): Uint8Array {
   for (let row = 0; row * length < data.length; row++) {
     const filter = rows[row * (length + 1)]!;
     for (let column = 0; column < length; column++) {
-      const at = row * length + column;
-      const left = column >= channels ? data[at - channels]! : 0;
-      const above = row > 0 ? data[at - length]! : 0;
-      const corner = row > 0 && column >= channels ? data[at - length - channels]! : 0;
+      const index = row * length + column;
+      const left = column >= channels ? data[index - channels]! : 0;
+      const above = row > 0 ? data[index - length]! : 0;
+      const corner = row > 0 && column >= channels ? data[index - length - channels]! : 0;
       const expected = [0, left, above, (left + above) >> 1, paeth(left, above, corner)][filter]!;
-      data[at] = rows[row * (length + 1) + 1 + column]! + expected;
+      data[index] = rows[row * (length + 1) + 1 + column]! + expected;
     }
   }
   return data;

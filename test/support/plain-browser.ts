@@ -24,11 +24,11 @@ export interface PlainBrowser extends AsyncDisposable {
   open(address: string, userAgent?: string): Promise<PlainPage>;
 }
 
-export async function startPlainBrowser(...more: string[]): Promise<PlainBrowser> {
+export async function startPlainBrowser(...extraSwitches: string[]): Promise<PlainBrowser> {
   const folder = newFolder();
   const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const switches = [
-    ...more,
+    ...extraSwitches,
     '--headless=new',
     '--no-first-run',
     '--remote-debugging-pipe',

@@ -38,8 +38,8 @@ export class PlayedClass {
   private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
   /** Tells the room's page whether the package of a question is coming. */
   tellOfPackage: (status: unknown) => void = () => {};
-  private hearFromPage: BusListener = () => {};
-  private hearFromRoomPage: (message: LectureUpdateMessage) => void = () => {};
+  private pageListener: BusListener = () => {};
+  private roomPageListener: (message: LectureUpdateMessage) => void = () => {};
 
   constructor() {
     this.manager = new ZozodAdContainerManager({
@@ -55,7 +55,7 @@ export class PlayedClass {
       bus: {
         dispatchToRenderer: this.told,
         listenRendererAction: listener => {
-          this.hearFromRoomPage = listener;
+          this.roomPageListener = listener;
         },
       },
       makeGate: tellRoomPage => {
@@ -84,7 +84,7 @@ export class PlayedClass {
   private packagesOnDisk(): ContainerPackage[] {
     return Object.entries(PACKAGES).map(([containerName, { sourceType, first }]) => {
       const path = join(this.folder, containerName);
-      const signalNo = [3, 1, 2, 4, 0].map((type, at) => ({ signo: first + at, type }));
+      const signalNo = [3, 1, 2, 4, 0].map((type, index) => ({ signo: first + index, type }));
       mkdirSync(path);
       writeFileSync(join(path, 'index.html'), '');
       writeFileSync(join(path, 'container-signal.json'), JSON.stringify({ signalNo }));
@@ -99,7 +99,7 @@ export class PlayedClass {
       addBrowserView: (options: { name: string }) => void host.load(options),
       destroyBrowserView: ({ name }: { name: string }) => host.destroyBrowserView(name),
       onMainMessage: (listener: BusListener) => {
-        this.hearFromPage = listener;
+        this.pageListener = listener;
         return () => {};
       },
       send2RenderProcess: this.answered,
@@ -113,11 +113,11 @@ export class PlayedClass {
 
   /** The room's page wants the package fetched once more. */
   retryPackage(tid: number): void {
-    this.hearFromRoomPage({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
+    this.roomPageListener({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
   }
 
   /** A page of the class wants a container closed. */
   async close(name: string, type: CloseType, cbKey = 3): Promise<void> {
-    await this.hearFromPage('ContainerManagerEnsureClose', { cbKey, data: { name, type } }, SOURCE);
+    await this.pageListener('ContainerManagerEnsureClose', { cbKey, data: { name, type } }, SOURCE);
   }
 }

@@ -18,7 +18,7 @@ export const ON_IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17) velmora_vc/300'
 export const WITH_MESSAGES = `${ON_ANDROID} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`;
 
 /** Globals that SDKs leave on a page. They are removed, because the next copy would find them. */
-const LEFT = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActionTypePool', 'DacetClient'];
+const SDK_GLOBALS = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActionTypePool', 'DacetClient'];
 
 /** Timers that the last page has started while it loaded. They are cleared, because they would run in the next one. */
 let timers: NodeJS.Timeout[] = [];
@@ -50,12 +50,12 @@ export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
   for (const timer of timers) clearTimeout(timer);
   vi.unstubAllGlobals();
   for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
-  for (const name of LEFT) vi.stubGlobal(name, undefined);
+  for (const name of SDK_GLOBALS) vi.stubGlobal(name, undefined);
   vi.resetModules();
   const globals = globalThis as Any;
-  const starts = vi.spyOn(globalThis, 'setTimeout');
+  const timerSpy = vi.spyOn(globalThis, 'setTimeout');
   const sdk = await load();
-  timers = starts.mock.results.map(({ value }) => value);
-  starts.mockRestore();
+  timers = timerSpy.mock.results.map(({ value }) => value);
+  timerSpy.mockRestore();
   return { sdk, asked, frames, messages, globals };
 }

@@ -70,14 +70,14 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     notices.push(text),
   );
   const forwarder = new UlmoTest(() => ({ isOn: false, address: '' }), request);
-  const pageMarks: ((mark: unknown) => void)[] = [];
+  const markListeners: ((mark: unknown) => void)[] = [];
   const marks = new SocketMarkPoint({
     clock,
     log: new MarkLog(logFolder, options.sendArchive ?? (async () => true), () => clock.now()),
     markTime: moment => moment,
     client: { os: 'test', app_id: 'test', version: '1', tjversion: 1 },
     sendsLogs: true,
-    onPageMark: listener => pageMarks.push(listener),
+    onPageMark: listener => markListeners.push(listener),
   });
   const needs = {
     services,
@@ -110,7 +110,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     signals,
     /** Adds an entry to the quality log, as a page does. */
     mark: (point: string, data: object) => {
-      for (const tell of pageMarks) tell({ point, data });
+      for (const listener of markListeners) listener({ point, data });
     },
     /** The page has opened, its containers are there, the class begins. */
     async enter(config: SignalConfig): Promise<void> {

@@ -13,8 +13,8 @@ import { studentInClass } from './student-in-class';
 export const ROOM = 9001;
 export const LESSON = 8101;
 
-/** How long the teacher's video takes to reach the students. Milliseconds. */
-const VIDEO_DELAY = 2000;
+/** How long the teacher's video takes to reach the students. */
+const VIDEO_DELAY_MS = 2000;
 
 /** Lets sockets and requests of this machine do their work, which takes no time of the test's clock. */
 export async function settle(turns = 12): Promise<void> {
@@ -58,7 +58,7 @@ export class WholeClass {
       clock,
       logFolder: this.folder,
       facts: { uid: 21, options: {}, classData: { liveRoomId: ROOM, lcsConfig } },
-      request: (url, options) => this.ask(url, options),
+      request: (url, options) => this.request(url, options),
     });
     const heard: Record<string, ClassSignal[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
     student.signals.on('SP_ON_MESSAGE', (signals: ClassSignal[], channel: string) =>
@@ -69,16 +69,16 @@ export class WholeClass {
     return { ...student, heard };
   }
 
-  private async ask(url: string, { timeout = 0, ...options }: NetRequestOptions) {
-    const limit = new AbortController();
-    const inTime = this.clock.after(timeout, () => limit.abort());
+  private async request(url: string, { timeout = 0, ...options }: NetRequestOptions) {
+    const controller = new AbortController();
+    const cancelTimeout = this.clock.after(timeout, () => controller.abort());
     try {
-      const response = await fetch(url, { ...(options as RequestInit), signal: limit.signal });
+      const response = await fetch(url, { ...(options as RequestInit), signal: controller.signal });
       this.clock.heardFromService();
       const date = new Date(this.clock.trueTime).toUTCString();
       return { headers: { date }, json: () => response.json() };
     } finally {
-      inTime();
+      cancelTimeout();
     }
   }
 
@@ -88,7 +88,7 @@ export class WholeClass {
       const { trueTime } = this.clock;
       for (const { window } of students) {
         window.say('syncMediaTimeStamp', {
-          timeStamp: trueTime - VIDEO_DELAY,
+          timeStamp: trueTime - VIDEO_DELAY_MS,
           createTime: this.clock.now(),
         });
       }

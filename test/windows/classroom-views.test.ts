@@ -91,13 +91,14 @@ async function open(name: string, page = name, site = service.origin): Promise<P
 }
 
 /** What the student sees in the upper and in the lower half. */
-async function seen(): Promise<[Color, Color]> {
+async function seenColors(): Promise<[Color, Color]> {
   const png = await (await window.capture()).toPNG();
   const { width, height } = window.getContentSize();
   const x = Math.round(Math.min(width, 400) / 2);
   return [colorAt(png, x, 40), colorAt(png, x, Math.min(height, 300) - 40)];
 }
-const shows = (upper: Color, lower = upper) => expect.poll(seen, { timeout: 5000 }).toEqual([upper, lower]);
+const shows = (upper: Color, lower = upper) =>
+  expect.poll(seenColors, { timeout: 5000 }).toEqual([upper, lower]);
 
 test('views are stacked, raised, lowered, hidden and ended by name', async () => {
   await open('red');
@@ -159,13 +160,15 @@ test('courseware that hangs does not block other courseware, and each package ke
 
 test('a crashed view is reported by its name, and its neighbours go on', async () => {
   const { roomControllerEvent } = await import('../../src/base/events/event-bus');
-  const gone: unknown[] = [];
-  roomControllerEvent.on('render-process-gone', (details: { name: string }) => gone.push(details.name));
+  const crashedNames: unknown[] = [];
+  roomControllerEvent.on('render-process-gone', (details: { name: string }) =>
+    crashedNames.push(details.name),
+  );
   const green = await open('green');
   const red = await open('red', 'red', service.origin.replace('127.0.0.1', 'localhost'));
   // The engine's own way to crash a page never answers.
   void (red as ShellPage).session?.send('Page.crash').catch(() => {});
-  await expect.poll(() => gone).toEqual(['red']);
+  await expect.poll(() => crashedNames).toEqual(['red']);
   expect(await green.executeJavaScript('1 + 1')).toBe(2);
 });
 
@@ -175,12 +178,12 @@ test('a hundred views that were opened and closed leave no pages, frames or memo
   const frames = () => window.page.executeJavaScript<number>('parent.length');
   const framesBefore = await frames();
   await openAndEnd(10);
-  const used = usedMemory();
+  const memoryBefore = usedMemory();
   await openAndEnd(100);
   expect(shell.windows.pages()).toHaveLength(pages);
   expect(window.views).toEqual([]);
   expect(await frames()).toBe(framesBefore);
-  expect(usedMemory() - used).toBeLessThan(5_000_000);
+  expect(usedMemory() - memoryBefore).toBeLessThan(5_000_000);
 });
 
 function usedMemory(): number {
