@@ -27,7 +27,7 @@ export function leaveRoom(): void {
 }
 
 /** Serves the actions that the lesson's courseware can ask of the room's page, by their names. */
-export function serveCourseware(actions: Record<string, (asked: never) => unknown>): void {
+export function serveCourseware(actions: Record<string, (params: never) => unknown>): void {
   Object.assign(globalThis, {
     h5PluginAction: (action: string, params: object) => actions[action]?.(params as never),
   });

@@ -56,12 +56,12 @@ export const teaching: Record<string, DeskButton[]> = {
   ],
 };
 
-export const say = (text: string): TeacherAction => ({
+export const chatAction = (text: string): TeacherAction => ({
   channel: 'NORMAL',
   send: { sig_no: SIGNAL.chat, data: { name: '林老师', text } },
 });
 
-export const announceOnAir = (data: OnAir): TeacherAction => ({
+export const onAirAction = (data: OnAir): TeacherAction => ({
   channel: 'NORMAL',
   send: { sig_no: SIGNAL.onAir, data: { ...data } },
 });

@@ -83,19 +83,19 @@ test('a page that uses a copy of the host object can close its window, too', asy
 test('a named channel answers new requests for as long as it should, and sends messages to the named window', async () => {
   const { systemChannel } = await import('../../src/bridge/main/room/named-channels');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
-  const ask = () =>
+  const requestSum = () =>
     page.executeJavaScript(`EV2Client.system.send('sum', 1, 2).then(({ data }) => data, error => error)`);
   systemChannel.on('sum', (a: number, b: number) => a + b);
   expect(() => systemChannel.on('sum', () => 0)).toThrow('消息处理 sum 已存在');
-  expect(await ask()).toBe(3);
+  expect(await requestSum()).toBe(3);
   systemChannel.off('sum');
-  expect(await ask()).toBe('未知的 IPC 消息 sum');
+  expect(await requestSum()).toBe('未知的 IPC 消息 sum');
   systemChannel.on('sum', () => 0);
   // The next class, in the same window.
   v2ActionManager._destroy();
   v2ActionManager._bootstrap();
   v2ActionManager._setMainWindow(room);
-  expect(await ask()).toBe('未知的 IPC 消息 sum');
+  expect(await requestSum()).toBe('未知的 IPC 消息 sum');
 
   await page.executeJavaScript(`{
     news = [];

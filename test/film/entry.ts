@@ -94,20 +94,20 @@ function playInOlderPage(playlist: string): Promise<string[]> {
     Object.assign(place.style, { width: `${width / 8}px`, height: '60px', background: 'white' });
     return place;
   });
-  const heard: string[] = [];
+  const received: string[] = [];
   return new Promise(resolve => {
     const player = new PpapiRecordPlayer({
       embed: createNaClModule,
       host: { invokeMethod() {} },
-      heartbeat: { send: () => heard.push('watching'), stop: () => heard.push('not watching') },
+      heartbeat: { send: () => received.push('watching'), stop: () => received.push('not watching') },
       screenConfig: { screenSwitch: 1 },
     });
     const events = {
-      playStart: () => heard.push('start'),
-      getMaxDulation: (seconds: number) => heard.push(`length ${seconds}`),
-      abnormalHandler: ({ code }: { code?: number }) => heard.push(`code ${code}`),
-      timeUpdate: (second: number) => second < 77 && heard.push(`at ${second}`),
-      playStop: () => resolve(heard),
+      playStart: () => received.push('start'),
+      getMaxDulation: (seconds: number) => received.push(`length ${seconds}`),
+      abnormalHandler: ({ code }: { code?: number }) => received.push(`code ${code}`),
+      timeUpdate: (second: number) => second < 77 && received.push(`at ${second}`),
+      playStop: () => resolve(received),
     };
     player.createPlayer({ type: 'tss', streamEl: places[0], headEl: places[1], events });
     player.reStart({ url: playlist, pos: 77, urlList: '[]' });

@@ -219,10 +219,10 @@ test.each(['I420', 'NV12', 'BGRX'])(
 );
 
 test('an older page plays the stored playlist, and is told its start, its length and its end', async () => {
-  const stored = filmIn('older', () => {}, '');
-  writeFileSync(stored, Buffer.from(playlist).toString('base64'));
-  const heard = await call('playInOlderPage', stored);
-  expect(heard).toEqual(['not watching', 'code 0', 'length 80', 'start', 'watching', 'not watching']);
+  const playlistPath = filmIn('older', () => {}, '');
+  writeFileSync(playlistPath, Buffer.from(playlist).toString('base64'));
+  const events = await call('playInOlderPage', playlistPath);
+  expect(events).toEqual(['not watching', 'code 0', 'length 80', 'start', 'watching', 'not watching']);
   const picture = await (await page.capture()).toPNG();
   expect(isNear(colorAt(picture, 140, 30), SKIN)).toBe(true);
   expect(colorAt(picture, 110, 10), 'nothing of the teacher is seen beside the courseware').toEqual(WHITE);

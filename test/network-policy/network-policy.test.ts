@@ -167,8 +167,8 @@ test.each([
 
 test("the client's own pages see their query and fragment, reach the service, and no file outside the application", async () => {
   await page.loadURL('vedozeroz://static/own/page.html?a=1#/room');
-  const seen = '[document.title, part, location.search, location.hash, location.host]';
-  expect(await page.executeJavaScript(seen)).toEqual(['own', 1, '?a=1', '#/room', 'static']);
+  const pageFacts = '[document.title, part, location.search, location.hash, location.host]';
+  expect(await page.executeJavaScript(pageFacts)).toEqual(['own', 1, '?a=1', '#/room', 'static']);
   const outside = ['%2e%2e/%2e%2e/%2e%2e/data', '..%2f..%2f..%2f..%2fetc/passwd', '/etc/passwd'];
   const statuses = `Promise.all(${JSON.stringify(outside)}.map(path =>
     fetch('vedozeroz://static/' + path).then(r => r.status)))`;
@@ -191,17 +191,17 @@ test("the service's and the client's pages can read files of containers, and no 
     const text = \`${read(mapped)}.then(postMessage)\`;
     new Worker(URL.createObjectURL(new Blob([text]))).onmessage = e => done(e.data);
   })`;
-  const ask = (...reads: string[]) => page.executeJavaScript(`Promise.all([${reads}])`);
+  const readAll = (...reads: string[]) => page.executeJavaScript(`Promise.all([${reads}])`);
 
   await page.loadURL(`${service.origin}/pages/own`);
   const lecture = expect.stringContaining('lecture');
-  expect(await ask(read(file), read(mapped))).toEqual([lecture, lecture]);
+  expect(await readAll(read(file), read(mapped))).toEqual([lecture, lecture]);
   await page.loadURL(file);
   expect(await page.executeJavaScript('title')).toBe('lecture');
 
   const stranger = 'http://stranger.test/pages/stranger';
   await page.loadURL(stranger);
-  expect(await ask(read(file), read(mapped), inWorker)).toEqual(['refused', 'refused', 'refused']);
+  expect(await readAll(read(file), read(mapped), inWorker)).toEqual(['refused', 'refused', 'refused']);
   for (const url of [file, mapped, `http://stranger.test/to-file?url=${encodeURIComponent(file)}`]) {
     await page.loadURL(stranger);
     const refused = new Promise<void>(resolve => page.once('did-fail-load', () => resolve()));

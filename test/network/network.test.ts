@@ -295,9 +295,9 @@ test('local files are shown from allowed folders only', async () => {
 
 test('a request that a hook redirects keeps its method, body and id, and arrives once', async () => {
   await page.loadURL(`${base}/page`);
-  const seen: RequestDetails[] = [];
+  const seenRequests: RequestDetails[] = [];
   network.hooks.onBeforeRequest(details => {
-    seen.push(details);
+    seenRequests.push(details);
     return details.url.includes('/old') ? { redirectURL: details.url.replace('/old', '/echo') } : {};
   });
   network.hooks.onBeforeSendHeaders(({ requestHeaders }) => ({
@@ -305,18 +305,18 @@ test('a request that a hook redirects keeps its method, body and id, and arrives
   }));
   const answer = await run(`fetch('/old?a', { method: 'POST', body: '学生' }).then(r => r.json())`);
   expect(answer).toMatchObject({ method: 'POST', body: '学生', mark: 'on' });
-  expect(seen.map(({ url }) => url)).toEqual([`${base}/old?a`, `${base}/echo?a`]);
-  expect(new Set(seen.map(({ id }) => id)).size).toBe(1);
-  expect(seen[0]).toMatchObject({
+  expect(seenRequests.map(({ url }) => url)).toEqual([`${base}/old?a`, `${base}/echo?a`]);
+  expect(new Set(seenRequests.map(({ id }) => id)).size).toBe(1);
+  expect(seenRequests[0]).toMatchObject({
     resourceType: 'xhr',
     page,
     frame: { isMainFrame: true, url: `${base}/page` },
   });
 
-  seen.length = 0;
-  const own = await network.request({ url: `${base}/old?b`, method: 'POST', body: 'main' });
-  expect(await own.json()).toMatchObject({ method: 'POST', body: 'main', mark: 'on' });
-  expect(seen.map(({ url, page }) => [url, page])).toEqual([
+  seenRequests.length = 0;
+  const response = await network.request({ url: `${base}/old?b`, method: 'POST', body: 'main' });
+  expect(await response.json()).toMatchObject({ method: 'POST', body: 'main', mark: 'on' });
+  expect(seenRequests.map(({ url, page }) => [url, page])).toEqual([
     [`${base}/old?b`, null],
     [`${base}/echo?b`, null],
   ]);
@@ -348,7 +348,7 @@ test('a page that tries to break out of a frame is shown, and not loaded again a
 
 test('a page gets all messages of a frame that it removes at the first one', async () => {
   await page.loadURL(`${base}/page`);
-  const heard = run(`new Promise(done => {
+  const messages = run(`new Promise(done => {
     const heard = [];
     const frame = document.createElement('iframe');
     addEventListener('message', ({ data }) => {
@@ -360,7 +360,7 @@ test('a page gets all messages of a frame that it removes at the first one', asy
     frame.src = '${base.replace('localhost', '127.0.0.1')}/two-messages';
     document.body.append(frame);
   })`);
-  expect(await heard).toEqual([1, 2]);
+  expect(await messages).toEqual([1, 2]);
 });
 
 test("a monitoring library finds the browser's own `fetch`, in the page or in a frame that it removes", async () => {
@@ -438,20 +438,20 @@ test.each([
     await run(`text = 'x'.repeat(3e6); 0`);
     expect(await run(code)).toEqual({ type, lengths: Array(count).fill(3e6) });
     expect(new Set(wasTold)).toEqual(new Set([false]));
-    const left = `new Promise((done, fail) => webkitRequestFileSystem(0, 1, ({ root }) =>
+    const leftFiles = `new Promise((done, fail) => webkitRequestFileSystem(0, 1, ({ root }) =>
     root.createReader().readEntries(entries => done(entries.length), fail), fail))`;
-    await vi.waitUntil(async () => (await run(left)) === 0);
+    await vi.waitUntil(async () => (await run(leftFiles)) === 0);
   },
 );
 
 test('a large upload that is aborted at once is never sent', async () => {
   await page.loadURL(`${base}/page`);
-  const asked: string[] = [];
+  const requestedUrls: string[] = [];
   network.hooks.onBeforeRequest(({ url }) => {
-    asked.push(url);
+    requestedUrls.push(url);
     return {};
   });
-  const heard = await run(`new Promise(done => {
+  const events = await run(`new Promise(done => {
     const heard = [];
     const request = new XMLHttpRequest();
     request.onabort = request.onload = request.onloadend = ({ type }) => heard.push(type);
@@ -462,8 +462,8 @@ test('a large upload that is aborted at once is never sent', async () => {
     request.onload = () => done(heard);
     request.send('x'.repeat(3e6));
   })`);
-  expect(heard).toEqual(['abort', 'loadend']);
-  expect(asked).toEqual([`${base}/second`]);
+  expect(events).toEqual(['abort', 'loadend']);
+  expect(requestedUrls).toEqual([`${base}/second`]);
 });
 
 test('a request that a hook redirects to another host keeps its authorization header and its cookies', async () => {
@@ -522,11 +522,11 @@ test('a hook changes cookies before the page can see them', async () => {
 
 test('scripts find the cookies of the answers that they have just got, also of many at once', async () => {
   await page.loadURL(`${base}/page`);
-  const found = await run(`Promise.all(Array.from({ length: 100 }, async (_, n) => {
+  const results = await run(`Promise.all(Array.from({ length: 100 }, async (_, n) => {
     await fetch('/cookie?n' + n + '=1;SameSite=Lax');
     return document.cookie.includes('n' + n + '=1');
   }))`);
-  expect(found).not.toContain(false);
+  expect(results).not.toContain(false);
 });
 
 test('an answer begins a new session, unless the page has called without cookies', async () => {

@@ -43,11 +43,11 @@ test('a view that crashes reports it and can load again, and the other views kee
     await addView('two.localhost'),
     await addView('three.localhost'),
   ];
-  const gone = nextEvent(two!.page, 'process-gone');
+  const crash = nextEvent(two!.page, 'process-gone');
   const running = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
   const { session } = two!.page as never as { session: { send(method: string): Promise<unknown> } };
   session.send('Page.crash').catch(() => {});
-  expect((await gone)[0].reason).toBe('crashed');
+  expect((await crash)[0].reason).toBe('crashed');
   expect(await running).toBe('crashed');
   await expect(two!.page.executeJavaScript('1')).rejects.toMatchObject({ kind: 'crashed' });
   expect(await one!.page.executeJavaScript('document.title')).toBe('view');
@@ -145,12 +145,12 @@ test('a window that hangs, and is closed before this is noticed, leaves no hangi
   const limit = windows.busyLimit;
   windows.busyLimit = 1500;
   const continueLoading = await startLoading(staying.page);
-  const gone = nextEvent(staying.page, 'process-gone');
+  const crash = nextEvent(staying.page, 'process-gone');
   closed.page.executeJavaScript('for (;;);').catch(() => {});
   await delay(100);
   closed.destroy();
   continueLoading();
-  await gone;
+  await crash;
   const after = await addView('shared.localhost');
   windows.busyLimit = limit;
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
@@ -214,12 +214,12 @@ test('a nested frame that cannot be loaded is reported, and the page itself load
 
 test('when the process of a window crashes, its pages report it and can load again', async () => {
   const view = await addView('guest.localhost');
-  const gone = [nextEvent(window.page, 'process-gone'), nextEvent(view.page, 'process-gone')];
+  const crashes = [nextEvent(window.page, 'process-gone'), nextEvent(view.page, 'process-gone')];
   const { host } = window as never as {
     host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
   };
   (await host).session.send('Page.crash').catch(() => {});
-  await Promise.all(gone);
+  await Promise.all(crashes);
   for (const page of [view.page, window.page]) {
     await page.loadURL(page.url);
     expect(await page.executeJavaScript('innerWidth')).toBe(page === view.page ? 200 : 600);
@@ -239,9 +239,9 @@ test("after its window's process has crashed, a page loads again even from a slo
   const url = `http://slow.localhost:${(server.address() as AddressInfo).port}/`;
   const { page, host } = window as Window & { host: Promise<{ session: EngineSession }> };
   await page.loadURL(url);
-  const gone = nextEvent(page, 'process-gone');
+  const crash = nextEvent(page, 'process-gone');
   (await host).session.send('Page.crash').catch(() => {});
-  await gone;
+  await crash;
   time = 2000;
   await page.loadURL(url);
   expect(await page.executeJavaScript('document.title')).toBe('slow');
@@ -281,10 +281,10 @@ test('events of one load come in order', async () => {
     'did-finish-load',
     'did-stop-loading',
   ] as const;
-  const heard: string[] = [];
-  const stops = names.map(name => page.on(name, () => heard.push(name)));
+  const events: string[] = [];
+  const stops = names.map(name => page.on(name, () => events.push(name)));
   await page.loadURL(real.page('<img src="/none">'));
-  expect(heard).toEqual(names);
+  expect(events).toEqual(names);
   for (const stop of stops) stop();
 });
 
@@ -329,9 +329,9 @@ test('no page can load, read or replace the host page of its window', async () =
 });
 
 test('no page opens a new window, but a file that one would lead to is saved', async () => {
-  const asked: string[] = [];
+  const requestedPaths: string[] = [];
   const server = createServer(({ url = '' }, response) => {
-    asked.push(url);
+    requestedPaths.push(url);
     if (url.endsWith('.docx')) response.setHeader('content-disposition', 'attachment');
     response.end(
       url === '/frame'
@@ -361,9 +361,9 @@ test('no page opens a new window, but a file that one would lead to is saved', a
   await click(page, { x: 100, y: 100 });
   const files = ['marks.docx', 'notes.docx', 'paper.docx'];
   await expect.poll(() => readdirSync(downloadPath).toSorted()).toEqual(files);
-  expect(asked.toSorted()).toEqual(['/frame', '/marks.docx', '/notes.docx', '/page', '/paper.docx']);
-  const seen = `[...document.querySelectorAll('iframe')].filter(frame => frame.checkVisibility()).length`;
-  expect(await page.executeJavaScript(seen)).toBe(1);
+  expect(requestedPaths.toSorted()).toEqual(['/frame', '/marks.docx', '/notes.docx', '/page', '/paper.docx']);
+  const visibleFrames = `[...document.querySelectorAll('iframe')].filter(frame => frame.checkVisibility()).length`;
+  expect(await page.executeJavaScript(visibleFrames)).toBe(1);
   expect(await countWindows()).toBe(windows);
   page.window?.destroy();
   server.close();
@@ -410,15 +410,15 @@ test.runIf(process.platform === 'linux')(
 );
 
 test('a killed browser is reported, and running calls fail', async () => {
-  const other = await startRealShell();
-  const { page } = other.shell.windows.create();
-  await page.loadURL(other.page('x'));
+  const killed = await startRealShell();
+  const { page } = killed.shell.windows.create();
+  await page.loadURL(killed.page('x'));
   const running = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
-  const gone = new Promise(resolve => other.engine.onGone(resolve));
-  process.kill(other.engine.pid, 'SIGKILL');
+  const gone = new Promise(resolve => killed.engine.onGone(resolve));
+  process.kill(killed.engine.pid, 'SIGKILL');
   expect(await gone).toMatchObject({ reason: 'killed', type: 'Browser' });
   expect(await running).toBe('closed');
-  await other[Symbol.asyncDispose]();
+  await killed[Symbol.asyncDispose]();
 });
 
 test.runIf(process.platform === 'linux')('no browser outlives a killed client', async () => {

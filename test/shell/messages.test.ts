@@ -65,9 +65,11 @@ test('a bridge script that fails is reported by name, and the page still loads',
   const broken = real.shell.windows.create({
     bridge: { name: 'broken', source: 'throw new Error("no way")' },
   });
-  const told = new Promise<string[]>(resolve => broken.page.once('bridge-error', (...args) => resolve(args)));
+  const bridgeError = new Promise<string[]>(resolve =>
+    broken.page.once('bridge-error', (...args) => resolve(args)),
+  );
   await broken.page.loadURL(real.page('<title>alive</title>'));
-  expect(await told).toEqual(['broken', expect.stringContaining('no way')]);
+  expect(await bridgeError).toEqual(['broken', expect.stringContaining('no way')]);
   expect(await broken.page.executeJavaScript('document.title')).toBe('alive');
   broken.destroy();
 });
@@ -82,11 +84,11 @@ test('messages reach a page whose console was cleared', async () => {
 
 test('one-way messages keep their order over all channels', async () => {
   const { messages } = real.shell;
-  const heard: Transferable[] = [];
-  const stops = ['a', 'b', 'c'].map(channel => messages.on(channel, (_event, n) => heard.push(n)));
+  const received: Transferable[] = [];
+  const stops = ['a', 'b', 'c'].map(channel => messages.on(channel, (_event, n) => received.push(n)));
   await page.executeJavaScript(`for (let n = 0; n < 300; n++) api.send('abc'[n % 3], n)`);
-  await expect.poll(() => heard.length).toBe(300);
-  expect(heard).toEqual(Array.from({ length: 300 }, (_, n) => n));
+  await expect.poll(() => received.length).toBe(300);
+  expect(received).toEqual(Array.from({ length: 300 }, (_, n) => n));
   for (const stop of stops) stop();
 });
 
@@ -94,10 +96,10 @@ test('values arrive unchanged in both directions', async () => {
   const plain = { a: undefined, b: null, at: new Date(7), bytes: new Uint8Array([1, 2]), deep: [{ n: -0 }] };
   // So long that it is sent in pieces, some of which end inside a character.
   const value = { ...plain, long: '.😀'.repeat(30_000) };
-  const heard = new Promise(resolve => real.shell.messages.once('back', (_event, got) => resolve(got)));
+  const received = new Promise(resolve => real.shell.messages.once('back', (_event, got) => resolve(got)));
   await page.executeJavaScript(`api.on('there', got => api.send('back', got))`);
   page.send('there', value);
-  expect(await heard).toStrictEqual(value);
+  expect(await received).toStrictEqual(value);
 });
 
 test("a request is answered, or fails with the handler's error, or fails if there is no handler", async () => {
@@ -109,11 +111,12 @@ test("a request is answered, or fails with the handler's error, or fails if ther
     }),
   );
   expect(() => messages.handle('double', () => 0)).toThrow('"double" has a handler already');
-  const ask = (code: string) => page.executeJavaScript(`api.request(${code}).catch(error => error.message)`);
-  expect(await ask(`'double', 21`)).toBe(42);
-  expect(await ask(`'fail'`)).toBe('not today');
-  expect(await ask(`'unknown'`)).toBe('nobody answers "unknown"');
-  expect(await ask(`'double', () => 1`).catch((error: Error) => error.message)).toContain(
+  const request = (code: string) =>
+    page.executeJavaScript(`api.request(${code}).catch(error => error.message)`);
+  expect(await request(`'double', 21`)).toBe(42);
+  expect(await request(`'fail'`)).toBe('not today');
+  expect(await request(`'unknown'`)).toBe('nobody answers "unknown"');
+  expect(await request(`'double', () => 1`).catch((error: Error) => error.message)).toContain(
     'could not be copied',
   );
 });
@@ -130,26 +133,28 @@ test('a synchronous request sees the effects of earlier messages', async () => {
 });
 
 test('a message names its sender: page, window, main or nested frame, and address', async () => {
-  const heard: Transferable[] = [];
+  const senders: Transferable[] = [];
   const stop = real.shell.messages.on('who', event =>
-    heard.push([event.page.id, event.window?.id, event.frame]),
+    senders.push([event.page.id, event.window?.id, event.frame]),
   );
   const framed = real.shell.windows.create({ bridge: { ...bridge, nestedFrames: true } });
   const says = `<script>api.send('who')</script>`;
   const inner = [real.page(says), real.page(says, 'localhost')];
   const outer = real.page(`${says}${inner.map(url => `<iframe src="${url}"></iframe>`).join('')}`);
   await framed.page.loadURL(outer);
-  await expect.poll(() => heard.length).toBe(3);
+  await expect.poll(() => senders.length).toBe(3);
   const frame = (url: string, isMainFrame: boolean) => [framed.id, framed.id, { isMainFrame, url }];
-  expect(heard).toEqual(expect.arrayContaining([frame(outer, true), ...inner.map(url => frame(url, false))]));
+  expect(senders).toEqual(
+    expect.arrayContaining([frame(outer, true), ...inner.map(url => frame(url, false))]),
+  );
   framed.destroy();
   stop();
 });
 
 test('a nested frame is answered while it loads, and its bridge knows its address', async () => {
-  const told: Transferable[][] = [];
+  const answers: Transferable[][] = [];
   onTestFinished(real.shell.messages.handle('ask', () => 'answer'));
-  onTestFinished(real.shell.messages.on('told', (_event, ...values) => told.push(values)));
+  onTestFinished(real.shell.messages.on('told', (_event, ...values) => answers.push(values)));
   const source = `${bridge.source} api.address = location.href;`;
   const framed = real.shell.windows.create({ bridge: { ...bridge, source, nestedFrames: true } });
   const asks = real.page(
@@ -164,8 +169,8 @@ test('a nested frame is answered while it loads, and its bridge knows its addres
       const inner = frame.contentWindow;
     </script>`),
   );
-  await expect.poll(() => told.length).toBe(2);
-  expect(told).toContainEqual(['answer', '?written', `${asks}?written`]);
+  await expect.poll(() => answers.length).toBe(2);
+  expect(answers).toContainEqual(['answer', '?written', `${asks}?written`]);
   framed.destroy();
 });
 
@@ -176,11 +181,11 @@ test('an answer reaches the page while its next document is on its way', async (
     return {};
   });
   onTestFinished(real.shell.messages.handle('late', () => 'in time'));
-  const heard = new Promise(resolve => real.shell.messages.once('got', (_event, value) => resolve(value)));
+  const received = new Promise(resolve => real.shell.messages.once('got', (_event, value) => resolve(value)));
   const target = `${real.page('next')}?slow`;
   await page.executeJavaScript(`location.href = '${target}';
     setTimeout(() => api.request('late').then(value => api.send('got', value)), 100)`);
-  expect(await heard).toBe('in time');
+  expect(await received).toBe('in time');
   leave();
   await expect.poll(() => page.url).toBe(target);
   real.shell.network.hooks.onBeforeRequest(null);
@@ -188,22 +193,22 @@ test('an answer reaches the page while its next document is on its way', async (
 
 test('a reply reaches only the document that has asked, even if that is a frame of another site', async () => {
   const { messages, windows } = real.shell;
-  const asked: MessageEvent[] = [];
-  const stop = messages.on('ask', event => asked.push(event));
+  const requests: MessageEvent[] = [];
+  const stop = messages.on('ask', event => requests.push(event));
   const { page: framed } = windows.create({ bridge: { ...bridge, nestedFrames: true } });
   const asks = `<script>api.send('ask'); onmessage = ({ source }) => source.postMessage(api.echoes.flat(), '*')</script>`;
   await framed.loadURL(real.page(`${asks}<iframe src="${real.page(asks, 'localhost')}"></iframe>`));
-  await expect.poll(() => asked.length).toBe(2);
+  await expect.poll(() => requests.length).toBe(2);
   const replyTo = (isMainFrame: boolean, text: string) =>
-    asked.find(({ frame }) => frame.isMainFrame === isMainFrame)!.reply('echo', text);
+    requests.find(({ frame }) => frame.isMainFrame === isMainFrame)!.reply('echo', text);
   replyTo(true, 'for the page');
   replyTo(false, 'for the frame');
-  const heard = `[...api.echoes.flat(), ...await new Promise(done => {
+  const replies = `[...api.echoes.flat(), ...await new Promise(done => {
     onmessage = ({ data }) => done(data);
     frames[0].postMessage('', '*');
   })]`;
   await expect
-    .poll(() => framed.executeJavaScript(`(async () => ${heard})()`))
+    .poll(() => framed.executeJavaScript(`(async () => ${replies})()`))
     .toEqual(['for the page', 'for the frame']);
 
   await framed.loadURL(real.page('<p>somebody else'));
@@ -253,14 +258,14 @@ test('a page that exchanges large messages does not block those of other pages',
   };
   onTestFinished(messages.handle('repeat', repeat));
   onTestFinished(messages.handle('little', () => order.push('little')));
-  const other = real.shell.windows.create({ bridge }).page;
-  await other.loadURL(real.page('other'));
+  const otherPage = real.shell.windows.create({ bridge }).page;
+  await otherPage.loadURL(real.page('other'));
   const much = page
     .executeJavaScript(`api.request('repeat', 'x'.repeat(20e6)).then(text => text.length)`)
     .then(length => order.push(`${length} back`));
-  for (let asked = 0; !order.includes('20000000 back'); asked++) {
-    await other.executeJavaScript(`api.request('little')`);
-    if (asked === 0) expect(order).toEqual(['little']);
+  for (let count = 0; !order.includes('20000000 back'); count++) {
+    await otherPage.executeJavaScript(`api.request('little')`);
+    if (count === 0) expect(order).toEqual(['little']);
   }
   await much;
   const onTheWayBack = order.slice(order.indexOf('much') + 1, -1);

@@ -92,8 +92,8 @@ test.each(['by its own script', 'at Esc'])(
     const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
     await expect.poll(fillsScreen).toBe(false);
     expect(window.isFullScreen()).toBe(false);
-    const heard = () => window.page.executeJavaScript('heard');
-    await expect.poll(heard).toEqual(['fullscreenchange', 'fullscreenchange']);
+    const events = () => window.page.executeJavaScript('heard');
+    await expect.poll(events).toEqual(['fullscreenchange', 'fullscreenchange']);
     window.destroy();
   },
 );
@@ -410,13 +410,13 @@ test.each([
   ['a frame in it always asks again', inFrame('setInterval(alert)')],
 ])('a page that shows dialogs without end is ended after some of them: %s', async (_, code) => {
   const { window, view, press } = await openAsker(code);
-  const gone = vi.fn();
-  view.page.on('process-gone', gone);
+  const onCrash = vi.fn();
+  view.page.on('process-gone', onCrash);
   for (let dialog = 0; dialog < 10; dialog += 1) {
-    expect(gone).not.toHaveBeenCalled();
+    expect(onCrash).not.toHaveBeenCalled();
     await press();
   }
-  await expect.poll(() => gone.mock.calls.length).toBe(1);
+  await expect.poll(() => onCrash.mock.calls.length).toBe(1);
   expect(real.shell.windows.isDialogOpen).toBe(false);
   // The window's own page may still ask.
   const answer = window.page.executeJavaScript('confirm()');
@@ -435,7 +435,7 @@ test('a window that is closed together with a dialog is announced, and the next 
   const next = real.shell.windows.create({ title: 'Next' });
   await next.page.loadURL(real.page('x'));
   await expect.poll(() => taskBar().map(({ name }) => name)).toContain('Next');
-  for (const opened of [home, next]) opened.destroy();
+  for (const window of [home, next]) window.destroy();
 });
 
 test('a page that shows dialogs without end shows none once it is closed', async () => {
@@ -465,9 +465,9 @@ test('a dialog stays open when other pages of its process are closed or replaced
   const { window, view, press } = await openAsker('alert()');
   await press();
   const [closed, replaced] = [real.shell.windows.createView(), real.shell.windows.createView()];
-  for (const other of [closed, replaced]) {
-    window.addView(other);
-    await other.page.loadURL(view.page.url);
+  for (const neighbour of [closed, replaced]) {
+    window.addView(neighbour);
+    await neighbour.page.loadURL(view.page.url);
   }
   view.page.on('console-message', () => {
     closed.destroy();
@@ -484,17 +484,17 @@ test('a dialog stays open when other pages of its process are closed or replaced
 test('a page that shows a dialog can be replaced, and the others of its process live on', async () => {
   const { window, view, press } = await openAsker('alert()');
   await press();
-  const other = real.shell.windows.createView();
-  window.addView(other);
-  await other.page.loadURL(view.page.url);
-  const gone = vi.fn();
-  other.page.on('process-gone', gone);
+  const neighbour = real.shell.windows.createView();
+  window.addView(neighbour);
+  await neighbour.page.loadURL(view.page.url);
+  const onCrash = vi.fn();
+  neighbour.page.on('process-gone', onCrash);
   await view.page.executeJavaScript('setTimeout(() => alert()); 1');
   await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
   await view.page.loadURL(real.page('next', 'asker.localhost'));
-  expect(await other.page.executeJavaScript('1')).toBe(1);
-  expect(gone).not.toHaveBeenCalled();
-  other.destroy();
+  expect(await neighbour.page.executeJavaScript('1')).toBe(1);
+  expect(onCrash).not.toHaveBeenCalled();
+  neighbour.destroy();
 });
 
 test('a hidden window shows no dialogs, because nobody could answer them', async () => {

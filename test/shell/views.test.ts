@@ -159,12 +159,12 @@ test('when a dialog closes, the student goes on typing where he was, also in a n
 });
 
 test.each(['hidden', 'one pixel large'])('the Tab key does not lead into a view that is %s', async how => {
-  const seen = await addView(colored('white'), { ...ALL, width: 300 });
+  const visible = await addView(colored('white'), { ...ALL, width: 300 });
   const unseen = await addView(colored('white'), how === 'hidden' ? ALL : { ...ALL, width: 1, height: 1 });
   unseen.setVisible(how !== 'hidden');
   const next = await addView(colored('white'), { ...ALL, x: 300 });
-  await click(seen.page, { x: 20, y: 20 });
-  await pressKey(seen.page, 'Tab');
+  await click(visible.page, { x: 20, y: 20 });
+  await pressKey(visible.page, 'Tab');
   await expect.poll(() => next.page.executeJavaScript('document.hasFocus()')).toBe(true);
 });
 
@@ -191,18 +191,18 @@ test('a page that opens leaves the keyboard to the view in which the student is 
     hasCursor = document.activeElement === field;
   </script>`;
   const opening = addView(field, { x: 300, y: 0, width: 300, height: 400 });
-  const other = await typeMeanwhile(typed.page, opening);
+  const otherView = await typeMeanwhile(typed.page, opening);
   await typeText(typed.page, 'men');
   expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toMatch(/^wo+men$/);
   // After Enter, the next page gets the keyboard.
   await typeText(typed.page, '\n');
   const opensWithCursor = async () => {
-    await other.page.loadURL(real.page(field));
-    return other.page.executeJavaScript('hasCursor');
+    await otherView.page.loadURL(real.page(field));
+    return otherView.page.executeJavaScript('hasCursor');
   };
   await expect.poll(opensWithCursor).toBe(true);
   typed.destroy();
-  other.destroy();
+  otherView.destroy();
 });
 
 test('a page that opens leaves the keyboard to a text editor, whose frame the page around it has written', async () => {
@@ -267,39 +267,39 @@ test('a student who looks long for the next letter of a Chinese word keeps the k
   await host.session.send('Input.imeSetComposition', word);
   await delay(3500);
   const field = `<input><script>document.querySelector('input').focus()</script>`;
-  const other = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  const otherView = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
   await host.session.send('Input.insertText', { text: '你好' });
   expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('你好');
   typed.destroy();
-  other.destroy();
+  otherView.destroy();
 });
 
 test('a page that the student presses takes the keyboard at once, also right after a letter', async () => {
   const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
   // Search buttons and editors focus their field like this.
   const button = `<input><div style="height: 300px" onmousedown="event.preventDefault(); document.querySelector('input').focus()">`;
-  const other = await addView(button, { x: 300, y: 0, width: 300, height: 400 });
+  const otherView = await addView(button, { x: 300, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   await typeText(typed.page, 'a');
-  await click(other.page, { x: 50, y: 120 });
-  await typeText(other.page, 'b');
-  expect(await other.page.executeJavaScript(`document.querySelector('input').value`)).toBe('b');
+  await click(otherView.page, { x: 50, y: 120 });
+  await typeText(otherView.page, 'b');
+  expect(await otherView.page.executeJavaScript(`document.querySelector('input').value`)).toBe('b');
   typed.destroy();
-  other.destroy();
+  otherView.destroy();
 });
 
 test('a page to which a typed code leads gets the cursor into its first field', async () => {
   const field = `<title>next</title><input><script>document.querySelector('input').focus()</script>`;
   const next = real.page(field, 'next.localhost');
-  const other = real.shell.windows.create({ width: 600, height: 400 });
-  const { page } = other;
+  const otherWindow = real.shell.windows.create({ width: 600, height: 400 });
+  const { page } = otherWindow;
   await page.loadURL(real.page(`<input oninput="if (value.length === 4) location.href = '${next}'">`));
   await click(page, { x: 20, y: 20 });
   await typeText(page, '2468');
   await expect.poll(() => page.title).toBe('next');
   await typeText(page, 'li');
   expect(await page.executeJavaScript(`document.querySelector('input').value`)).toBe('li');
-  other.destroy();
+  otherWindow.destroy();
 });
 
 test('the next field of a form gets the keyboard from the one before, also if each is in a frame of its own', async () => {
@@ -326,14 +326,14 @@ test('a view that is taken out and put back keeps its page; in another window it
   window.addView(view);
   expect(await born()).toBe(first);
 
-  const other = real.shell.windows.create({ width: 300, height: 300 });
+  const otherWindow = real.shell.windows.create({ width: 300, height: 300 });
   const loaded = new Promise<void>(resolve => view.page.once('did-finish-load', resolve));
   window.removeView(view);
-  other.addView(view);
+  otherWindow.addView(view);
   await loaded;
   expect(await born()).not.toBe(first);
-  expect(view.page.window).toBe(other);
-  other.destroy();
+  expect(view.page.window).toBe(otherWindow);
+  otherWindow.destroy();
   expect(view.isDestroyed).toBe(false);
   window.addView(view);
   await expect.poll(() => born().catch(() => undefined)).toBeTypeOf('number');
@@ -528,11 +528,11 @@ test('after history.back() a list stands where it was scrolled to', async () => 
 
 test('a page can ask what will soon come into its sight', async () => {
   const { page } = await addView('<p style="position: absolute; top: 900px">picture');
-  const look = (margin: string) => `new Promise(done =>
+  const checkSight = (margin: string) => `new Promise(done =>
     new IntersectionObserver(([{ isIntersecting }]) => done(isIntersecting), { ${margin}: '600px' })
       .observe(document.querySelector('p')))`;
-  expect(await page.executeJavaScript(look('rootMargin'))).toBe(true);
-  expect(await page.executeJavaScript(look('scrollMargin'))).toBe(true);
+  expect(await page.executeJavaScript(checkSight('rootMargin'))).toBe(true);
+  expect(await page.executeJavaScript(checkSight('scrollMargin'))).toBe(true);
 });
 
 test('a lazy picture is loaded when the student scrolls to it, and one that a list adds there', async () => {
@@ -661,12 +661,12 @@ test('a frame of a neighbouring host, whose window its page has kept early, can 
 
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
   for (const wait of [0, 5, 15, 30]) {
-    const other = real.shell.windows.create();
-    await other.page.loadURL(real.page('other'));
+    const otherWindow = real.shell.windows.create();
+    await otherWindow.page.loadURL(real.page('other'));
     const view = real.shell.windows.createView();
     const loaded = view.page.loadURL(real.page('<title>there</title>', 'waiting.localhost'));
     await new Promise(resolve => setTimeout(resolve, wait));
-    other.destroy();
+    otherWindow.destroy();
     await loaded;
     window.addView(view);
     await expect.poll(() => view.page.title).toBe('there');
@@ -765,9 +765,9 @@ test('a hundred views that were opened and closed leave no pages behind', async 
     for (const view of await Promise.all(views)) view.destroy();
   }
   expect(real.shell.windows.pages().map(({ id }) => id)).toEqual([window.id]);
-  const left = async () => (await real.engine.browser.send('Target.getTargets')).targetInfos.length;
+  const countTargets = async () => (await real.engine.browser.send('Target.getTargets')).targetInfos.length;
   // The window and its own page.
-  await expect.poll(left).toBe(2);
+  await expect.poll(countTargets).toBe(2);
 });
 
 test.each(['taken out of the window', 'given no size'])(
@@ -780,13 +780,13 @@ test.each(['taken out of the window', 'given no size'])(
       bounds,
     );
     await view.page.executeJavaScript('film.requestFullscreen()', true);
-    const seen = () =>
+    const measureFilm = () =>
       view.page.executeJavaScript(`(() => {
       const { x, y, width, height } = film.getBoundingClientRect();
       return { place: [x, y, width, height], size: [innerWidth, innerHeight], color: getComputedStyle(film).color };
     })()`);
     // On a busy computer the window gets its full size only after the page has been told of it.
-    await expect.poll(seen).toEqual({
+    await expect.poll(measureFilm).toEqual({
       place: [0, 0, 1920, 1080],
       size: [1920, 1080],
       color: 'rgb(0, 255, 0)',
@@ -797,7 +797,7 @@ test.each(['taken out of the window', 'given no size'])(
     // When it is shown again, it must not cover the rest of the window.
     view.setBounds(bounds);
     window.addView(view);
-    await expect.poll(seen).toMatchObject({ size: [200, 100], color: 'rgb(0, 0, 0)' });
+    await expect.poll(measureFilm).toMatchObject({ size: [200, 100], color: 'rgb(0, 0, 0)' });
     view.destroy();
   },
 );
@@ -819,19 +819,22 @@ test('a film that fills the screen covers the views around it, but no dialog, an
 });
 
 test('a page and its frames are told when their view or window is hidden or shown', async () => {
-  const told = "document.addEventListener('visibilitychange', () =>";
+  const onVisibilityChange = "document.addEventListener('visibilitychange', () =>";
   const [inner, kept] = ['inner.localhost', 'school.localhost'].map(host =>
-    real.page(`<script>${told} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`, host),
+    real.page(
+      `<script>${onVisibilityChange} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`,
+      host,
+    ),
   );
   // The client's scripts in the second frame begin in its first, empty document, because the page asks for its window early.
   const html = `<iframe src="${inner}"></iframe><iframe src="${kept}"></iframe><script>
     heard = [];
-    ${told} heard.push('outer ' + document.visibilityState));
+    ${onVisibilityChange} heard.push('outer ' + document.visibilityState));
     addEventListener('message', ({ data }) => heard.push(data));
     const early = frames[1];
   </script>`;
   const view = await addView(html, ALL, {}, 'school.localhost');
-  const heard = () => view.page.executeJavaScript('heard.sort()');
+  const receivedMessages = () => view.page.executeJavaScript('heard.sort()');
   const steps: [() => void, state: string][] = [
     [() => window.removeView(view), 'hidden'],
     [() => window.addView(view), 'visible'],
@@ -841,7 +844,7 @@ test('a page and its frames are told when their view or window is hidden or show
   for (const [go, state] of steps) {
     await view.page.executeJavaScript('void (heard = [])');
     go();
-    await expect.poll(heard).toEqual([`inner ${state}`, `inner ${state}`, `outer ${state}`]);
+    await expect.poll(receivedMessages).toEqual([`inner ${state}`, `inner ${state}`, `outer ${state}`]);
   }
   view.destroy();
 });

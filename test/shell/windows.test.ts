@@ -100,7 +100,7 @@ test('a maximised window has the size of the screen, and later returns to its ol
 test("each change of a window's state emits its event once", async () => {
   const window = await open({ width: 500, height: 300, show: false });
   expect(window.isFocused()).toBe(false);
-  const heard: string[] = [];
+  const emitted: string[] = [];
   const events: (keyof WindowEvents)[] = [
     'show',
     'hide',
@@ -111,7 +111,7 @@ test("each change of a window's state emits its event once", async () => {
     'enter-full-screen',
     'leave-full-screen',
   ];
-  for (const event of events) window.on(event, () => heard.push(event));
+  for (const event of events) window.on(event, () => emitted.push(event));
   const steps: [() => void, string[]][] = [
     [() => window.show(), ['show']],
     [() => window.show(), []],
@@ -131,7 +131,7 @@ test("each change of a window's state emits its event once", async () => {
   for (const [step, events] of steps) {
     step();
     await new Promise(resolve => setTimeout(resolve, 400));
-    expect(heard.splice(0)).toEqual(events);
+    expect(emitted.splice(0)).toEqual(events);
   }
   expect([window.isVisible(), window.isMaximized(), window.isFullScreen()]).toEqual([false, false, false]);
   await expect.poll(innerSize(window)).toEqual([500, 300]);
@@ -142,9 +142,9 @@ test('closing a window waits until its pages have saved, and can be refused', as
   const window = await open({});
   const order: string[] = [];
   const stopRefusing = window.on('close', event => event.prevent());
-  const asked = new Promise<void>(resolve => window.once('close', () => resolve()));
+  const closeEvent = new Promise<void>(resolve => window.once('close', () => resolve()));
   await closeByUser(window);
-  await asked;
+  await closeEvent;
   expect(window.isDestroyed).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
   stopRefusing();
@@ -189,9 +189,9 @@ test("a page's beforeunload handler blocks neither the next page nor the window'
   await touch();
 
   await new Promise(resolve => setTimeout(resolve, 1100));
-  const asked = new Promise<void>(resolve => window.once('close', event => resolve(event.prevent())));
+  const closeEvent = new Promise<void>(resolve => window.once('close', event => resolve(event.prevent())));
   await closeByUser(window);
-  await asked;
+  await closeEvent;
   expect(window.isDestroyed).toBe(false);
   await afterRefusal();
   window.destroy();
@@ -199,14 +199,14 @@ test("a page's beforeunload handler blocks neither the next page nor the window'
 
 test('full screen ends when the page that asked for it is replaced', async () => {
   const window = await open({ width: 500, height: 300 });
-  const heard: string[] = [];
+  const emitted: string[] = [];
   for (const event of ['enter-html-full-screen', 'leave-html-full-screen'] as const) {
-    window.on(event, () => heard.push(event));
+    window.on(event, () => emitted.push(event));
   }
   await window.page.executeJavaScript('document.body.requestFullscreen()', true);
-  await expect.poll(() => heard).toEqual(['enter-html-full-screen']);
+  await expect.poll(() => emitted).toEqual(['enter-html-full-screen']);
   await window.page.loadURL(real.page('next'));
-  expect(heard).toEqual(['enter-html-full-screen', 'leave-html-full-screen']);
+  expect(emitted).toEqual(['enter-html-full-screen', 'leave-html-full-screen']);
   await expect.poll(innerSize(window)).toEqual([500, 300]);
   window.destroy();
 });
@@ -237,14 +237,14 @@ test('a window that opens while all windows close is closed too', async () => {
 
 const hasIPv6 = Object.values(networkInterfaces()).some(all => all?.some(({ address }) => address === '::1'));
 test.skipIf(!hasIPv6)("another user's program at the same port can't fill the windows", async () => {
-  const asked = vi.fn();
-  const program = createServer(asked).listen(Number(new URL(real.engine.hostAddress).port), '::1');
+  const onRequest = vi.fn();
+  const program = createServer(onRequest).listen(Number(new URL(real.engine.hostAddress).port), '::1');
   await once(program, 'listening');
   // One of them may use a connection that is still open.
   const windows = [1, 2, 3].map(() => real.shell.windows.create());
   const loaded = Promise.all(windows.map(window => window.page.loadURL(real.page('new'))));
   await Promise.race([loaded, once(program, 'request')]);
-  expect(asked).not.toHaveBeenCalled();
+  expect(onRequest).not.toHaveBeenCalled();
   program.close();
   for (const window of windows) window.destroy();
 });

@@ -729,7 +729,7 @@ test('courseware opens other pages, reaches into its frames, and finds in the ne
     'lecture/2/114_new/parts/next.html',
   );
   const page = await openView('question', now!, { parentBVName: 'room' });
-  const seen = await page.executeJavaScript(`Promise.all(
+  const frameFacts = await page.executeJavaScript(`Promise.all(
     ['parts/part.html', '${pathToFileURL(question!)}'].map(address => new Promise(done => {
       const frame = document.body.appendChild(document.createElement('iframe'));
       frame.onload = () => {
@@ -739,7 +739,7 @@ test('courseware opens other pages, reaches into its frames, and finds in the ne
       frame.src = address;
     })),
   )`);
-  expect(seen).toEqual([
+  expect(frameFacts).toEqual([
     ['part', true],
     ['question', true],
   ]);

@@ -111,9 +111,9 @@ async function runAt(place: Place, code: string): Promise<string> {
 }
 
 async function runEverywhere(code: string): Promise<Partial<Record<Place, string>>> {
-  const told: Partial<Record<Place, string>> = {};
-  for (const place of Object.keys(PLACES) as Place[]) told[place] = await runAt(place, code);
-  return told;
+  const results: Partial<Record<Place, string>> = {};
+  for (const place of Object.keys(PLACES) as Place[]) results[place] = await runAt(place, code);
+  return results;
 }
 
 /** Asks the frame of the page. One that was refused, or is just being replaced, never answers. */
@@ -377,13 +377,13 @@ describe('requests', () => {
   });
 
   test("the service's requests don't wait for a stranger's cookies", async () => {
-    const stored = new Promise<void>(resolve => setTimeout(resolve, 5000));
+    const slowStore = new Promise<void>(resolve => setTimeout(resolve, 5000));
     const { cookies } = shell.network as unknown as { cookies: CookieStore };
-    const storing = vi.spyOn(cookies, 'storeLines').mockReturnValue(stored);
+    const storing = vi.spyOn(cookies, 'storeLines').mockReturnValue(slowStore);
     await page.loadURL(PLACES["stranger's frame"]);
     await page.executeJavaScript(`tellFrame("void fetch('${STRANGER}/sign-in')")`);
     await expect.poll(() => storing.mock.calls.length).toBe(1);
-    expect(await Promise.race([page.executeJavaScript(record), stored])).toContain(SECRET);
+    expect(await Promise.race([page.executeJavaScript(record), slowStore])).toContain(SECRET);
     storing.mockRestore();
   });
 });
@@ -500,23 +500,23 @@ test("a stranger's frame doesn't get the student's session before the engine has
     navigated(session: unknown, frame: { url: string }): void;
   };
   const announced = frames.navigated.bind(frames);
-  const late = vi.spyOn(frames, 'navigated').mockImplementation((session, frame) => {
+  const navigatedSpy = vi.spyOn(frames, 'navigated').mockImplementation((session, frame) => {
     if (!frame.url.startsWith(STRANGER)) announced(session, frame);
   });
-  const told = await runAt("stranger's frame", record);
-  late.mockRestore();
-  expect(told).toBe('record of ');
+  const result = await runAt("stranger's frame", record);
+  navigatedSpy.mockRestore();
+  expect(result).toBe('record of ');
 });
 
 test("a frame that a stranger's page has written doesn't get the student's session before the engine has announced it", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   const frames = (shell.windows as unknown as WindowManager).frames as unknown as { note(): void };
-  const late = vi.spyOn(frames, 'note').mockReturnValue();
+  const noteSpy = vi.spyOn(frames, 'note').mockReturnValue();
   const write = inFrame('frame.srcdoc = script;');
-  const told = await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
-  late.mockRestore();
-  expect(told).toBe('record of ');
+  const result = await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
+  noteSpy.mockRestore();
+  expect(result).toBe('record of ');
 });
 
 test("the home page keeps the student's session after giving up a stranger's page that is half there", async () => {
@@ -532,8 +532,8 @@ test("the home page keeps the student's session after giving up a stranger's pag
 test("a stranger's request stays a stranger's when its answer leads to the service and its frame shows another page", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const late = `${STRANGER}/to?after=1000&url=${HOME}/act`;
-  const act = `void fetch('${late}', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true });
+  const slowRedirect = `${STRANGER}/to?after=1000&url=${HOME}/act`;
+  const act = `void fetch('${slowRedirect}', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true });
     setTimeout(() => { location.href = '${COURSE}/page'; })`;
   await page.executeJavaScript(`tellFrame(${JSON.stringify(act)})`);
   await expect.poll(() => school.seenCookies).toEqual(['']);
@@ -692,22 +692,22 @@ test("a stranger's frame can't keep the window from being closed by navigating i
 test("a stranger's page that sends messages to the top window without end is ended", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');
-  const gone = vi.fn();
-  stranger.on('process-gone', gone);
+  const onCrash = vi.fn();
+  stranger.on('process-gone', onCrash);
   await stranger.executeJavaScript(`setTimeout(() => ${FLOOD}); 1`);
-  await expect.poll(() => gone.mock.calls.length).toBe(1);
+  await expect.poll(() => onCrash.mock.calls.length).toBe(1);
 });
 
 test('what a nested frame sends to the top window reaches the page around it, and no other', async () => {
   openWindow('home');
-  const other = await openStranger('home', '/page');
+  const otherPage = await openStranger('home', '/page');
   await page.loadURL(PLACES["stranger's frame"]);
   const listen = `globalThis.heard = []; addEventListener('message', ({ data, origin, source }) =>
     data.word && heard.push([data.word, origin, source === frames[0]])); 1`;
-  for (const target of [page, other]) await target.executeJavaScript(listen);
+  for (const target of [page, otherPage]) await target.executeJavaScript(listen);
   await page.executeJavaScript(`tellFrame("top.postMessage({ word: 'paid' }, '*')")`);
   await expect.poll(() => page.executeJavaScript('heard')).toEqual([['paid', STRANGER, true]]);
-  expect(await other.executeJavaScript('heard')).toEqual([]);
+  expect(await otherPage.executeJavaScript('heard')).toEqual([]);
 });
 
 test("a stranger's page can't break the views that are opened after it", async () => {
@@ -838,12 +838,12 @@ test("a stranger's page can't move the window by synthetic events", async () => 
 });
 
 test('a page that forbids framing is shown in frames of the service, but not of strangers', async () => {
-  const told: unknown[] = [];
+  const results: unknown[] = [];
   for (const around of [HOME, STRANGER]) {
     await page.loadURL(`${around}/around?url=${PARTNER}/with?x-frame-options=SAMEORIGIN`);
-    told.push(await page.executeJavaScript(askFrame('"shown"')));
+    results.push(await page.executeJavaScript(askFrame('"shown"')));
   }
-  expect(told).toEqual(['shown', 'no answer']);
+  expect(results).toEqual(['shown', 'no answer']);
 });
 
 test("a page that a service worker answers forbids framing to strangers, not to the student's window", async () => {
@@ -857,12 +857,12 @@ test("a page that a service worker answers forbids framing to strangers, not to 
   expect(await page.executeJavaScript(`caches.delete('kept')`)).toBe(true);
   await page.loadURL(address);
   expect(await page.executeJavaScript('navigator.serviceWorker.controller !== null')).toBe(true);
-  const told: unknown[] = [];
+  const results: unknown[] = [];
   for (const around of [HOME, STRANGER]) {
     await page.loadURL(`${around}/around?url=${address}`);
-    told.push(await page.executeJavaScript(askFrame('"shown"')));
+    results.push(await page.executeJavaScript(askFrame('"shown"')));
   }
-  expect(told).toEqual(['shown', 'no answer']);
+  expect(results).toEqual(['shown', 'no answer']);
   await page.loadURL(`${HOME}/page`);
   await page.executeJavaScript(
     `navigator.serviceWorker.getRegistration('/with').then(one => one.unregister())`,
@@ -957,13 +957,13 @@ test("a stranger's long messages don't stay in memory", async () => {
 test("a stranger's last words don't stay in memory", () => {
   openWindow('home');
   const { port } = page as ShellPage;
-  const heard = vi.spyOn(port, 'onQuestion');
+  const onQuestion = vi.spyOn(port, 'onQuestion');
   // Nested frames can find out the secret.
   const word = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
   for (const origin of [STRANGER, HOME]) port.hearLastWord(word, origin, '');
-  expect(heard.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
+  expect(onQuestion.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
   // They may also come through the engine.
-  const [[question]] = heard.mock.calls as [Parameters<typeof port.onQuestion>];
+  const [[question]] = onQuestion.mock.calls as [Parameters<typeof port.onQuestion>];
   port.onQuestion({ ...question, key: 'last-word-2', frame: { isMainFrame: false, url: `${STRANGER}/` } });
   expect([...port['lastWords']]).toEqual(['last-word-1']);
 });
@@ -994,13 +994,14 @@ test("a stranger can't move the window or fill the screen by changing what the c
 test("a stranger cannot read the student's record through an empty page beside it", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');
-  const other = await openStranger('home', '/page');
-  await other.executeJavaScript(`setTimeout(() => location.replace('about:blank')); 1`);
-  await expect.poll(() => other.url).toBe('about:blank');
-  const told = await stranger.executeJavaScript(`Promise.all(Array.from({ length: top.length }, (_, at) => {
+  const emptyPage = await openStranger('home', '/page');
+  await emptyPage.executeJavaScript(`setTimeout(() => location.replace('about:blank')); 1`);
+  await expect.poll(() => emptyPage.url).toBe('about:blank');
+  const results =
+    await stranger.executeJavaScript(`Promise.all(Array.from({ length: top.length }, (_, at) => {
     try { return top[at].location.href === 'about:blank' && top[at].eval(${JSON.stringify(record)}); } catch {}
   }))`);
-  expect(told).toContain('record of ');
+  expect(results).toContain('record of ');
 });
 
 test.each<[script: string, call: () => string]>([
@@ -1052,14 +1053,14 @@ test('messages that the client sends to a page reach only pages of the service',
     source: 'globalThis.heard = []; __velmoraPort.on("news", word => heard.push(word));',
   };
   ({ page } = shell.windows.create({ bridge }));
-  const heard: Record<string, unknown> = {};
+  const receivedNews: Record<string, unknown> = {};
   for (const address of [`${HOME}/page`, `${STRANGER}/page`, `${HOME}/to?url=${STRANGER}/page`]) {
     await page.loadURL(address);
     page.send('news', SECRET);
     // Messages arrive in order: if the page is told the news at all, that happens before this script answers.
-    heard[address] = await page.executeJavaScript('new Promise(done => setTimeout(done, 100, heard))');
+    receivedNews[address] = await page.executeJavaScript('new Promise(done => setTimeout(done, 100, heard))');
   }
-  expect(Object.values(heard)).toEqual([[SECRET], [], []]);
+  expect(Object.values(receivedNews)).toEqual([[SECRET], [], []]);
 });
 
 test('every channel that the main process serves refuses strangers', async () => {

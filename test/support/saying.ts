@@ -2,11 +2,11 @@ import type { Readable } from 'node:stream';
 
 /** Resolves when a program has printed this line, or has ended. Lines of its log may come before. */
 export async function saying(output: Readable, line: string): Promise<void> {
-  let rest = '';
+  let incompleteLine = '';
   for await (const data of output.iterator({ destroyOnReturn: false })) {
-    const lines = (rest + data).split(/\r?\n/);
+    const lines = (incompleteLine + data).split(/\r?\n/);
     if (lines.includes(line)) break;
-    rest = lines.at(-1) ?? '';
+    incompleteLine = lines.at(-1) ?? '';
   }
   // A program whose output nobody reads would block.
   output.resume();

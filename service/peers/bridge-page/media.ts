@@ -11,7 +11,7 @@ export function makeSound(seconds: number): string {
  * Calls `start`, which starts a sound. Then measures the signal of the media element, to find out whether the sound is
  * really played.
  */
-export async function hearSound<Answer>(start: () => Promise<Answer>) {
+export async function playAndMeasure<Answer>(start: () => Promise<Answer>) {
   const { play } = HTMLMediaElement.prototype;
   let element: HTMLMediaElement | undefined;
   HTMLMediaElement.prototype.play = function () {

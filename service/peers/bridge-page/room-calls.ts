@@ -4,7 +4,7 @@ import type { EV2Client } from '../../../src/bridge/page/api';
 import type { ViewBounding } from '../../../src/vocabulary/contracts/second-generation';
 import type { RoomView } from './as-view';
 import { type Expected, some } from './expected';
-import { hearSound, makeSound, recordPicture } from './media';
+import { makeSound, playAndMeasure, recordPicture } from './media';
 
 export interface Call {
   name: string;
@@ -52,7 +52,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
   const view = callsOf(client.bvManager, 'bvManager');
   const system = callsOf(client.system, 'system');
   const monitor = callsOf(client.monitor, 'monitor');
-  const named = <Data>(funcName: string, data?: Data) => ({
+  const channelSuccess = <Data>(funcName: string, data?: Data) => ({
     type: 'success' as const,
     funcName,
     errNo: 0 as const,
@@ -102,16 +102,16 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     method('getMemoryData', ['courseId'], '311'),
     method('markPoint', ['electronAPM', { bridge_page: 1 }], undefined),
     method('logcat', [{ from: 'bridge-page' }], undefined),
-    system('getVolume', [], named('EV2GetVolume', some.number)),
-    system('setVolume', [50], named('EV2SetVolume')),
-    system('getNetwork', [], named('EV2GetNetwork', some.list)),
-    system('getAppInfo', [], named('EV2GetAppInfo', some.value)),
-    system('getCpuUsage', [], named('EV2GetCpuUsage', some.number)),
+    system('getVolume', [], channelSuccess('EV2GetVolume', some.number)),
+    system('setVolume', [50], channelSuccess('EV2SetVolume')),
+    system('getNetwork', [], channelSuccess('EV2GetNetwork', some.list)),
+    system('getAppInfo', [], channelSuccess('EV2GetAppInfo', some.value)),
+    system('getCpuUsage', [], channelSuccess('EV2GetCpuUsage', some.number)),
     system('systemLock', [() => {}], undefined),
-    monitor('nodePlayerError', [{ catch: 1 }], named('EV2NodePlayerError')),
-    monitor('nodePlayerUbs', [{ target: 1 }], named('EV2NodePlayerUbs')),
-    monitor('getSimpleLog', [], named('EV2GetSimpleLog', some.list)),
-    monitor('markPerfLog', ['bridge-page'], named('EV2MarkPerfLog', some.text)),
+    monitor('nodePlayerError', [{ catch: 1 }], channelSuccess('EV2NodePlayerError')),
+    monitor('nodePlayerUbs', [{ target: 1 }], channelSuccess('EV2NodePlayerUbs')),
+    monitor('getSimpleLog', [], channelSuccess('EV2GetSimpleLog', some.list)),
+    monitor('markPerfLog', ['bridge-page'], channelSuccess('EV2MarkPerfLog', some.text)),
 
     // data and files
     method('feStorageLocalData', [note], success('EV2FeStorageLocalData', { ...ids, ...note })),
@@ -434,8 +434,8 @@ const viewInfo = (name: string, bounding: object) => ({
 async function whenLoaded(client: EV2Client, name: string): Promise<string> {
   for (;;) {
     const answer = new Promise(resolve => client.invokeEmitOn.emit('ready', {}, resolve, name));
-    const isThere = await Promise.race([answer, new Promise(resolve => setTimeout(resolve, 200))]);
-    if (isThere) return name;
+    const reply = await Promise.race([answer, new Promise(resolve => setTimeout(resolve, 200))]);
+    if (reply) return name;
   }
 }
 
@@ -483,7 +483,7 @@ function askView<Name extends keyof RoomView>(
 function soundCalls({ invokeMethod }: EV2Client): Call[] {
   const method = callsOf(invokeMethod, 'invokeMethod');
   const srcName = makeSound(0.6);
-  const told = (name: string, data: object = {}, code = 200) => ({
+  const audioAnswer = (name: string, data: object = {}, code = 200) => ({
     code,
     name,
     url: srcName,
@@ -502,16 +502,16 @@ function soundCalls({ invokeMethod }: EV2Client): Call[] {
   const sound = (name: SoundMethod, params: object, data?: object): Call => ({
     name: `invokeMethod.${name}`,
     run: () => new Promise(resolve => invokeMethod[name]({ audioId: 'a', srcName, ...params }, resolve)),
-    expected: told(name, data),
+    expected: audioAnswer(name, data),
   });
   return [
     {
       name: 'invokeMethod.startAudio',
       run: () =>
-        hearSound(
+        playAndMeasure(
           () => new Promise(resolve => invokeMethod.startAudio({ srcName, audioId: 'a', loop: 1 }, resolve)),
         ),
-      expected: { answer: told('startAudio'), isHeard: true },
+      expected: { answer: audioAnswer('startAudio'), isHeard: true },
     },
     sound('getAudioDuration', {}, { duration: 0 }),
     sound('getAudioCurPosition', {}, { total: 0 }),

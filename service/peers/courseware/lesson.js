@@ -12,25 +12,25 @@ const questions = [
   [3, 4],
   [2, 5],
 ];
-const part = id => document.getElementById(id);
+const elementOf = id => document.getElementById(id);
 
-function ask(number) {
+function showQuestion(number) {
   const [top, bottom] = questions[number % questions.length];
-  part('question').textContent = `涂色部分是 ${top}/${bottom} 吗？`;
-  part('pie').style.setProperty('--share', `${(100 * top) / bottom}%`);
-  part('hint').textContent = '';
+  elementOf('question').textContent = `涂色部分是 ${top}/${bottom} 吗？`;
+  elementOf('pie').style.setProperty('--share', `${(100 * top) / bottom}%`);
+  elementOf('hint').textContent = '';
 }
 
 const hooks = {
   BOOTSTRAP(params) {
-    part('lesson').textContent = params.lessonName ?? '分数与图形';
-    ask(0);
+    elementOf('lesson').textContent = params.lessonName ?? '分数与图形';
+    showQuestion(0);
   },
   UPDATE(params) {
-    ask(Number(params.data?.question ?? 0));
+    showQuestion(Number(params.data?.question ?? 0));
   },
   RESET() {
-    part('question').textContent = '等待老师开始';
+    elementOf('question').textContent = '等待老师开始';
   },
 };
 
@@ -42,7 +42,7 @@ globalThis.__CONTAINER_SDK__ = {
 };
 
 globalThis.receiveSignal = signals => {
-  part('hint').textContent = signals.map(({ data }) => data?.text ?? '').join(' ');
+  elementOf('hint').textContent = signals.map(({ data }) => data?.text ?? '').join(' ');
 };
 
 // Containers under test have this function as a global, and no other host object.
